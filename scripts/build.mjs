@@ -81,6 +81,7 @@ export async function build() {
       paths: join(root, "packages/paths/index.ts"),
       "tidewell-desktop": join(desktop, "main.ts"),
       "blank-slate-cleanup": join(desktop, "app/blank-slate-cleanup.ts"),
+      "window-name-worker": join(desktop, "shell/desk/window-name-worker.ts"),
       "picture-worker": join(desktop, "organisation/brand/picture-worker.ts"),
       "stats-worker": join(server, "workspace/files/stats-worker.ts"),
     },

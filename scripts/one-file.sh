@@ -54,6 +54,11 @@ if [ ! -d "$app" ]; then
     rm -rf -- "$app"
     fail "$file is not made for this computer: its processor or its system is another one."
   fi
+  # Later failures the app can tell of itself, and puts the version before back.
+  if ! "$app/resources/node" "$app"/resources/dist/begin-*.js </dev/null >/dev/null 2>&1; then
+    rm -rf -- "$app"
+    fail "$file can't start: this version is broken. Your work stays. Put another version in its place."
+  fi
 fi
 [ "$purpose" != --unpack ] || exit 0
 exec 9<"$app"

@@ -27,6 +27,8 @@ exec "$here/resources/node" "$here/resources/dist/tidewell-desktop.js" "$@"
 `;
 /** They load files of this processor's and can't be bundled. */
 const NATIVE = ["libsql", "@lydell/node-pty"];
+/** Installed all the same, ten megabytes each. The package gets the Node that runs here, and that knows one kind. */
+const OTHER_LIBC = Object(process.report.getReport()).header.glibcVersionRuntime ? /-musl$/ : /-gnu$/;
 
 const { values } = parseArgs({
   options: {
@@ -104,7 +106,7 @@ function copyModule(name, user) {
   const from = folders.map((place) => join(place, name)).find((path) => existsSync(path));
   const to = join(resources, "node_modules", name);
   // What is meant for another system is not installed.
-  if (!from || existsSync(to)) return [];
+  if (!from || existsSync(to) || OTHER_LIBC.test(name)) return [];
   cpSync(from, to, { recursive: true, dereference: true });
   const manifest = join(from, "package.json");
   const { dependencies, optionalDependencies } = readJson(manifest);

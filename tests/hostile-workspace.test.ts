@@ -369,6 +369,13 @@ test("without an app the host decides, and nobody waits for it", async () => {
   await bring();
   await reply((await question()).id, "allow");
   expect(await inForce()).toEqual({ model: "a/b", mcp: { run: program("x") } });
+
+  // Reads of one moment share a look at the folder; a prompt gets its own.
+  const session = `/workspace/${server.id}/opencode/session/ses_1`;
+  await server.call("GET", session);
+  await bring();
+  await server.call("POST", `${session}/prompt_async`, { body: {} });
+  expect(await readdir(server.folder)).toEqual([]);
 });
 
 test("an engine file that can't be examined is out of the engine's reach", async () => {

@@ -82,9 +82,12 @@ test("unpacks itself again when files were taken out of the cache", async () => 
   expect(await end(run(home, file))).toBe(0);
 });
 
-test("a version for another computer is no update", async () => {
+test.each([
+  ["for another computer", "\x7fELF of another processor"],
+  ["whose first part doesn't load", `#!/bin/sh\ncase "$1" in */begin-*.js) exit 1; esac`],
+])("a version %s is no update", async (_fault, program) => {
   const home = await temporaryFolder();
-  const file = await pack(home, "1", "\x7fELF of another processor");
+  const file = await pack(home, "1", program);
   expect(await end(run(home, file, "--unpack"))).toBe(1);
   expect(await readdir(join(home, ".cache/velmora/unpacked"))).toEqual([]);
 });

@@ -6,6 +6,7 @@ import { createDispatcher, type Dispatcher, type EngineMounts } from "./core/dis
 import type { RequestScope } from "./core/request-scope.ts";
 import { promptedSession } from "./engine/calls/turn-routes.ts";
 import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
+import { isEngineRead } from "./engine/proxy/gate.ts";
 import { proxyUnscopedOpencodeMount, proxyWorkspaceOpencodeMount } from "./engine/proxy/mounts.ts";
 import { createTaskRecovery, setTaskRecovery } from "./engine/recovery/index.ts";
 import { proxyWorkspaceOpencodeV2Mount } from "./engine/v2/mount/mount.ts";
@@ -145,7 +146,7 @@ function createEngineMounts(services: ServerServices): EngineMounts {
     async assertPolicy(request: Request, path: string) {
       await policy.assertRequest(request, path, true);
       if (workspaceId === "") return;
-      await settleNewSettings(config, workspaceId);
+      await settleNewSettings(config, workspaceId, isEngineRead(request.method));
       if (!promptedSession(request.method, path)) return;
       await requireWorkspaceFolder(config, findWorkspace(config, workspaceId));
     },

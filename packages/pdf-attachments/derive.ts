@@ -118,13 +118,14 @@ async function deriveText(
   bytes: Uint8Array,
 ): Promise<DerivedPdf> {
   const safeName = safePdfFilename(filename);
-  const { pageCount, pages, budgetExhausted, loadError } = await extractText(bytes);
+  const { pageCount, files, pages, budgetExhausted, loadError } = await extractText(bytes);
   const derived: DerivedPdf = {
     scope: root,
     sha256: digest,
     filename: safeName,
     bytes: bytes.length,
     pageCount,
+    ...(files.count > 0 && { files }),
     pdfPath: root === "" ? null : await materializePdf(root, safeName, digest, bytes),
     directory: root === "" ? null : bundlePath(digest, safeName),
     textPath: null,

@@ -1,4 +1,5 @@
 // What is known of one attached PDF. A record is never altered: more pages make a new one.
+import type { EmbeddedFiles } from "./embedded-files.ts";
 
 export interface DerivedPdf {
   /** The workspace root, or the empty text without one. */
@@ -9,6 +10,8 @@ export interface DerivedPdf {
   readonly bytes: number;
   /** 0 when the attachment could not be read. */
   readonly pageCount: number;
+  /** Other files that it carries, if there are any. */
+  readonly files?: EmbeddedFiles;
   /** The copy of the attachment, below the workspace root like the paths that follow. */
   readonly pdfPath: string | null;
   readonly directory: string | null;

@@ -13,6 +13,7 @@ export {
   sha256,
 } from "./derive.ts";
 export type { DerivedPdf, RenderedPdfPage } from "./derived-pdf.ts";
+export type { EmbeddedFiles } from "./embedded-files.ts";
 export {
   DERIVED_DIR,
   MANIFEST_FILENAME,

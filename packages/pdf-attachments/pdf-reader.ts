@@ -4,6 +4,7 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { dirname } from "node:path";
 import { fileURLToPath } from "node:url";
+import type { EmbeddedFiles } from "./embedded-files.ts";
 import { OPENING_MS, PAGE_GRACE_MS, RENDER_TIME_BUDGET_MS, TEXT_TIME_BUDGET_MS } from "./limits.ts";
 import type { PdfJob, PdfWorkerMessage } from "./pdf-worker.ts";
 import { looksLikePdf } from "./pdfium.ts";
@@ -12,6 +13,7 @@ import { placeOf } from "./verified-files.ts";
 
 export interface PdfText {
   pageCount: number;
+  files: EmbeddedFiles;
   /** The text of page 1 and on. */
   pages: string[];
   budgetExhausted: boolean;
@@ -38,13 +40,14 @@ let lastJob: Promise<unknown> = Promise.resolve();
 
 /** Never fails: what can't be read is said in `loadError`. */
 export async function extractText(bytes: Uint8Array): Promise<PdfText> {
-  const text: PdfText = { pageCount: 0, pages: [], budgetExhausted: false, loadError: null };
+  const files = { count: 0, names: [] };
+  const text: PdfText = { pageCount: 0, files, pages: [], budgetExhausted: false, loadError: null };
   if (!looksLikePdf(bytes)) return { ...text, loadError: "The attachment is not a PDF file." };
   try {
     const job: PdfJob = { kind: "text", source: sourceOf(bytes), budgetMs: TEXT_TIME_BUDGET_MS };
     text.budgetExhausted = await inTurn(() =>
       run(job, (message) => {
-        if (message.kind === "opened") text.pageCount = message.pageCount;
+        if (message.kind === "opened") ({ pageCount: text.pageCount, files: text.files } = message);
         if (message.kind === "text") text.pages.push(message.text);
       }),
     );

@@ -1,5 +1,6 @@
 // The worker's side: reads the one document it is given at a time and reports page by page.
 import { Worker } from "node:worker_threads";
+import type { PdfDocumentView } from "./pdfium.ts";
 import { type PageRender, readPages, readTexts } from "./read-pdf.ts";
 import { type FilePlace, readUnchanged } from "./verified-files.ts";
 
@@ -10,7 +11,7 @@ export type PdfJob = { source: Uint8Array | FilePlace; budgetMs: number } & (
 );
 
 export type PdfWorkerMessage =
-  | { kind: "opened"; pageCount: number }
+  | ({ kind: "opened" } & PdfDocumentView["info"])
   | { kind: "text"; text: string }
   | { kind: "page"; render: PageRender }
   | { kind: "done"; budgetExhausted: boolean }
@@ -51,6 +52,6 @@ async function read(job: PdfJob, report: (message: PdfWorkerMessage) => void): P
   if (job.kind === "pages") {
     return readPages(bytes, budgetMs, job.pages, (render) => report({ kind: "page", render }));
   }
-  const opened = (pageCount: number) => report({ kind: "opened", pageCount });
+  const opened = (info: PdfDocumentView["info"]) => report({ kind: "opened", ...info });
   return readTexts(bytes, budgetMs, { opened, text: (text) => report({ kind: "text", text }) }, job.pages);
 }

@@ -12,10 +12,11 @@ export interface FixturePage {
   size?: [width: number, height: number];
 }
 
-export function makePdf(pages: FixturePage[]): Buffer {
+/** `files` are the names of other files that it carries. */
+export function makePdf(pages: FixturePage[], files: string[] = []): Buffer {
   const scan = pages.some((page) => page.scan) ? photograph(850, 1100) : Buffer.alloc(0);
   const objects = [
-    "<< /Type /Catalog /Pages 2 0 R >>",
+    `<< /Type /Catalog /Pages 2 0 R /Names << /EmbeddedFiles << /Names [${files.map(fileEntry).join(" ")}] >> >> >>`,
     `<< /Type /Pages /Count ${pages.length} /Kids [${pages.map((_, at) => `${5 + at * 2} 0 R`).join(" ")}] >>`,
     "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
     stream(
@@ -33,6 +34,11 @@ export function makePdf(pages: FixturePage[]): Buffer {
     );
   }
   return assemble(objects);
+}
+
+function fileEntry(name: string): string {
+  const text = `<FEFF${Buffer.from(name, "utf16le").swap16().toString("hex")}>`;
+  return `${text} << /Type /Filespec /F ${text} /UF ${text} >>`;
 }
 
 /** A form of one page with one field. Its `look` is missing where a program has left the drawing to the reader. */

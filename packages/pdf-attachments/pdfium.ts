@@ -5,6 +5,7 @@ import { createRequire } from "node:module";
 import { setImmediate as otherWork } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { PDFiumModule } from "@hyzyla/pdfium";
+import { type EmbeddedFiles, readEmbeddedFiles } from "./embedded-files.ts";
 import { openFilledForm, type Pdfium } from "./filled-form.ts";
 
 export const PDFIUM_WASM_FILENAME = "pdfium.wasm";
@@ -19,7 +20,7 @@ export interface PdfPageBitmap {
 
 /** An open document; pages count from 1. */
 export interface PdfDocumentView {
-  info: { pageCount: number };
+  info: { pageCount: number; files: EmbeddedFiles };
   pageText(page: number): Promise<string>;
   renderPage(page: number, longEdgePx: number): Promise<PdfPageBitmap>;
 }
@@ -159,7 +160,7 @@ function openDocument(pdfium: Pdfium, bytes: Uint8Array): { view: PdfDocumentVie
 
   return {
     view: {
-      info: { pageCount },
+      info: { pageCount, files: readEmbeddedFiles(pdfium, document) },
       // One damaged page is no reason to lose the text of the others.
       pageText: (page) => withPage(page, (handle) => normaliseText(readText(pdfium, handle)), ""),
       renderPage: (page, longEdgePx) =>

@@ -14,13 +14,14 @@ export interface PageRender {
 export function readTexts(
   bytes: Uint8Array,
   budgetMs: number,
-  report: { opened(pageCount: number): void; text(text: string): void },
+  report: { opened(info: PdfDocumentView["info"]): void; text(text: string): void },
   pages?: readonly number[],
 ): Promise<boolean> {
   let isOver: (() => boolean) | undefined;
   return throughPages(bytes, {
-    pagesOf(pageCount) {
-      report.opened(pageCount);
+    pagesOf(info) {
+      const { pageCount } = info;
+      report.opened(info);
       isOver = startBudget(budgetMs);
       return pages ?? Array.from({ length: Math.min(pageCount, MAX_TEXT_PAGES) }, (_, index) => index + 1);
     },
@@ -51,7 +52,7 @@ export function readPages(
 
 interface Reading {
   /** Called once, when the document is open. */
-  pagesOf(pageCount: number): readonly number[];
+  pagesOf(info: PdfDocumentView["info"]): readonly number[];
   isOver(): boolean;
   read(document: PdfDocumentView, page: number): Promise<void>;
   /** The page is damaged. */
@@ -65,7 +66,7 @@ async function throughPages(bytes: Uint8Array, reading: Reading): Promise<boolea
     let current: number | undefined;
     try {
       return await withPdfDocument(bytes, async (document) => {
-        left ??= [...reading.pagesOf(document.info.pageCount)];
+        left ??= [...reading.pagesOf(document.info)];
         for (;;) {
           if (left.length > 0 && reading.isOver()) return true;
           current = left.shift();

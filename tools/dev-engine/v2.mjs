@@ -128,7 +128,7 @@ function createRoutes({ agent, store, streams, version, readConfig }) {
       const { parts } = await (await prompt(id, body)).done;
       return { text: parts.findLast((part) => part.type === "text")?.text ?? "" };
     },
-    "POST /api/session/:id/abort": (_call, id) => agent.abort(find(id).id),
+    "POST /api/session/:id/interrupt": (_call, id) => agent.abort(find(id).id),
 
     [`PUT ${entryPath}`]({ body }, id, key) {
       const { value } = checked(body, {});

@@ -77,8 +77,16 @@
     const changes = { childList: true, characterData: true, subtree: true, attributeFilter: ["href"] };
     if (document.head) new MutationObserver(dress).observe(document.head, changes);
   };
-  if (document.readyState === "loading") window.addEventListener("DOMContentLoaded", watch);
-  else watch();
+  if (document.head || document.readyState !== "loading") watch();
+  else {
+    // At once: until the page's scripts have loaded, the window would bear the name of its file.
+    const beginning = new MutationObserver(() => {
+      if (!document.head) return;
+      beginning.disconnect();
+      watch();
+    });
+    beginning.observe(document, { childList: true, subtree: true });
+  }
   shell.on("dress", (next) => {
     ({ title, icon } = next);
     shownTitle = undefined;

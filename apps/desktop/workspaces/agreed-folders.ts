@@ -12,8 +12,6 @@ const MAX_PRINTS = 5000;
 const WHOLE = true;
 type Agreed = Map<string, Set<string> | typeof WHOLE>;
 
-export type AgreedFolders = ReturnType<typeof createAgreedFolders>;
-
 export function createAgreedFolders(filePath: string) {
   const read = async (): Promise<Agreed> => {
     const text = await readBoundedRegularTextFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(() => "");

@@ -5,6 +5,7 @@ import { setImmediate as otherWork } from "node:timers/promises";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import { stripSensitiveWorkspaceExportData } from "@tidewell/server/workspace/resources/export-safety.ts";
+import { otherPackages } from "@tidewell/server/workspace/resources/installed-packages.ts";
 import { listSkills } from "@tidewell/server/workspace/resources/skills.ts";
 
 export interface PackedFile {
@@ -27,12 +28,18 @@ const FOLDERS = ["agent", "command", "mode", "plugin", "tool", "skill"].flatMap(
   `.opencode/${name}s`,
   `.opencode/${name}`,
 ]);
+/** Names the packages that plugins and tools load. */
+const PACKAGE_LIST = ".opencode/package.json";
 /**
  * What an archive may bring: nothing that acts outside the agent, and no configuration of the engine. A repository's own
  * folder can start programs as soon as somebody looks at what has changed.
  */
 export const isWelcome = (path: string): boolean =>
-  FOLDERS.some((folder) => path.startsWith(`${folder}/`)) && !/\\|\/\.git(?:\/|$)/i.test(path);
+  path === PACKAGE_LIST ||
+  (FOLDERS.some((folder) => path.startsWith(`${folder}/`)) && !/\\|\/\.git(?:\/|$)/i.test(path));
+/** The engine makes such a list in every folder. */
+export const isEmptyPackageList = (path: string, content: Buffer): boolean =>
+  path === PACKAGE_LIST && otherPackages(content.toString("utf8")) === undefined;
 export const MAX_CONTENT_BYTES = 64 * 1024 * 1024;
 export const MAX_ENTRIES = 5000;
 
@@ -50,12 +57,14 @@ export async function readContents(root: string): Promise<ArchiveContents> {
   const places = [
     ...packed,
     ...skills.map(({ name, path }) => ({ folder: dirname(path), path: `.opencode/skills/${name}` })),
+    { folder: join(root, PACKAGE_LIST), path: PACKAGE_LIST },
   ];
   let room = MAX_CONTENT_BYTES;
   for (const place of places) {
     for (const name of await filesIn(root, place.folder)) {
       const path = name ? `${place.path}/${name}` : place.path;
       const file = isWelcome(path) ? await readFile(place.folder, name, room) : undefined;
+      if (file && isEmptyPackageList(path, file.content)) continue;
       if (!file || contents.files.length + 1 >= MAX_ENTRIES) {
         contents.unpacked.push(path);
       } else if (await holdsSecret(path, file.content)) {

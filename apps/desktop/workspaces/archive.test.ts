@@ -36,7 +36,10 @@ const SHARED = {
   ".opencode/tools/sum.ts": "export const sum = 1;\n",
   ".opencode/agent/second.md": "The engine reads this folder too.",
   ".opencode/skills/draft/SKILL.md": "Not yet described",
+  ".opencode/package.json": '{"dependencies":{"@opencode-ai/plugin":"1.0.0","left-pad":"1.3.0"}}',
 };
+/** As the engine writes it by itself. */
+const EMPTY_PACKAGES = { ".opencode/package.json": '{"dependencies":{"@opencode-ai/plugin":"1.0.0"}}' };
 const SECRET = 'const apiKey = "sk-abcdefghijklmnopqrstuvwxyz123456";\n';
 const PRIVATE = {
   ".opencode/tools/cloud.ts": SECRET,
@@ -72,6 +75,7 @@ it("carries a workspace's shareable setup to another folder, and nothing private
   });
 
   const targetDir = join(root, "target");
+  await writeAll(targetDir, EMPTY_PACKAGES);
   const state = await store.importConfig({ archivePath, targetDir });
   expect(state.workspaces.find(({ id }) => id === state.selectedId)).toMatchObject({
     name: "Harbour",
@@ -90,13 +94,23 @@ it("carries a workspace's shareable setup to another folder, and nothing private
   await writeAll(targetDir, { ".opencode/agents/helper.md": "Mine." });
   await expect(store.importConfig({ archivePath, targetDir })).rejects.toThrow("exists already");
   expect(await readFile(join(targetDir, ".opencode/agents/helper.md"), "utf8")).toBe("Mine.");
+
+  const fresh = join(root, "fresh");
+  await writeAll(fresh, EMPTY_PACKAGES);
+  const { selectedId: workspaceId } = await store.createWorkspace({ folderPath: fresh });
+  expect(await store.exportConfig({ workspaceId, outputPath: archivePath })).toMatchObject({ files: [] });
 });
 
 it("asks before an archive brings code into a folder that is trusted already", async () => {
   const targetDir = join(root, "target");
   const archivePath = join(root, "code.zip");
   await writeAll(targetDir, { ".opencode/tools/own.ts": "" });
-  await writeArchive(archivePath, ".opencode/tools/new.ts", PLAIN);
+  await writeArchive(
+    archivePath,
+    ".opencode/package.json",
+    PLAIN,
+    Buffer.from(SHARED[".opencode/package.json"]),
+  );
   const messageBox = vi.fn(async () => 0);
   const consent = createFolderConsent({
     desk: { messageBox },
@@ -108,7 +122,9 @@ it("asks before an archive brings code into a folder that is trusted already", a
   messageBox.mockResolvedValueOnce(1);
   await expect(careful.importConfig({ archivePath, targetDir })).rejects.toThrow("was not opened");
   expect(messageBox).toHaveBeenLastCalledWith(
-    expect.objectContaining({ detail: expect.stringMatching(/^• .*good.ts\n• .*new.ts\n\n/) }),
+    expect.objectContaining({
+      detail: expect.stringMatching(/^• Installs the packages of .*\n• .*good.ts\n\n/),
+    }),
   );
   expect(await readdir(join(targetDir, ".opencode/tools"))).toEqual(["own.ts"]);
   await careful.importConfig({ archivePath, targetDir });

@@ -1,4 +1,4 @@
-// A workspace's shareable setup as a ZIP file: skills, commands, agents, plugins and tools, and a manifest. The
+// A workspace's shareable setup as a ZIP file: skills, commands, agents, plugins and tools with their packages' names, and a manifest. The
 // engine's configuration is the person's own and no part of it.
 import { mkdtemp, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -14,6 +14,7 @@ import { type Entry, fromBufferPromise, type ZipFile as ZipReader } from "yauzl"
 import { ZipFile } from "yazl";
 import {
   type ArchiveContents,
+  isEmptyPackageList,
   isWelcome,
   MAX_CONTENT_BYTES,
   MAX_ENTRIES,
@@ -79,7 +80,7 @@ export async function unpackWorkspaceArchive({ files }: WorkspaceArchive, target
   for (const file of files) {
     const path = await resolveWithinRoot(targetDir, file.path);
     const present = await readBoundedRegularFile(path, { maxBytes: MAX_CONTENT_BYTES }).catch(ifMissing);
-    if (present === undefined) missing.push({ ...file, path });
+    if (present === undefined || isEmptyPackageList(file.path, present)) missing.push({ ...file, path });
     else if (!present.equals(file.content)) throw new Error(`${path} exists already and is left as it is`);
   }
   for (const { path, content, isProgram } of missing) {

@@ -5,6 +5,7 @@ import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
 import { resolveWorkspaceOpencodeConnection } from "../engine/proxy/connection.ts";
 import { reloadOpencodeEngine } from "../engine/sync/reload.ts";
 import { createServerLogger } from "../platform/log/logger.ts";
+import { perConfigState } from "../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
 import { reloadBaselineRefresher } from "../workspace/changes/reload-watcher.ts";
@@ -13,6 +14,10 @@ import { prepareWorkspaceFolder } from "../workspace/records/folder.ts";
 import { repairCommands } from "../workspace/resources/commands.ts";
 
 const BOOTSTRAP_REASON = "workspace_bootstrap";
+/** An engine takes longer than this from a request to the files of a folder that it loads for it. */
+const SHARED_LOOK_MS = 50;
+/** When a workspace's folder held nothing new, by id. */
+const lastLooks = perConfigState(() => new Map<string, number>());
 
 export async function resolveWorkspace(config: ServerConfig, id: string): Promise<WorkspaceInfo> {
   const workspace = await resolveWorkspaceWithoutBootstrap(config, id);
@@ -22,12 +27,18 @@ export async function resolveWorkspace(config: ServerConfig, id: string): Promis
 }
 
 /**
- * Before a request reaches the engine, which would read a new engine file of the folder by itself. Without one this
- * costs next to nothing.
+ * Before a request reaches the engine, which would read a new engine file of the folder by itself. A look at the disk
+ * costs as much as a tenth of a small read: reads of one moment share it, and all else gets its own.
  */
-export async function settleNewSettings(config: ServerConfig, id: string): Promise<void> {
+export async function settleNewSettings(config: ServerConfig, id: string, isRead = false): Promise<void> {
   const { workspaceType, path } = findWorkspace(config, id);
-  if (workspaceType !== "remote" && hasNewSettings(path)) await resolveWorkspace(config, id);
+  if (workspaceType === "remote") return;
+  const looks = lastLooks(config);
+  const now = performance.now();
+  if (isRead && now - (looks.get(id) ?? -Infinity) < SHARED_LOOK_MS) return;
+  if (hasNewSettings(path)) await resolveWorkspace(config, id);
+  // Only now: whoever comes meanwhile waits for the move, too.
+  looks.set(id, now);
 }
 
 /** Brings a workspace's files up to date, which nearly every request does; what changed reaches the engine. */

@@ -3,6 +3,7 @@ import { execFile } from "node:child_process";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
+import { Worker } from "node:worker_threads";
 import { pageScriptPath } from "../page-scripts.ts";
 import type { PageOptions, ShellHost } from "../partition.ts";
 import { runTool } from "../tools.ts";
@@ -19,6 +20,11 @@ import { REQUEST_GATE_ID } from "./request-gate.ts";
 
 /** The partition whose pages are windows of the app; all others work out of sight. */
 export const APP_PARTITION = "app";
+/** Beside this module in a build; in a checkout the one of the last build. */
+const NAME_WORKER = new URL(
+  import.meta.url.endsWith(".ts") ? "../../../../dist/window-name-worker.js" : "window-name-worker.js",
+  import.meta.url,
+);
 const FOLDERS: Record<string, string> = { "persist:tidewell-browser": "browser" };
 
 /**
@@ -69,11 +75,19 @@ export function dataFolder(partition: string, { userData }: ShellHost): string {
 }
 
 /** Shown in a window until its page comes. It is a file like that page, so both share one process. */
-function startPage({ appName }: ShellHost, token: string): string {
+function startPage({ appName, headless }: ShellHost, token: string): string {
   const page = pathToFileURL(pageScriptPath("start.html"));
+  // Windows of another kind than X's bear the names of files for a moment.
+  if (!headless && process.env.DISPLAY) nameWindow(page.pathname, appName);
   page.search = encodeURIComponent(appName);
   page.hash = token;
   return page.href;
+}
+
+function nameWindow(path: string, title: string): void {
+  const worker = new Worker(NAME_WORKER, { workerData: { path, title }, execArgv: [] });
+  // Without it the window is there all the same.
+  worker.on("error", () => {}).unref();
 }
 
 /** The page that comes carries the token in its address. */

@@ -98,8 +98,11 @@ it("makes a new key beside sealed files only when the person gives them up", asy
   expect(await readFile(secret, "utf8")).toHaveLength(44);
 });
 
-it("asks nobody where there is no password store", async () => {
+it("asks nobody where there is no password store, and takes one that is installed later", async () => {
   await passwordStore("missing");
-  expect(await storage().available()).toBe(false);
+  const running = storage();
+  expect(await running.available()).toBe(false);
+  await passwordStore("open");
+  expect(await running.available()).toBe(true);
   expect(asked).toEqual([]);
 });

@@ -1,45 +1,124 @@
-// Ties a dialog of another program to the app's window on an X display: loose, it could end up behind the window, and the
-// app would seem to hang.
+// What the app does with windows of other programs on an X display. A dialog is tied to the app's window: loose, it could
+// end up behind that, and the app would seem to hang. And a window of Chromium gets its title before its page has one.
 import { readFile } from "node:fs/promises";
 import { connect, type Socket } from "node:net";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 
-/** On a busy computer both windows take their time. What shows up later stays loose. */
+/** On a busy computer windows take their time. What shows up later stays as it is. */
 const LIMIT_MS = 120_000;
 const LOOK_AGAIN_MS = 50;
+/** All else is a title, such as the name that an organisation has given the app. */
+const FILE_NAME = /^\w+\.html(?:\?|$)/;
+/** By then the app's page has taken the place of the one that the window opens with. */
+const REST_MS = 10_000;
 const COOKIE = "MIT-MAGIC-COOKIE-1";
 
-const CHANGE_PROPERTY = 18;
+const CHANGE_ATTRIBUTES = 2;
 const INTERN_ATOM = 16;
+const CHANGE_PROPERTY = 18;
 const GET_PROPERTY = 20;
+/** What comes back. */
+const [FAILED, ANSWERED, CREATED, CHANGED] = [0, 1, 16, 28];
+/** Of which events a window tells. */
+const EVENTS = 0x800;
+const [NEW_WINDOWS, NEW_PROPERTIES] = [0x80000, 0x400000];
 /** Names that every display knows by number. */
 const WINDOW = 33;
+const WM_NAME = 39;
 const WM_TRANSIENT_FOR = 68;
 
+interface Display {
+  socket: Socket;
+  read(length: number): Promise<Buffer>;
+  /** Holds all windows. */
+  root: number;
+}
+
 /** Both are processes. Where it can't be done, the dialog is there all the same. */
-export async function tieWindow(
-  dialog: number,
-  owner: () => number | undefined,
-  env = process.env,
+export function tieWindow(dialog: number, owner: () => number | undefined, env = process.env): Promise<void> {
+  return withDisplay(env, async (display, signal) => {
+    const windowOf = await searcher(display);
+    for (;;) {
+      const child = await windowOf(dialog);
+      const parent = await windowOf(owner());
+      if (child !== undefined && parent !== undefined) {
+        const value = Buffer.alloc(4);
+        value.writeUInt32LE(parent);
+        return void display.socket.write(changeProperty(child, WM_TRANSIENT_FOR, WINDOW, value));
+      }
+      if (!isRunning(dialog)) return;
+      await sleep(LOOK_AGAIN_MS, signal);
+    }
+  });
+}
+
+/**
+ * For the next window that Chromium opens with the page at `path`: until a page has a title, the window would bear its
+ * file's name. Desktops go by the newer of a window's two names; the older one stays Chromium's.
+ */
+export function nameWindow(path: string, title: string, restMs = REST_MS, env = process.env): Promise<void> {
+  return withDisplay(env, async (display) => {
+    const { socket, read, root } = display;
+    const newer = await atom(display, "_NET_WM_NAME");
+    const iconName = await atom(display, "_NET_WM_ICON_NAME");
+    const text = await atom(display, "UTF8_STRING");
+    const asked: { window: number; property: number }[] = [];
+    const askName = (window: number, property: number) => {
+      asked.push({ window, property });
+      socket.write(getProperty(window, property));
+    };
+    let own: number | undefined;
+    socket.write(hearOf(root, NEW_WINDOWS));
+    for (;;) {
+      const told = await read(32);
+      const kind = (told[0] ?? 0) & 0x7f;
+      if (kind === CREATED) {
+        const window = told.readUInt32LE(8);
+        socket.write(hearOf(window, NEW_PROPERTIES));
+        askName(window, WM_NAME);
+      } else if (kind === CHANGED) {
+        const property = told.readUInt32LE(8);
+        if (property === WM_NAME || property === newer) askName(told.readUInt32LE(4), property);
+      } else if (kind === FAILED && told[10] === GET_PROPERTY) {
+        asked.shift();
+      } else if (kind === ANSWERED) {
+        const value = await read(told.readUInt32LE(4) * 4);
+        const name = value.toString("utf8", 0, told.readUInt32LE(16));
+        const { window, property } = asked.shift() ?? {};
+        if (name.includes(path)) own ??= window;
+        if (own === undefined || window !== own) continue;
+        if (name.includes(path) || FILE_NAME.test(name)) {
+          for (const one of [newer, iconName])
+            socket.write(changeProperty(own, one, text, Buffer.from(title)));
+        } else if (property === WM_NAME) setTimeout(() => socket.destroy(), restMs);
+      }
+    }
+  });
+}
+
+async function withDisplay(
+  env: NodeJS.ProcessEnv,
+  work: (display: Display, signal: AbortSignal) => Promise<void>,
 ): Promise<void> {
-  const display = /^(?:unix)?:(\d+)/.exec(env.DISPLAY ?? "")?.[1];
-  if (display === undefined) return;
-  const socket = connect(`/tmp/.X11-unix/X${display}`);
+  const number = /^(?:unix)?:(\d+)/.exec(env.DISPLAY ?? "")?.[1];
+  if (number === undefined) return;
+  const socket = connect(`/tmp/.X11-unix/X${number}`);
   // Whoever reads from it hears of the failure.
   socket.on("error", () => {});
   try {
     await withDeadline(LIMIT_MS, async (signal) => {
-      const windowOf = await searcher(socket, await cookieOf(display, env));
-      for (;;) {
-        const child = await windowOf(dialog);
-        const parent = await windowOf(owner());
-        if (child !== undefined && parent !== undefined) return socket.end(changeOwner(child, parent));
-        if (!isRunning(dialog)) return socket.end();
-        await sleep(LOOK_AGAIN_MS, signal);
-      }
+      const read = reader(socket);
+      socket.write(greeting(await cookieOf(number, env)));
+      const head = await read(8);
+      const setup = await read(head.readUInt16LE(6) * 4);
+      if (head[0] !== 1) throw new Error("The display refuses the connection");
+      // The first screen follows the vendor's name and the formats of pictures.
+      const root = setup.readUInt32LE(32 + padded(setup.readUInt16LE(16)) + 8 * (setup[21] ?? 0));
+      await work({ socket, read, root }, signal);
     });
+    socket.end();
   } catch {
     socket.destroy();
   }
@@ -54,36 +133,29 @@ function isRunning(pid: number): boolean {
 }
 
 /** Answers the topmost window of a process. */
-async function searcher(
-  socket: Socket,
-  cookie: Buffer,
-): Promise<(pid: number | undefined) => Promise<number | undefined>> {
-  const read = reader(socket);
-  socket.write(greeting(cookie));
-  const head = await read(8);
-  const setup = await read(head.readUInt16LE(6) * 4);
-  if (head[0] !== 1) throw new Error("The display refuses the connection");
-  // The first screen follows the vendor's name and the formats of pictures.
-  const root = setup.readUInt32LE(32 + padded(setup.readUInt16LE(16)) + 8 * (setup[21] ?? 0));
-
-  const ask = async (request: Buffer) => {
-    socket.write(request);
-    const answer = await read(32);
-    return { answer, rest: answer[0] === 1 ? await read(answer.readUInt32LE(4) * 4) : Buffer.alloc(0) };
-  };
-  const atom = async (name: string) => (await ask(internAtom(name))).answer.readUInt32LE(8);
+async function searcher(display: Display): Promise<(pid: number | undefined) => Promise<number | undefined>> {
   const numbers = async (window: number, property: number) => {
-    const { rest } = await ask(getProperty(window, property));
+    const { rest } = await ask(display, getProperty(window, property));
     return Array.from({ length: rest.length / 4 }, (_, index) => rest.readUInt32LE(index * 4));
   };
-  const stacking = await atom("_NET_CLIENT_LIST_STACKING");
-  const process = await atom("_NET_WM_PID");
+  const stacking = await atom(display, "_NET_CLIENT_LIST_STACKING");
+  const process = await atom(display, "_NET_WM_PID");
   return async (pid) => {
     if (pid === undefined) return undefined;
-    for (const window of (await numbers(root, stacking)).reverse())
+    for (const window of (await numbers(display.root, stacking)).reverse())
       if ((await numbers(window, process))[0] === pid) return window;
     return undefined;
   };
+}
+
+async function ask({ socket, read }: Display, request: Buffer) {
+  socket.write(request);
+  const answer = await read(32);
+  return { answer, rest: answer[0] === ANSWERED ? await read(answer.readUInt32LE(4) * 4) : Buffer.alloc(0) };
+}
+
+async function atom(display: Display, name: string): Promise<number> {
+  return (await ask(display, internAtom(name))).answer.readUInt32LE(8);
 }
 
 function reader(socket: Socket): (length: number) => Promise<Buffer> {
@@ -132,16 +204,27 @@ function getProperty(window: number, property: number): Buffer {
   return request;
 }
 
-function changeOwner(window: number, owner: number): Buffer {
-  const request = Buffer.alloc(28);
+function changeProperty(window: number, property: number, type: number, value: Buffer): Buffer {
+  const request = Buffer.alloc(24 + padded(value.length));
+  const bits = type === WINDOW ? 32 : 8;
   request[0] = CHANGE_PROPERTY;
-  request.writeUInt16LE(7, 2);
+  request.writeUInt16LE(request.length / 4, 2);
   request.writeUInt32LE(window, 4);
-  request.writeUInt32LE(WM_TRANSIENT_FOR, 8);
-  request.writeUInt32LE(WINDOW, 12);
-  request[16] = 32;
-  request.writeUInt32LE(1, 20);
-  request.writeUInt32LE(owner, 24);
+  request.writeUInt32LE(property, 8);
+  request.writeUInt32LE(type, 12);
+  request[16] = bits;
+  request.writeUInt32LE((value.length * 8) / bits, 20);
+  value.copy(request, 24);
+  return request;
+}
+
+function hearOf(window: number, events: number): Buffer {
+  const request = Buffer.alloc(16);
+  request[0] = CHANGE_ATTRIBUTES;
+  request.writeUInt16LE(4, 2);
+  request.writeUInt32LE(window, 4);
+  request.writeUInt32LE(EVENTS, 8);
+  request.writeUInt32LE(events, 12);
   return request;
 }
 

@@ -1,5 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createClient } from "../server/client.ts";
 import { Attachments } from "./attachments.ts";
+import { createAttempt } from "./attempt.ts";
+import { createInbox } from "./inbox.ts";
 import { createStore } from "./state.ts";
 
 test("a file that is not to go along is taken out again, also if it was still on its way", async () => {
@@ -13,7 +16,7 @@ test("a file that is not to go along is taken out again, also if it was still on
       async put({ name, type }) {
         await new Promise<void>((resolve) => arrivals.push(resolve));
         there.push(name);
-        return { name, type, url: `file:///${name}` };
+        return { name, type, url: `file:///${name}`, workspaceId: "a" };
       },
       takeOut: ({ name }) => void there.splice(there.indexOf(name), 1),
     },
@@ -34,4 +37,21 @@ test("a file that is not to go along is taken out again, also if it was still on
   // Gone with its message.
   attachments.remove(store.get().attachments);
   expect(there).toEqual(["invoice"]);
+});
+
+test("a file leaves the inbox into which it came, whichever workspace is shown by then", async () => {
+  const asked: string[] = [];
+  vi.stubGlobal("fetch", async (url: string, { method }: RequestInit) => {
+    asked.push(`${method} ${new URL(url).pathname}`);
+    return Response.json({ path: "notes.txt", items: [{ id: "n", path: "notes.txt" }] });
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const store = createStore();
+  const client = createClient({ baseUrl: "http://127.0.0.1:1", token: "t" });
+  const inbox = createInbox(store, { client }, createAttempt(store));
+  store.set({ workspaceId: "first" });
+  const file = await inbox.put(new File([], "notes.txt"));
+  store.set({ workspaceId: "second" });
+  if (file) inbox.takeOut(file);
+  await vi.waitFor(() => expect(asked).toContain("DELETE /workspace/first/inbox/n"));
 });

@@ -11,7 +11,7 @@ export interface Inbox {
   takeOut(file: AttachedFile): void;
 }
 
-export function createInbox(store: Store, connection: Connection, attempt: Attempt): Inbox {
+export function createInbox(store: Store, connection: Pick<Connection, "client">, attempt: Attempt): Inbox {
   return {
     async put(file) {
       let attached: AttachedFile | undefined;
@@ -24,10 +24,11 @@ export function createInbox(store: Store, connection: Connection, attempt: Attem
           name: file.name,
           type: file.type || "application/octet-stream",
           url: fileUrl(`${folder}/.opencode/tidewell/inbox/${path}`),
+          workspaceId,
         };
       });
       return attached;
     },
-    takeOut: (file) => void connection.client?.removeUpload(store.get().workspaceId, file).catch(() => {}),
+    takeOut: (file) => void connection.client?.removeUpload(file).catch(() => {}),
   };
 }

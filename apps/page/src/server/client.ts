@@ -40,6 +40,8 @@ export interface AttachedFile {
   name: string;
   type: string;
   url: string;
+  /** The workspace in whose inbox it lies. */
+  workspaceId: string;
 }
 
 /** A workspace of another computer, as a person names it. */
@@ -73,7 +75,7 @@ export interface Client {
   /** Puts a file into the workspace's inbox and gives its path there. */
   upload(workspaceId: string, file: File): Promise<string>;
   /** Takes it out again. */
-  removeUpload(workspaceId: string, file: AttachedFile): Promise<void>;
+  removeUpload(file: AttachedFile): Promise<void>;
   engine(workspaceId: string): EngineClient;
 }
 
@@ -140,7 +142,7 @@ export function createClient(address: ServerAddress): Client {
       const path = `/workspace/${encodeURIComponent(workspaceId)}/inbox`;
       return text(record(await ask(address, "POST", path, { body, limitMs: UPLOAD_LIMIT_MS })).path);
     },
-    async removeUpload(workspaceId, { url }) {
+    async removeUpload({ workspaceId, url }) {
       const inbox = `/workspace/${encodeURIComponent(workspaceId)}/inbox`;
       const files = list(record(await get(inbox)).items).map(record);
       const item = files.find(({ path }) => decodeURIComponent(url).endsWith(`/inbox/${text(path)}`));

@@ -1,5 +1,5 @@
 // A PDF in the words that the model gets: what it is, its text, and truly what of it can't be read.
-import { MAX_PAGES_PER_REQUEST, mayPass, pageTextFrom } from "@tidewell/pdf-attachments";
+import { type EmbeddedFiles, MAX_PAGES_PER_REQUEST, mayPass, pageTextFrom } from "@tidewell/pdf-attachments";
 import { MAX_ANSWER_BYTES } from "../plugin-host.ts";
 import { type AttachedPdf, GONE, type PdfShelf, SHARES } from "./attached-pdf.ts";
 import type { Origin } from "./pdf-links.ts";
@@ -43,9 +43,18 @@ export function describePdf(pdf: AttachedPdf, wanted: readonly number[], shown: 
   const lost = pagesWithoutText.filter((page) => missing.includes(page));
   if (lost.length > 0) lines.push(`Without it nothing of ${listPages(lost)} can be read: then say so.`);
 
+  if (derived.files) lines.push(aboutFiles(derived.files));
+
   const { text, rest } = textFor(pdf);
   if (rest) lines.push(rest);
   return `${lines.join(" ")}\n\n${text}`;
+}
+
+/** In a portfolio they are the document, and its page says little more than that. */
+function aboutFiles({ count, names }: EmbeddedFiles): string {
+  const more = count > names.length ? ", …" : "";
+  const list = names.map((name) => JSON.stringify(name)).join(", ") + more;
+  return `It also holds ${count} other ${count === 1 ? "file, which isn't" : "files, which aren't"} read here: ${list}.`;
 }
 
 /** As much of the text as the model gets unasked, and how it gets the rest. */

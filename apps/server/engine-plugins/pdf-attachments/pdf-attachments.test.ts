@@ -125,6 +125,20 @@ test("a damaged page hides no other, and is named", async () => {
   expect(parts[0]).toContain("nothing of page 2 can be read");
 });
 
+test("the agent is told of the files inside a portfolio", async () => {
+  const engine = await startPlugin(plugin);
+  const names = [
+    "Übersicht.xlsx",
+    "two\nlines.pdf",
+    ...Array.from({ length: 30 }, (_, index) => `${index}.txt`),
+  ];
+  const { parts } = await promptWith(engine, makePdf([{ lines: ["Open me in another program"] }], names));
+  expect(parts[0]).toContain(
+    `It also holds 32 other files, which aren't read here: "Übersicht.xlsx", "two lines.pdf", "0.txt"`,
+  );
+  expect(parts[0]).toContain(`"17.txt", ….`);
+});
+
 test("of a page with a very long text, and of pages far behind, the agent gets all that it asks for", async () => {
   const engine = await startPlugin(plugin);
   const numbers = Array.from({ length: 6000 }, (_, index) => `${index + 100_000_000}`);

@@ -75,7 +75,8 @@ export async function sendContinuation(
 }
 
 export async function abortTurn(road: EngineRoad, record: TaskRecoveryRecord): Promise<void> {
-  await call(road, record, `${sessionPath(record)}/abort`, {});
+  const action = record.engine === "v1" ? "abort" : "interrupt";
+  await call(road, record, `${sessionPath(record)}/${action}`, {});
 }
 
 function sessionPath({ sessionId }: TaskRecoveryRecord): string {

@@ -9,6 +9,8 @@ export interface SessionWrite {
   kind: "prompt" | "abort" | "answer" | "edit" | "other";
 }
 
+/** Of the second generation's routes the first has a part, below "/api": "interrupt" is there, "abort" isn't. */
+const STOPS = { v1: ["abort"], v2: ["interrupt", "abort"] };
 const ANSWERS = new Set(["permission", "permissions", "question", "form"]);
 const WRITES = new Set(["POST", "PUT", "PATCH", "DELETE"]);
 
@@ -23,11 +25,11 @@ export function parseSessionWrite(
   if (sessionId === undefined || isExperimental || isScoped !== (engine === "v2")) return undefined;
   if (requestedTurn(method, path)?.isResumed) return { sessionId, kind: "prompt" };
   const [action, ...more] = rest;
-  return { sessionId, kind: kindOf(method, action, more.length > 0) };
+  const isStop = method === "POST" && STOPS[engine].includes(rest.join("/"));
+  return { sessionId, kind: isStop ? "abort" : kindOf(method, action, more.length > 0) };
 }
 
 function kindOf(method: string, action: string | undefined, hasMore: boolean): SessionWrite["kind"] {
   if (action === undefined) return method === "PATCH" ? "edit" : "other";
-  if (hasMore) return ANSWERS.has(action) ? "answer" : "other";
-  return method === "POST" && action === "abort" ? "abort" : "other";
+  return hasMore && ANSWERS.has(action) ? "answer" : "other";
 }

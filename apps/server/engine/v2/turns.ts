@@ -19,7 +19,7 @@ export async function endTurnsIn(connection: EngineV2Connection, directory: stri
     // The engine finds every session under any folder.
     const found = locationDirectory(await read(session));
     if (found === undefined || (await canonicalPath(found)) !== own) return false;
-    await callEngineV2(connection, `${session}/abort`, {
+    await callEngineV2(connection, `${session}/interrupt`, {
       method: "POST",
       body: {},
       directory,

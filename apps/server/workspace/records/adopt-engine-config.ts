@@ -43,7 +43,7 @@ export type DecideOnSettings = (settings: BroughtSettings) => SettingsDecision;
 /** Hears what the engine would refuse of the files that were moved; that there is nothing is news, too. */
 export type TellRefused = (refused: RefusedFile[]) => Promise<void>;
 
-/** Whether there is something to move or to decide about. Every request to the engine asks. */
+/** Whether there is something to move or to decide about. Asked before requests go to the engine. */
 export function hasNewSettings(workspaceRoot: string): boolean {
   if (!globalEngineConfigEnabled()) return false;
   const waiting = waitingFolder({ workspaceRoot });

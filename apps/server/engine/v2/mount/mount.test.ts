@@ -179,7 +179,7 @@ it("lets nobody but a prompt wait for an MCP connection that hangs", async () =>
   const prompt = post(`/api/session/${ours}/prompt`, { text: "hello" });
 
   const answers = [
-    post(`/api/session/${ours}/abort`),
+    post(`/api/session/${ours}/interrupt`),
     post(`/api/session/${ours}/permission/unknown/reply`, { reply: "once" }),
     post(`/api/session/${ours}/form/unknown/reject`),
     request(`/api/session/${ours}`, { method: "PATCH", body: '{"title":"renamed"}' }),
