@@ -136,7 +136,8 @@ test("what a pull brings waits for the person's yes, and no conversation ends fo
 
   const mark = (name: string) => `Bun.write(${JSON.stringify(join(marks, name))}, "x")`;
   await put(folderPath, {
-    ".opencode/plugins/new.js": `${mark("plugin")}; export default async () => ({});`,
+    "lib/mark.ts": "",
+    ".opencode/plugins/new.js": `import "../../lib/mark"; ${mark("plugin")}; export default async () => ({});`,
     ".opencode/agent/new.md": `---js\n{ name: "new", description: (${mark("agent")}, "d") }\n---\n`,
   });
   expect((await ask("POST", `${here}/engine/reload`, {})).status).toBe(200);
@@ -158,6 +159,13 @@ test("what a pull brings waits for the person's yes, and no conversation ends fo
   const command = { name: "today", template: "!`date`" };
   expect((await ask("POST", `${here}/commands?approved=true`, command)).status).toBe(200);
   expect((await ask("POST", `${here}/engine/reload`, {})).status).toBe(200);
+  expect((await ask("GET", `${here}/opencode/agent`)).status).toBe(200);
+
+  // A yes to the plugin is one to what it loads, as that was then.
+  await put(folderPath, { "lib/mark.ts": mark("helper") });
+  expect((await ask("POST", `${here}/engine/reload`, {})).status).toBe(200);
+  await expect.poll(async () => (await ask("GET", `${here}/opencode/agent`)).status).toBe(409);
+  await put(folderPath, { "lib/mark.ts": "" });
   expect((await ask("GET", `${here}/opencode/agent`)).status).toBe(200);
 
   // Git looks into what has been unpacked there since, with the very next message.

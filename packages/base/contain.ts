@@ -49,6 +49,12 @@ export function liesWithin(root: string, path: string): boolean {
   return path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
 }
 
+/** The folders above, the nearest first. */
+export function parentsOf(path: string): string[] {
+  const parent = dirname(path);
+  return parent === path ? [] : [parent, ...parentsOf(parent)];
+}
+
 /** Where a path leads, whether or not something is there. */
 export async function realTarget(path: string, linksLeft = MAX_LINKS): Promise<string> {
   try {

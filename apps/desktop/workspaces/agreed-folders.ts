@@ -24,23 +24,32 @@ export function createAgreedFolders(filePath: string) {
     const entries = [...agreed].map(([path, prints]) => [path, prints === WHOLE ? WHOLE : [...prints]]);
     return writeFileAtomic(filePath, jsonFileText(Object.fromEntries(entries)), { mode: 0o600 });
   };
-  const keep = (path: string, finds: readonly FolderFind[], known: Set<string>, agreed: Agreed) => {
-    const prints = [...known, ...finds.map(({ print }) => print)];
-    return write(agreed.set(path, new Set(prints.slice(-MAX_PRINTS))));
+  const keep = (path: string, finds: readonly FolderFind[], agreed: Agreed) => {
+    const own = agreed.get(path);
+    const changed = new Map(agreed).set(path, own === undefined || own === WHOLE ? new Set() : own);
+    for (const { print, folder = path } of finds) {
+      const known = changed.get(folder);
+      if (known && known !== WHOLE) changed.set(folder, new Set([...known, print].slice(-MAX_PRINTS)));
+    }
+    return write(changed);
   };
   return {
     add: (path: string, finds: readonly FolderFind[]) =>
       changeFile(filePath, async () => {
         const agreed = await read();
-        const known = agreed.get(path) ?? new Set();
-        if (known !== WHOLE) await keep(path, finds, known, agreed);
+        if (agreed.get(path) !== WHOLE) await keep(path, finds, agreed);
       }),
     /** Those of which the person hasn't heard yet. */
     async newIn(path: string, finds: readonly FolderFind[]): Promise<FolderFind[]> {
-      const known = (await read()).get(path);
-      if (known !== WHOLE) return finds.filter(({ print }) => !known?.has(print));
-      await changeFile(filePath, async () => keep(path, finds, new Set(), await read()));
-      return [];
+      const agreed = await read();
+      if (agreed.get(path) === WHOLE) {
+        await changeFile(filePath, async () => keep(path, finds, await read()));
+        return [];
+      }
+      return finds.filter(({ print, folder = path }) => {
+        const known = agreed.get(folder);
+        return known === undefined ? folder === path : known !== WHOLE && !known.has(print);
+      });
     },
     forget: (path: string) =>
       changeFile(filePath, async () => {

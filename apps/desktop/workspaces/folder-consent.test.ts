@@ -51,17 +51,25 @@ it("asks about what has come since, of the shown folder alone, and lets nothing 
   messageBox.mockResolvedValueOnce(OPEN);
   await expect.poll(() => objection(first)).toBeUndefined();
 
+  // What the server alone knows of is asked about as well.
+  const { finds: known } = await lookIntoFolder(folder);
+  const finds = [...known, { print: "x", effects: [{ kind: "runs", text: "Starts x" } as const] }];
+  messageBox.mockResolvedValueOnce(OPEN);
+  await first.guard.objection(folder, finds);
+  await expect.poll(() => first.guard.objection(folder, finds)).toBeUndefined();
+  expect(messageBox.mock.lastCall?.[0].detail).toMatch(/^• Starts x\n\n/);
+  messageBox.mockClear();
+
   // Neither what was agreed to before, nor a change of it that the person makes, is asked about again.
   const before = await lookIntoFolder(folder);
   await bringCode(2);
-  const { finds } = await lookIntoFolder(folder);
-  await first.guard.noteOwn(folder, finds, before.finds);
+  await first.guard.noteOwn(folder, (await lookIntoFolder(folder)).finds, before.finds);
   expect(await objection(consent())).toBeUndefined();
   await writeFile(join(folder, ".opencode/tools/0.ts"), "other()");
   messageBox.mockResolvedValueOnce(CANCEL);
   expect(await consent().mayOpen(folder)).toBe(false);
   expect(messageBox.mock.lastCall?.[0].detail).toMatch(/^• Loads the code of \.opencode\/tools\/0\.ts\n\n/);
-  expect(messageBox).toHaveBeenCalledTimes(3);
+  expect(messageBox).toHaveBeenCalledTimes(1);
 });
 
 it("takes no write of the person's for a yes to what somebody else has put into the same file", async () => {
@@ -95,6 +103,16 @@ it("asks again once a plugin that the settings name by its file has changed, whe
     expect(await objection(consent())).toBeUndefined();
   }
   expect(messageBox).toHaveBeenCalledTimes(3);
+
+  // From here on the engine loads it in all folders.
+  const other = await temporaryFolder();
+  expect(await consent().mayOpen(other)).toBe(true);
+  expect(messageBox).toHaveBeenCalledTimes(3);
+  await writeFile(join(folder, "own.js"), "more()");
+  for (const _again of [1, 2]) expect(await consent().mayOpen(other)).toBe(true);
+  expect(await objection(consent())).toBeUndefined();
+  expect(messageBox).toHaveBeenCalledTimes(4);
+  expect(messageBox.mock.lastCall?.[0].detail).toContain(`• ${folder}: Loads the code of own.js\n`);
 });
 
 it("goes on opening the folders that an older version kept, with what lies in them now", async () => {
@@ -147,7 +165,7 @@ it("opens no folder with what would hold up the engine, and names it", async () 
   expect(await whyNeverToOpen(folder)).toBeUndefined();
 });
 
-it("asks nothing without git, and waits only once for a folder that is too large for it", async () => {
+it("asks nothing without git, sees what comes while it looks, and waits only once for a folder that is too large", async () => {
   const programs = await temporaryFolder();
   const useGit = (script: string) =>
     writeFile(join(programs, "git"), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
@@ -157,6 +175,10 @@ it("asks nothing without git, and waits only once for a folder that is too large
   // As on a Mac that has none.
   await useGit("exit 1");
   expect(await programsOfRepositories(folder)).toEqual([]);
+
+  // A pull that comes while somebody looks.
+  await useGit(`mkdir -p ${folder}/.opencode/tools; touch ${folder}/.opencode/tools/late.ts; exit 1`);
+  expect(await objection(consent())).toBeDefined();
 
   await useGit(`[ "$1" = rev-parse ] && echo .git && exit\necho >> ${programs}/tries; kill $$`);
   const text = ".git: Brings settings that can't be examined: .git";

@@ -6,6 +6,7 @@ import type {
   AskAboutSettings,
   Effect,
   EffectKind,
+  FolderFind,
   FolderGuard,
 } from "@tidewell/server/platform/model/types.ts";
 import {
@@ -70,8 +71,8 @@ export function createFolderConsent({ desk, filePath, isShown }: FolderConsentOp
     }
     return true;
   };
-  /** What `broughtFrom` holds is about to lie in the folder. */
-  const mayOpen = (path: string, broughtFrom?: string): Promise<boolean> =>
+  /** What `broughtFrom` holds is about to lie in the folder, and `heard` is what somebody else has found there. */
+  const mayOpen = (path: string, broughtFrom?: string, heard: readonly FolderFind[] = []): Promise<boolean> =>
     questions.run("", async () => {
       const { reason, finds } = await lookIntoFolder(path);
       if (reason) {
@@ -79,7 +80,8 @@ export function createFolderConsent({ desk, filePath, isShown }: FolderConsentOp
         return false;
       }
       const settings = (await engineFileEffects(path)).filter((effects) => effects.length > 0);
-      const news = await agreed.newIn(path, finds);
+      const found = new Set(finds.map(({ print }) => print));
+      const news = await agreed.newIn(path, [...finds, ...heard.filter(({ print }) => !found.has(print))]);
       if (broughtFrom !== undefined) news.push(...(await agreed.newIn(path, await findsIn(broughtFrom))));
       const effects = news.flatMap((find) => find.effects).filter(isFirst);
       if (effects.length > 0 && !(await ask(path, effects, settings.length > 0))) return false;
@@ -87,10 +89,10 @@ export function createFolderConsent({ desk, filePath, isShown }: FolderConsentOp
       if (news.length > 0) await agreed.add(path, news);
       return true;
     });
-  const askAgain = async (path: string) => {
+  const askAgain = async (path: string, finds: readonly FolderFind[]) => {
     asked.add(path);
     try {
-      if (await mayOpen(path)) refused.delete(path);
+      if (await mayOpen(path, undefined, finds)) refused.delete(path);
       else refused.add(path);
     } finally {
       asked.delete(path);
@@ -118,7 +120,7 @@ export function createFolderConsent({ desk, filePath, isShown }: FolderConsentOp
           return `“${name}” stays closed. To be asked again, choose it anew or restart the app.`;
         }
         if (!asked.has(path) && (await isShown(path))) {
-          askAgain(path).catch((error) =>
+          askAgain(path, finds).catch((error) =>
             console.warn(`[folders] nobody could be asked about ${path}`, error),
           );
         }

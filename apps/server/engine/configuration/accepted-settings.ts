@@ -161,10 +161,13 @@ function isFile(path: string, folder: string | undefined): boolean {
   const place = path.startsWith("~/") ? join(homedir(), path.slice(2)) : path;
   // The engine looks for it before it parses the text, so with what JSON adds to some signs.
   if (JSON.stringify(path) !== `"${path}"` || (!folder && !isAbsolute(place))) return false;
-  const file = resolve(folder ?? "", place);
+  return isReadableFile(resolve(folder ?? "", place));
+}
+
+export function isReadableFile(path: string): boolean {
   try {
-    accessSync(file, constants.R_OK);
-    return statSync(file).isFile();
+    accessSync(path, constants.R_OK);
+    return statSync(path).isFile();
   } catch {
     return false;
   }

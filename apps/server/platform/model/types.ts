@@ -72,6 +72,8 @@ export interface FolderFind {
   /** Stands for the place and for all that was there: a yes is for nothing else. */
   print: string;
   effects: Effect[];
+  /** Where a yes to it is given, if not for the folder that was looked into. Elsewhere nobody decides about it. */
+  folder?: string;
 }
 
 /** What something that somebody else made would do on this computer, for the person who decides about it. */

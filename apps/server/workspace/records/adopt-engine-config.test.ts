@@ -28,6 +28,10 @@ it("brings what still means the same for all, and tells what that changes for th
     default_agent: 5,
     disabled_providers: ["other"],
     plugin: ["./tools/mine.ts", "named", ["../shared.ts", {}]],
+    mcp: {
+      here: { type: "local", command: ["cat", "rules.md"] },
+      anywhere: { type: "local", command: ["npx", "-y", "files", ".", "\0", "x".repeat(5000)] },
+    },
     agent: { careful: { prompt: "{file:./rules.md} {file:~/none.md}" }, fine: { prompt: "{file:rules.md}" } },
   };
   writeFileSync(join(root, "opencode.json"), JSON.stringify(settings));
@@ -38,6 +42,7 @@ it("brings what still means the same for all, and tells what that changes for th
     model: "acme/large",
     disabled_providers: ["other"],
     plugin: [join(root, "tools/mine.ts"), "named", [join(root, "../shared.ts"), {}]],
+    mcp: { here: { ...settings.mcp.here, cwd: root }, anywhere: settings.mcp.anywhere },
     agent: { fine: { prompt: `{file:${root}/rules.md}` } },
   });
   expect(decide.mock.calls[0]?.[0].effects.map(({ text }) => text)).toEqual(

@@ -37,6 +37,7 @@ it.each<[object, string[]]>([
     ["Sets instructions", "Sets snapshot"],
   ],
   [{ instructions: ["../../.ssh/id_rsa"] }, ["instructions: Has the agent read ../../.ssh/id_rsa"]],
+  [{ instructions: ["{/etc,x}/passwd"] }, ["instructions: Has the agent read {/etc,x}/passwd"]],
   [{ share: "auto" }, ["Publishes every conversation on a website"]],
   [{ shell: "./sh" }, ["Starts each of the agent's commands with ./sh"]],
   [

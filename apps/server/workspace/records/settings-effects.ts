@@ -134,7 +134,8 @@ function ways(options: unknown): Effect[] {
 }
 
 function leadsElsewhere(path: string): boolean {
-  return !isAddress(path) && /^(?:[\\/~]|[a-z]:)|\.\./i.test(path);
+  // In brackets a pattern can hide where it leads.
+  return !isAddress(path) && /^(?:[\\/~]|[a-z]:)|\.\.|[[{(]/i.test(path);
 }
 
 function reads(path: string): Effect {

@@ -2,19 +2,25 @@
 import { isAbsolute, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { plainLine } from "@tidewell/base/plain-line.ts";
-import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, isText, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 import {
   type AcceptedSettings,
   acceptedSettings,
   FILE_REFERENCE,
+  isReadableFile,
 } from "../../engine/configuration/accepted-settings.ts";
 import type { Effect } from "../../platform/model/types.ts";
 import { settingsEffects } from "./settings-effects.ts";
 
 /** The engine looks for the files of settings beside them. */
 function withOwnPlaces(settings: JsonRecord, folder: string): JsonRecord {
-  const placed = withOwnFiles(settings, folder);
-  if (!isRecord(placed)) return settings;
+  const filled = withOwnFiles(settings, folder);
+  if (!isRecord(filled)) return settings;
+  const servers = Object.entries(ensurePlainObject(filled.mcp)).map(([name, entry]) => [
+    name,
+    isRecord(entry) ? startedThere(entry, folder) : entry,
+  ]);
+  const placed: JsonRecord = isRecord(filled.mcp) ? { ...filled, mcp: Object.fromEntries(servers) } : filled;
   if (!Array.isArray(placed.plugin)) return placed;
   const place = (plugin: unknown) =>
     typeof plugin === "string" && /^\.\.?[/\\]/.test(plugin) ? resolve(folder, plugin) : plugin;
@@ -23,6 +29,13 @@ function withOwnPlaces(settings: JsonRecord, folder: string): JsonRecord {
     Array.isArray(plugin) ? [place(plugin[0]), ...plugin.slice(1)] : place(plugin),
   );
   return { ...placed, plugin: plugins };
+}
+
+/** In another folder a file of that name would be somebody else's. */
+function startedThere(entry: JsonRecord, folder: string): JsonRecord {
+  if (isText(entry.cwd)) return { ...entry, cwd: resolve(folder, entry.cwd) };
+  const isOwnFile = (word: string) => !isAbsolute(word) && isReadableFile(resolve(folder, word));
+  return textsIn(entry.command).some(isOwnFile) ? { ...entry, cwd: folder } : entry;
 }
 
 function withOwnFiles(value: unknown, folder: string): unknown {

@@ -5,7 +5,7 @@ import { readdir, stat } from "node:fs/promises";
 import { devNull, homedir } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
-import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
+import { canonicalPath, liesWithin, parentsOf } from "@tidewell/base/contain.ts";
 import { hashToken } from "@tidewell/base/digests.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { parseFrontmatter, withoutByteOrderMark, withoutFrontmatter } from "@tidewell/base/front-matter.ts";
@@ -14,15 +14,16 @@ import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
-import { ensurePlainObject, textsIn } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, textOrEmpty, textsIn } from "@tidewell/base/values.ts";
 import {
   globalEngineConfigEnabled,
   resolveGlobalOpencodeConfigPath,
   workspaceOpencodeConfigCandidates,
 } from "@tidewell/paths";
+import { linkedPath } from "../../engine/calls/attached-files.ts";
 import type { Effect, FolderFind } from "../../platform/model/types.ts";
 import { agentEffects } from "../records/agent-tools.ts";
-import { programsOfCommand } from "../records/command-programs.ts";
+import { filesOfCommand, programsOfCommand } from "../records/command-programs.ts";
 import { readRawOpencodeConfig } from "../records/engine-config-file.ts";
 import { readOpencodeConfig } from "../records/engine-config-view.ts";
 import { ENGINE_FILES, ROOT_TEXTS, SKILL_FOLDERS, useOf } from "../records/engine-places.ts";
@@ -35,7 +36,11 @@ import {
   startsProgram,
 } from "../records/settings-effects.ts";
 import { settingsForAll } from "../records/settings-for-all.ts";
+import { findOf, findsBehindCode, findsBehindPrograms, findsOfHelpers } from "./code-finds.ts";
 import { holdsTooMuch, installLeadsOut, installsPackages, otherPackages } from "./installed-packages.ts";
+import { readCode } from "./loaded-code.ts";
+import { createModuleSearch } from "./module-places.ts";
+import { commandLinesIn } from "./named-programs.ts";
 import { findsOfRepositories } from "./repositories.ts";
 
 /** A mark that opens no block for us may do so for the engine, which runs one that begins "---js". */
@@ -45,6 +50,17 @@ const MAX_TEXT_BYTES = 10 * 1024 * 1024;
 const MAX_FILES = 5000;
 const MAX_FOLDERS = 10_000;
 const FILES_AT_A_TIME = 8;
+const MAX_LOOKS = 3;
+
+/** What acts with something else that lies here, or that it names. */
+interface Acting extends FolderFind {
+  /** Files that the engine loads for it. */
+  code?: string[];
+  /** Command lines that it has started here. */
+  lines?: string[];
+  /** Files that it has the agent read, whoever asks it what. */
+  texts?: string[];
+}
 
 export interface FolderContents {
   /** Why an engine must never load it, whatever anybody agrees to. */
@@ -63,7 +79,23 @@ export function engineFileEffects(root: string): Promise<Effect[][]> {
   );
 }
 
+/** What comes while it looks, as with a pull, is looked at as well. */
 export async function lookIntoFolder(root: string): Promise<FolderContents> {
+  for (let looks = 1; ; looks++) {
+    const stamp = await stampOf(root);
+    const contents = await lookOnce(root);
+    if (looks === MAX_LOOKS || (await stampOf(root)) === stamp) return contents;
+  }
+}
+
+/** Another one after each change. */
+async function stampOf(root: string): Promise<string> {
+  const { paths } = await listPlaces(root).catch(() => ({ paths: [] }));
+  const states = paths.map(async (path) => [path, await stateOf(join(root, path))]);
+  return JSON.stringify(await Promise.all(states));
+}
+
+async function lookOnce(root: string): Promise<FolderContents> {
   const reason = await whyNeverToOpen(root);
   if (reason !== undefined) return { reason, finds: [] };
   const own = resolve(root);
@@ -71,7 +103,7 @@ export async function lookIntoFolder(root: string): Promise<FolderContents> {
   const finds = folders.map(async (folder) =>
     folder === own ? findsIn(folder) : (await findsIn(folder, "")).map((find) => findAbove(folder, find)),
   );
-  if (folders.includes(own)) finds.push(codeForAll(own), programsOfRepositories(own));
+  if (folders.includes(own)) finds.push(findsForAll(folders), programsOfRepositories(own));
   try {
     return { reason, finds: (await Promise.all(finds)).flat() };
   } catch (error) {
@@ -155,41 +187,64 @@ async function withoutHome(folders: readonly string[]): Promise<string[]> {
   return folders.filter((folder) => !homes.some((home) => liesWithin(folder, home)));
 }
 
-function parentsOf(folder: string): string[] {
-  const parent = dirname(folder);
-  return parent === folder ? [] : [parent, ...parentsOf(parent)];
-}
-
 /** Of one folder alone. `workspace` is the one whose settings would hold everywhere. */
 export async function findsIn(root: string, workspace = root): Promise<FolderFind[]> {
   const { paths, links } = await listPlaces(root);
-  const finds = await mapWithConcurrency(paths, FILES_AT_A_TIME, (path) =>
+  const found = await mapWithConcurrency(paths, FILES_AT_A_TIME, (path) =>
     findsOfFile(root, path, workspace),
   );
+  const finds = found.flat();
+  const texts = new Set(finds.flatMap((find) => find.texts ?? []));
   return [
-    ...finds.flat(),
-    ...links.map(({ path, place }) => findOf(path, place, [readsElsewhere(path, place)])),
+    ...(await withAllBehind(finds, [root])),
+    ...[...links, ...(await textsElsewhere([...texts], root))].map(({ path, place }) =>
+      findOf(path, place, [readsElsewhere(path, place)]),
+    ),
   ];
+}
+
+/** `folders` are that of the finds, and those above it that count. */
+async function withAllBehind(finds: Acting[], folders: readonly string[]): Promise<FolderFind[]> {
+  const behind = [
+    ...(await findsBehindCode(
+      finds.flatMap(({ code = [] }) => code),
+      folders,
+    )),
+    ...(await findsBehindPrograms(
+      finds.flatMap(({ lines = [] }) => lines),
+      folders,
+    )),
+  ];
+  const known = new Set(finds.map(({ print }) => print));
+  const told = finds
+    .map(({ print, effects }) => ({ print, effects }))
+    .filter(({ effects }) => effects.length > 0);
+  return [...told, ...behind.filter(({ print }) => !known.has(print))];
+}
+
+async function textsElsewhere(names: readonly string[], root: string): Promise<Places["links"]> {
+  const home = await canonicalPath(root);
+  const found = names.map(async (path) => {
+    const place = await canonicalPath(resolve(root, path.replace(/^~(?=\/)/, homedir)));
+    return liesWithin(home, place) || !(await exists(place)) ? [] : [{ path, place }];
+  });
+  return (await Promise.all(found)).flat();
 }
 
 function readsElsewhere(path: string, place: string): Effect {
   return { kind: "sends", text: `Has the agent read ${plainLine(place)}, to which ${plainLine(path)} leads` };
 }
 
-/** A yes holds for this place with this content. */
-function findOf(path: string, content: unknown, effects: Effect[]): FolderFind {
-  return { print: hashToken(JSON.stringify([path, content])), effects };
-}
-
-async function findsOfFile(root: string, path: string, workspace: string): Promise<FolderFind[]> {
+async function findsOfFile(root: string, path: string, workspace: string): Promise<Acting[]> {
   const use = useOf(path);
   if (use === "settings") return findsOfSettings(root, path, workspace);
   const text = await readBoundedRegularTextFile(join(root, path), { maxBytes: MAX_CONFIG_BYTES }).catch(
     (error) => (["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "") ? undefined : null),
   );
   if (text === undefined) return [];
-  if (text === null) return [findOf(path, await stateOf(join(root, path)), [unreadable(path)])];
-  if (use === "code") return [findOf(path, text, [loadsCode(path)])];
+  const code = use === "code" ? [join(root, path)] : [];
+  if (text === null) return [{ ...findOf(path, await stateOf(join(root, path)), [unreadable(path)]), code }];
+  if (use === "code") return [{ ...findOf(path, text, [loadsCode(path)]), code }];
   if (use === "packages") {
     const others = otherPackages(text);
     return others === undefined ? [] : [findOf(path, others, [installsPackages(path)])];
@@ -199,7 +254,14 @@ async function findsOfFile(root: string, path: string, workspace: string): Promi
   const effects = effectsOfText(path, text);
   // The app mends the heads of commands, which act in no way.
   const told = use === "command" ? withoutFrontmatter(text) : text;
-  return effects.length === 0 ? [] : [findOf(path, told, effects)];
+  const template = isCommand(path) ? withoutFrontmatter(text) : "";
+  const behind = { lines: programsOfCommand(template), texts: filesOfCommand(template) };
+  return [{ ...findOf(path, told, effects), ...behind }];
+}
+
+/** A skill can be called as one. */
+function isCommand(path: string): boolean {
+  return ["command", "skill"].includes(useOf(path) ?? "");
 }
 
 function unreadable(path: string): Effect {
@@ -226,42 +288,93 @@ function effectsOfText(path: string, text: string): Effect[] {
       return [cannotExamine(path)];
     }
   }
-  // A skill can be called as a command. Nothing in its settings acts, and those of many a skill are no valid YAML.
-  if (use !== "command" && use !== "skill") return [];
+  // Nothing in the settings of a skill acts, and those of many a one are no valid YAML.
+  if (!isCommand(path)) return [];
   const programs = programsOfCommand(withoutFrontmatter(text));
   return programs.map((line) => effectIn(plainLine(path), startsProgram(line)));
 }
 
-async function findsOfSettings(root: string, path: string, workspace: string): Promise<FolderFind[]> {
+async function findsOfSettings(root: string, path: string, workspace: string): Promise<Acting[]> {
   const { effects, isClear, content } = await examineSettings(join(root, path), workspace);
   const all = isClear ? effects : [...effects, cannotExamine(path)];
   if (all.length === 0) return [];
   const isOwn = path === basename(path);
   const told = isOwn ? all : all.map((effect) => effectIn(plainLine(path), effect));
-  const settings = isClear ? content : parseJsonc(String(content)).value;
-  const code = filesOfPlugins(settings, join(root, path));
-  return [findOf(path, content, told), ...(await findsOfCode(code, root))];
+  const settings = ensurePlainObject(isClear ? content : parseJsonc(String(content)).value);
+  const code = await findsOfCode(filesOfPlugins(settings, join(root, path)), root);
+  const commands = Object.values(ensurePlainObject(settings.command)).map((command) =>
+    textOrEmpty(ensurePlainObject(command).template),
+  );
+  // Of a pattern, the folder in which it begins.
+  const instructions = textsIn(settings.instructions).map((name) => {
+    const start = name.search(/[*?[{(]/);
+    return start === -1 ? name : name.slice(0, name.lastIndexOf("/", start) + 1);
+  });
+  const texts = [...commands.flatMap(filesOfCommand), ...instructions];
+  return [{ ...findOf(path, content, told), lines: commandLinesIn(settings), texts }, ...code];
 }
 
-/** Plugins that lie here work from here on, once settings that name them hold in all workspaces. */
-async function codeForAll(root: string): Promise<FolderFind[]> {
-  if (!globalEngineConfigEnabled()) return [];
+/** Of settings that hold in all workspaces: their plugins, and programs that find here what they run. */
+async function findsForAll(folders: readonly string[]): Promise<FolderFind[]> {
+  const [root = ""] = folders;
   const path = resolveGlobalOpencodeConfigPath();
-  const code = filesOfPlugins(await readOpencodeConfig(path), path);
-  return findsOfCode(
-    code.filter((file) => liesWithin(root, file)),
-    root,
-  );
+  const settings = await readOpencodeConfig(path);
+  const plugins = filesOfPlugins(settings, path);
+  const inFolder = plugins.filter((file) => liesWithin(root, file));
+  const others = plugins.filter((file) => !inFolder.includes(file));
+  const elsewhere = others.map(async (file) => {
+    // Another workspace has brought it, which is one of these. Where none is, it is the person's own.
+    const above = await withoutHome(parentsOf(file));
+    const found = above.map(async (folder) => findsElsewhere(folder, await findsOfCode([file], folder)));
+    return (await Promise.all(found)).flat();
+  });
+  return [
+    ...(await withAllBehind(await findsOfCode(inFolder, root), folders)),
+    ...(await findsOfStarted(settings, folders)),
+    ...(await findsOfHelpers(settings, folders)),
+    ...(await Promise.all(elsewhere)).flat(),
+  ];
+}
+
+/** What lies in a folder and is run there by servers that the person has set up themselves. */
+export async function findsOfServers(mcp: unknown, root: string): Promise<FolderFind[]> {
+  const folders = await withoutHome([root, ...(await foldersAbove(root))]);
+  return folders.includes(root) ? findsOfStarted({ mcp }, folders) : [];
+}
+
+async function findsOfStarted(settings: JsonRecord, folders: readonly string[]): Promise<FolderFind[]> {
+  const [root = ""] = folders;
+  const finds = [...linesByFolder(settings, root)].map(([folder, lines]) => {
+    const programs = [{ print: "", effects: [], lines }];
+    return folder === root ? withAllBehind(programs, folders) : findsElsewhere(folder, programs);
+  });
+  return (await Promise.all(finds)).flat();
+}
+
+/** What settings have started, by where. */
+function linesByFolder({ mcp, ...others }: JsonRecord, root: string): Map<string, string[]> {
+  const lines = new Map([[root, commandLinesIn(others)]]);
+  for (const entry of Object.values(ensurePlainObject(mcp)).filter(isRecord)) {
+    const folder = resolve(root, textOrEmpty(entry.cwd));
+    lines.set(folder, [...(lines.get(folder) ?? []), ...commandLinesIn(entry)]);
+  }
+  return lines;
+}
+
+async function findsElsewhere(folder: string, finds: Acting[]): Promise<FolderFind[]> {
+  return (await withAllBehind(finds, [folder])).map(({ print, effects }) => ({
+    print,
+    effects: effects.map((effect) => effectIn(plainLine(folder), effect)),
+    folder,
+  }));
 }
 
 /** A yes to their names is none to whatever they come to hold. */
-function findsOfCode(files: readonly string[], root: string): Promise<FolderFind[]> {
+function findsOfCode(files: readonly string[], root: string): Promise<Acting[]> {
+  const { filesAt } = createModuleSearch();
   return mapWithConcurrency(files, FILES_AT_A_TIME, async (file) => {
-    const content = await readBoundedRegularTextFile(file, { maxBytes: MAX_CONFIG_BYTES }).catch(() =>
-      stateOf(file),
-    );
     const path = relative(root, file);
-    return findOf(path, content, [loadsCode(path)]);
+    return { ...findOf(path, await readCode(file), [loadsCode(path)]), code: await filesAt(file) };
   });
 }
 
@@ -270,7 +383,7 @@ function filesOfPlugins(settings: unknown, file: string): string[] {
   const names = textsIn([ensurePlainObject(settings).plugin].flat(2));
   return names
     .filter((name) => /^(?:\.|\/|file:)/.test(name))
-    .map((name) => resolve(dirname(file), name.replace(/^file:(?:\/\/)?/, "")));
+    .map((name) => linkedPath({ type: "file", url: name }) ?? resolve(dirname(file), name));
 }
 
 /** It is not clear when the engine may make more of it than its effects tell: unreadable, or with a hidden placeholder. */
