@@ -394,11 +394,13 @@ test("the engine learns which tools belong to Apps, whatever a silent server doe
   const directory = encodeURIComponent(server.config.workspaces[0]?.path ?? "");
   const read = async () =>
     (await server.call("GET", `/experimental/mcp-apps/tools?directory=${directory}`)).body;
+  const either = { name: "either", inputSchema: { type: "object", anyOf: [{ required: ["a"] }] } };
+  cloud.control("set", { apps: { tools: [...cloud.state.apps.tools, either] } });
   cloud.control("hold", { path: "/open/mcp" });
   await page.addServer("silent", `${cloud.origin}/open/mcp`);
   await until(async () => (await read()).hidden.length > 0);
   const { showing, hidden } = await read();
-  expect(hidden).toEqual(["apps_app_only"]);
+  expect(hidden).toEqual(["apps_app_only", "apps_either"]);
   expect(showing).toContain("apps_show");
   expect(showing).not.toContain("apps_plain");
   expect(cloud.calls.filter(({ path, rpc }) => path === "/apps/mcp" && rpc === "tools/list")).toHaveLength(1);

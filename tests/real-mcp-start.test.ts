@@ -95,6 +95,10 @@ test("a good server's tools are there beside two that hang, and no server or com
       const before = evictions();
       return until(() => evictions() > before);
     },
+    "the end of its program": async () => {
+      for (const pid of processesWith("cmdline", join(home, "law.mjs"))) process.kill(pid);
+      await until(async () => (await call("GET", `${base}/opencode/mcp`)).body.law.status === "failed");
+    },
     "a crash": () => untilReplaced(program, (engine) => process.kill(engine, "SIGKILL")),
   };
   for (const [name, change] of Object.entries(changes)) {

@@ -52,10 +52,12 @@ export class Scene {
 
   /** The properties of the conversation's events of that type. */
   heard(type: string): EngineEvent["properties"][] {
+    return this.heardAnywhere(type).filter(({ sessionID }) => sessionID === this.id);
+  }
+
+  heardAnywhere(type: string): EngineEvent["properties"][] {
     const events: EngineEvent[] = this.#heard.map((event) => Object(event).payload);
-    return events
-      .filter((event) => event.type === type && event.properties.sessionID === this.id)
-      .map(({ properties }) => properties);
+    return events.filter((event) => event.type === type).map(({ properties }) => properties);
   }
 
   hear(type: string, index = 0): Promise<EngineEvent["properties"]> {

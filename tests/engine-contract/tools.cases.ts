@@ -106,6 +106,18 @@ export const TOOLS: Cases = {
     expect(await replaced).toMatchObject({ status: "failed" });
   },
 
+  async "an MCP server that ends is told as a change of its tools, and started again only on request"(scene) {
+    const { engine, home } = scene;
+    await home.put({ "brief.mjs": BRIEF });
+    await push(scene, "brief", { type: "local", command: [process.execPath, join(home.path, "brief.mjs")] });
+    await scene.say("/tool brief_end {}");
+    await until(() => scene.heardAnywhere("mcp.tools.changed").some(({ server }) => server === "brief"));
+    const status = async () => (await engine.ask("GET", "/mcp")).brief;
+    expect(await status()).toEqual({ status: "failed", error: "Connection closed" });
+    await engine.ask("POST", "/mcp/brief/connect");
+    expect(await status()).toEqual({ status: "connected" });
+  },
+
   async "an MCP server that fails is described in the engine's words, not in its own"(scene) {
     const url = await startPeer();
     const failures: [config: object, error: string][] = [
@@ -146,6 +158,18 @@ export const TOOLS: Cases = {
     expect(await push(scene, "locked", config)).toEqual({ status: "needs_auth" });
   },
 };
+
+/** An MCP server that ends with the first call of its tool. */
+const BRIEF = `
+  import { createInterface } from "node:readline";
+  const about = { capabilities: { tools: {} }, serverInfo: { name: "brief", version: "1" } };
+  const tools = [{ name: "end", inputSchema: { type: "object" } }];
+  for await (const line of createInterface({ input: process.stdin })) {
+    const { id, method, params } = JSON.parse(line);
+    if (method === "tools/call") process.exit();
+    const result = { ...about, tools, protocolVersion: params?.protocolVersion };
+    if (id !== undefined) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
+  }`;
 
 async function push({ engine }: Scene, name: string, config: object) {
   return (await engine.ask("POST", "/mcp", { name, config }))[name];

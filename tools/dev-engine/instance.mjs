@@ -16,7 +16,8 @@ export class Instance {
     this.worktree = repositoryOf(directory);
     this.#source = source;
     this.#streams = streams;
-    this.mcp = new McpClients(source.config.mcp, directory, store);
+    const onEnded = (server) => this.emit("mcp.tools.changed", { server });
+    this.mcp = new McpClients(source.config.mcp, { directory, store, onEnded });
     this.requests = new Requests((type, properties) => this.emit(type, properties));
     const providers = async () => ({ data: { providers: (await this.profile()).providers } });
     const input = { directory, worktree: this.worktree, client: { config: { providers } } };

@@ -16,12 +16,10 @@ export class McpClients {
   #entries = new Map();
   #isClosed = false;
   #configured;
-  #directory;
-  #store;
+  #context;
 
-  constructor(configured, directory, store) {
-    this.#directory = directory;
-    this.#store = store;
+  constructor(configured, context) {
+    this.#context = context;
     this.#configured = Object.entries(asRecord(configured)).map(([name, config]) =>
       this.#add(name, asRecord(config)),
     );
@@ -88,7 +86,11 @@ export class McpClients {
     const { config } = this.#entries.get(name);
     if (!config.url || config.oauth === false) throw new HttpError(400, `${name} does not support OAuth`);
     try {
-      await signInWithBrowser((await loadSdk()).auth, signInOf(this.#store, name, config), config.url);
+      await signInWithBrowser(
+        (await loadSdk()).auth,
+        signInOf(this.#context.store, name, config),
+        config.url,
+      );
     } catch (error) {
       return { status: "failed", error: error.message };
     }
@@ -98,7 +100,7 @@ export class McpClients {
 
   /** A connection that stands is not ended by it. */
   signOut(name) {
-    this.#store.removeRecord("mcp-auth", name);
+    this.#context.store.removeRecord("mcp-auth", name);
   }
 
   async close() {
@@ -107,7 +109,7 @@ export class McpClients {
   }
 
   #create(name, config) {
-    return new Entry(name, config, this.#directory, signInOf(this.#store, name, config));
+    return new Entry(name, config, this.#context, signInOf(this.#context.store, name, config));
   }
 
   #add(name, config) {
@@ -121,6 +123,7 @@ class Entry {
   tools = new Map();
   #name;
   #directory;
+  #onEnded;
   #signIn;
   #transport;
   #connected;
@@ -128,11 +131,12 @@ class Entry {
   /** The status of the last answer of a remote server. */
   #answered;
 
-  constructor(name, config, directory, signIn) {
+  constructor(name, config, { directory, onEnded }, signIn) {
     this.config = config;
     this.state = { status: config.enabled === false ? "disabled" : "pending" };
     this.#name = name;
     this.#directory = directory;
+    this.#onEnded = onEnded;
     this.#signIn = signIn;
   }
 
@@ -165,6 +169,7 @@ class Entry {
     try {
       this.tools = await within(CONNECT_MS, this.#open(Client));
       this.state = { status: "connected" };
+      this.client.onclose = () => this.#end();
     } catch (error) {
       const isSignIn = this.#answered === 401 && this.config.oauth !== false;
       this.state = isSignIn
@@ -174,6 +179,14 @@ class Entry {
     }
     // Replaced or thrown away while it was connecting.
     if (this.#isClosed) await this.close();
+  }
+
+  /** By itself: nobody starts it again. */
+  #end() {
+    if (this.#isClosed) return;
+    this.tools = new Map();
+    this.state = { status: "failed", error: "Connection closed" };
+    this.#onEnded(this.#name);
   }
 
   async #open(Client) {

@@ -28,13 +28,15 @@ export interface RemoteSessionAssignment {
   model?: Model;
 }
 
-/** The first item of the list of work, the only one that counts. */
-export function readWorkItem(answer: unknown): WorkItem | undefined {
+/** The list of work, without what this version doesn't know. */
+export function readWorkItems(answer: unknown): WorkItem[] {
   const { items } = ensurePlainObject(answer);
-  const { kind, commandId, runId } = ensurePlainObject(Array.isArray(items) ? items[0] : undefined);
-  const isCommand = kind === "remote_session_create";
-  const id = asText(isCommand ? commandId : runId);
-  return id ? { kind: isCommand ? "command" : "run", id } : undefined;
+  return (Array.isArray(items) ? items : []).flatMap((item): WorkItem[] => {
+    const { kind, commandId, runId } = ensurePlainObject(item);
+    const isCommand = kind === "remote_session_create";
+    const id = asText(isCommand ? commandId : runId);
+    return id ? [{ kind: isCommand ? "command" : "run", id }] : [];
+  });
 }
 
 /** `claimedId` stands in where the assignment names no run of its own. */

@@ -145,6 +145,27 @@ it("leaves a command that stays listed although it can't be had", async () => {
   expect(world.sent("/claim")).toHaveLength(4);
 });
 
+it("does what comes after items that it doesn't know, or can't have", async () => {
+  const stuck = [
+    null,
+    { kind: "later", taskId: "t" },
+    { runId: null },
+    { runId: "gone" },
+    { runId: "empty" },
+  ];
+  const done = () => world.sent("r1/complete").length > 0;
+  const world = createWorld({
+    [WORK]: () => ({ items: done() ? stuck : [...stuck, { runId: "r1" }] }),
+    "gone/claim": 404,
+    "empty/claim": {},
+  });
+  const { connect, lines } = startRunner(world);
+  connect();
+  await pass(500);
+  expect(world.sent("r1/complete")).toHaveLength(1);
+  expect(lines[0]).toBe("runner polling failed: Request returned 404");
+});
+
 it("asks only where the credential belongs", async () => {
   const world = createWorld();
   const { runner, lines } = startRunner(world, {

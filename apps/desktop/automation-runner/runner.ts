@@ -9,7 +9,7 @@ import { type RunOptions, type RunTimes, runAssignment, runRemoteSessionCommand 
 import {
   readAutomationAssignment,
   readRemoteSessionAssignment,
-  readWorkItem,
+  readWorkItems,
   type WorkItem,
 } from "./assignments.ts";
 import { Connection } from "./connection.ts";
@@ -17,7 +17,7 @@ import { checkConfiguration, normalizeRunnerBaseUrl, type RunnerConfiguration } 
 import type { Thread } from "./local-execution.ts";
 import type { LocalRuntime } from "./local-thread.ts";
 import { pause } from "./pause.ts";
-import { RefusedRequest, runnerFetch } from "./requests.ts";
+import { isRefusal, RefusedRequest, runnerFetch } from "./requests.ts";
 
 export interface RunnerOptions extends Partial<RunTimes> {
   getLocalRuntime: () => Promise<LocalRuntime>;
@@ -190,49 +190,52 @@ class Runner implements DesktopAutomationRunner {
     return connection.cycle;
   }
 
-  /** Takes item after item until there is none. */
+  /** Takes item after item until there is none. One that can't be had holds up no other. */
   async #work(connection: Connection): Promise<void> {
+    const passedOver = new Set<string>();
     const conflicts = new Set<string>();
+    let refusal: unknown;
     while (this.#current === connection) {
-      const item = await this.#poll(connection);
-      if (!item || this.#current !== connection) return;
+      const items = await this.#poll(connection);
+      if (this.#current !== connection) return;
+      const item = items.find(({ id }) => !passedOver.has(id));
+      if (!item && refusal) throw refusal;
+      if (!item) return;
       connection.isEngaged = true;
-      const goesOn = await this.#take(connection, item, conflicts).finally(() => {
+      try {
+        const claimed = await this.#claim(connection, item);
+        const isTaken = item.kind === "command" && claimed.refusal?.status === 409;
+        // Somebody was quicker. One that stays in the list although nobody can have it would be asked for without end.
+        if (isTaken && !conflicts.has(item.id)) conflicts.add(item.id);
+        else if (!claimed.run) passedOver.add(item.id);
+        if (!isTaken) refusal ??= claimed.refusal;
+        if (claimed.run) await connection.hold(claimed.run);
+      } finally {
         connection.isEngaged = false;
-      });
-      if (!goesOn) return;
+      }
+      this.#handOver(connection);
     }
   }
 
-  async #poll(connection: Connection): Promise<WorkItem | undefined> {
+  async #poll(connection: Connection): Promise<WorkItem[]> {
     connection.pollingSince = Date.now();
     const timeoutMs = this.#workPollTimeoutMs;
     const answer = await connection.request("/v1/automation-runner/work", { timeoutMs }).finally(() => {
       connection.pollingSince = undefined;
     });
-    return readWorkItem(answer);
+    return readWorkItems(answer);
   }
 
-  /** Claims an item and does it. False when there is nothing more to ask for at the moment. */
-  async #take(connection: Connection, item: WorkItem, conflicts: Set<string>): Promise<boolean> {
+  async #claim(connection: Connection, item: WorkItem) {
     const timeoutMs = this.#runOptions.times.lifecycleRequestTimeoutMs;
     const path = `/v1/${FAMILIES[item.kind]}/${encodeURIComponent(item.id)}/claim`;
-    let answer: unknown;
     try {
-      answer = await connection.request(path, { body: {}, timeoutMs });
+      return { run: this.#runOf(connection, item, await connection.request(path, { body: {}, timeoutMs })) };
     } catch (error) {
-      const isTaken = error instanceof RefusedRequest && error.status === 409;
-      if (!isTaken || item.kind !== "command") throw error;
-      // One that stays in the list although nobody can have it would be asked for without end.
-      const isNew = !conflicts.has(item.id);
-      conflicts.add(item.id);
-      return isNew;
+      if (error instanceof RefusedRequest && isRefusal(error) && !connection.signal.aborted)
+        return { refusal: error };
+      throw error;
     }
-    const run = this.#runOf(connection, item, answer);
-    if (!run) return false;
-    await connection.hold(run);
-    this.#handOver(connection);
-    return true;
   }
 
   #runOf(connection: Connection, { kind, id }: WorkItem, answer: unknown) {

@@ -5,6 +5,7 @@ import { hostname, tmpdir } from "node:os";
 import { delimiter, dirname, join, relative } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { describeStartFailure } from "../../core/start-failure.ts";
 import { createDevEngineHome, DEV_ENGINE_BIN, type DevEngineHome } from "./dev-engine.fixture.ts";
 import { ENGINE_OUTPUT_MAX_CHARS } from "./engine-output.ts";
 import { findFreePort } from "./free-port.ts";
@@ -229,6 +230,12 @@ describe("a start that fails", () => {
     );
     expect(error.message.length).toBeLessThan(2 * ENGINE_OUTPUT_MAX_CHARS + 200);
     expect(await home.log("processes")).toHaveLength(1);
+  });
+
+  it("names what stands in the way of a folder that the engine can't make", async () => {
+    const said = `EACCES: permission denied, mkdir '${tmpdir()}/missing/opencode'\n    errno: -13`;
+    const error = await failure([{ print: [["err", said]], exit: 1 }]);
+    expect(describeStartFailure(error, undefined)).toContain(`${tmpdir()} can't be used, as its permissions`);
   });
 
   it("ends the process that is not ready in time", async () => {

@@ -66,9 +66,17 @@ export async function engineReady(
       if (refused) return new RefusedStartError(refused);
       const failure = databaseFailure(engine.stderr, engine.env);
       if (failure) return failure;
+      const trouble = fileTrouble(engine.stderr);
+      if (trouble) return trouble;
       return new ManagedOpencodeExitError(engine.exitCode, engine.foundAddressInUse, output());
     },
   });
   engine.releaseOutput();
   return url;
+}
+
+/** Of a folder or file that the engine can't make or open, it tells only what the system says. */
+function fileTrouble(output: string): Error | undefined {
+  const [said, code, syscall, path] = /^(E[A-Z]+): .*, (mkdir|open) '(.+)'$/m.exec(output) ?? [];
+  return said === undefined ? undefined : Object.assign(new Error(said), { code, syscall, path });
 }

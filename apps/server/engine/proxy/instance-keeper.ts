@@ -9,7 +9,7 @@ export interface InstanceKeeper {
   /** A client has had the workspace's instance thrown away. */
   instanceLost(config: ServerConfig, workspace: WorkspaceInfo): void;
   /** A client has signed in to an MCP server, or out of it. Never fails. */
-  serversChanged(config: ServerConfig, workspace: WorkspaceInfo): Promise<void>;
+  serversChanged(config: ServerConfig, workspace: WorkspaceInfo): Promise<unknown>;
 }
 
 const keepers = perConfig<InstanceKeeper>();

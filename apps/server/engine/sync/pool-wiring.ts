@@ -17,7 +17,7 @@ import { engineHasActiveSessions } from "./activity.ts";
 import { deliverCredentials } from "./credential-delivery.ts";
 import { EngineFollower } from "./engine-follower.ts";
 import { touchEngineWorkspaceInstance } from "./idle-instances.ts";
-import { watchFailedTools } from "./mcp/mcp-live-status.ts";
+import { watchChangedTools, watchFailedTools } from "./mcp/mcp-live-status.ts";
 import { postEngineRefreshSync, syncAllWorkspacesRuntimeMcpToEngine } from "./mcp/mcp-refresh-queue.ts";
 import {
   activeEngineMcpServerState,
@@ -82,6 +82,7 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
       ...watchTurns(config, engine, signal),
       ...keepThreadApprovals({ config, workspaceIdForDirectory: idForDirectory, logger }, engine, signal),
       watchFailedTools(config, idForDirectory),
+      watchChangedTools(config, idForDirectory),
     ],
     logger,
   });

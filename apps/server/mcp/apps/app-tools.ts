@@ -9,13 +9,13 @@ import { withCatalogProbeTimeout } from "./catalog.ts";
 import { remoteUrl, withRemoteClient } from "./connection.ts";
 import type { AppHostInput } from "./host.ts";
 import { configuredServers } from "./servers.ts";
-import { listTools, type McpTool, soundResourceUri, toolVisibility } from "./tools.ts";
+import { isOfferedToModel, listTools, type McpTool, soundResourceUri } from "./tools.ts";
 
 /** By the engine's ids. */
 export interface AppTools {
   /** Their results go to an App. */
   showing: string[];
-  /** Not meant for the model. */
+  /** Not for the model. */
   hidden: string[];
 }
 
@@ -79,6 +79,6 @@ function sortOut(serverName: string, tools: McpTool[]): AppTools {
   const ids = (some: McpTool[]) => some.map(({ name }) => projectedMcpToolName(serverName, name));
   return {
     showing: ids(tools.filter(soundResourceUri)),
-    hidden: ids(tools.filter((tool) => !toolVisibility(tool, "model"))),
+    hidden: ids(tools.filter((tool) => !isOfferedToModel(tool))),
   };
 }

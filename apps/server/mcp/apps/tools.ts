@@ -1,5 +1,5 @@
 // What the definition of a tool says of it: who may use it, which page it shows, whether the user is asked.
-import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { RemoteClient } from "./connection.ts";
 import { refusal } from "./host.ts";
 
@@ -33,6 +33,16 @@ export function toolVisibility(tool: JsonRecord, audience: "model" | "app"): boo
   if (visibility === undefined) return true;
   if (!Array.isArray(visibility)) return false;
   return visibility.every((each) => each === "model" || each === "app") && visibility.includes(audience);
+}
+
+/**
+ * Whether the agent is offered the tool. Most providers refuse a whole message for one tool whose arguments are
+ * described by alternatives: a single one would silence the agent.
+ */
+export function isOfferedToModel(tool: JsonRecord): boolean {
+  const schema = ensurePlainObject(tool.inputSchema);
+  const hasAlternatives = ["anyOf", "oneOf", "allOf"].some((word) => Object.hasOwn(schema, word));
+  return toolVisibility(tool, "model") && !hasAlternatives;
 }
 
 /** Of the page that the tool shows; undefined for a tool that is no App. */

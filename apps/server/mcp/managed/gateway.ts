@@ -7,7 +7,7 @@ import { isRecord } from "@tidewell/base/values.ts";
 import { bearerToken } from "../../platform/http/http.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { toolVisibility } from "../apps/tools.ts";
+import { isOfferedToModel } from "../apps/tools.ts";
 import { markReconnectWhenCredentialIsGone } from "./connection-status.ts";
 import { gatewayToken, localManagedMcpCallbackUrl, writeManagedRuntimeEntry } from "./gateway-entry.ts";
 import { enterpriseClient, enterpriseConnection } from "./persistence.ts";
@@ -115,9 +115,9 @@ function createGatewayServer(
         signal: call.signal,
       };
       if (method === "tools/list") {
-        // The engine would offer the model those that are meant for Apps only.
+        // The engine would offer the model whatever is listed.
         const tools = await enterpriseClient().listTools(operation);
-        return { tools: tools.filter((tool) => toolVisibility(tool, "model")) };
+        return { tools: tools.filter(isOfferedToModel) };
       }
       const { name: toolName, arguments: input } = params ?? {};
       return await enterpriseClient().callTool({

@@ -33,7 +33,7 @@ const MODEL_DETAILS = [
 ] as const;
 
 export function parseProviderList(answer: unknown): CloudProvider[] | undefined {
-  return allParsed(ensurePlainObject(answer).llmProviders, (row) => parseProvider(row, "lpr_"));
+  return eachOnce(allParsed(ensurePlainObject(answer).llmProviders, (row) => parseProvider(row, "lpr_")));
 }
 
 /** `listed` is the row that the answer has to be about. */
@@ -58,7 +58,7 @@ export function parseProviderConnection(
 }
 
 export function parseInferenceProviderList(answer: unknown): InferenceProvider[] | undefined {
-  return allParsed(ensurePlainObject(answer).inferenceProviders, parseInferenceProvider);
+  return eachOnce(allParsed(ensurePlainObject(answer).inferenceProviders, parseInferenceProvider));
 }
 
 /** "unscoped" when the credentials are not those of this very provider. */
@@ -160,6 +160,11 @@ function allParsed<T>(list: unknown, parse: (item: unknown) => T | undefined): T
   if (!Array.isArray(list)) return undefined;
   const parsed = list.map(parse).filter((item) => item !== undefined);
   return parsed.length === list.length ? parsed : undefined;
+}
+
+/** One that is listed twice would count as two that claim the same credential. */
+function eachOnce<T extends CloudProvider>(providers: T[] | undefined): T[] | undefined {
+  return providers && [...new Map(providers.map((provider) => [provider.id, provider])).values()];
 }
 
 /** The members that are texts, as they were sent. */

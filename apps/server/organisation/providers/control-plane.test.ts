@@ -59,6 +59,11 @@ describe("the organisation's providers", () => {
     }
   });
 
+  it("count once when they are listed twice", async () => {
+    cloud.state.inferenceProviders.again = cloud.state.inferenceProviders[GATEWAY];
+    expect((await fetched()).inferenceProviders).toHaveLength(1);
+  });
+
   it.each([404, 405, 501])("are without a gateway where its list answers %i", async (status) => {
     cloud.control("fail", { path: "/v1/inference-providers", status });
     const inventory = await fetched();

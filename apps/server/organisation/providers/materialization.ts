@@ -12,7 +12,7 @@ import {
 import { stableText } from "../../engine/sync/mcp/mcp-fingerprint.ts";
 import { isCredentialShaped, selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
-import type { EnvEntry } from "../../platform/store/env-store.ts";
+import { type EnvEntry, isReservedEnvKey, isValidEnvKey } from "../../platform/store/env-store.ts";
 import { GATEWAY_PROVIDER_SOURCE, type ProviderConnection, readProviderEnvNames } from "./connection.ts";
 import { buildProviderConfig, compareIds, TIDEWELL_PROVIDER_SOURCE } from "./engine-entry.ts";
 
@@ -65,7 +65,8 @@ export function prepareMaterialization(
   connections: readonly ProviderConnection[],
   localEnvNames: readonly string[],
 ): PreparedMaterialization {
-  const usable = connections
+  const storable = connections.filter((connection) => unstorableNames(connection).length === 0);
+  const usable = storable
     .filter((connection) => !missingCondition(connection, localEnvNames))
     .map(materialize)
     .sort((a, b) => compareIds(a.runtimeProviderId, b.runtimeProviderId));
@@ -79,8 +80,8 @@ export function prepareMaterialization(
     providers,
     envEntries: entriesOf(merged),
     supersededEntries: supersededEntries(providers, merged),
-    skipped: connections.flatMap((connection) => skipsOf(connection, localEnvNames)),
-    refused: usable.flatMap(refusedOf),
+    skipped: storable.flatMap((connection) => skipsOf(connection, localEnvNames)),
+    refused: [...connections.flatMap(refusedNames), ...usable.flatMap(refusedOf)],
   };
 }
 
@@ -122,6 +123,20 @@ function refusedOf(materialized: MaterializedProvider): RefusedProviderValue[] {
     key: key.replace(`provider.${id}.`, ""),
     reason,
   }));
+}
+
+/** The store would refuse the credentials of all providers for one such name. */
+function unstorableNames(connection: ProviderConnection): string[] {
+  const names = providerEnvEntries(connection).map(({ key }) => key);
+  return names.filter((name) => !isValidEnvKey(name) || isReservedEnvKey(name));
+}
+
+function refusedNames(connection: ProviderConnection): RefusedProviderValue[] {
+  const { id: cloudProviderId, name } = connection;
+  const [unfit] = unstorableNames(connection);
+  if (unfit === undefined) return [];
+  const reason = isValidEnvKey(unfit) ? "has a name that this app keeps for itself" : "has no valid name";
+  return [{ cloudProviderId, name, key: "env", reason }];
 }
 
 /** Why a provider can't be used yet; "unlisted" when its open authorisations say so already. */

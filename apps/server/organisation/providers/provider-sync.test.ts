@@ -344,13 +344,23 @@ it("writes nothing when one part can't be written", async () => {
   await env.upsertMany([{ key: "IPR_B_API_KEY", value: stored.IPR_B_API_KEY }]);
   await signIn("b");
   expect(sync.status().lastRun?.message).toMatch(/^gateway_credential_ownership_conflict: /);
-  world.organisations.set("a", {
-    llm: [OPENAI, { ...OPENAI, id: "lpr_odd", env: ["OPENCODE_KEY"] }],
-    gateway: null,
-  });
-  await signIn("a");
-  expect(sync.status().lastRun?.message).toContain("reserved for TideWell internals: OPENCODE_KEY");
   expect([await providers(), await variables(), (await ledger()).providerIds]).toEqual([{}, stored, []]);
+});
+
+it("brings the others when the variable of one can't be stored, and names that one", async () => {
+  const { sync, providers, variables } = world.server;
+  const odd = ["OPENCODE_KEY", "MY KEY"].map((name, index) => ({
+    ...OPENAI,
+    id: `lpr_${index}`,
+    env: [name],
+  }));
+  world.organisations.set("a", { llm: [OPENAI, ...odd], gateway: null });
+  await signIn("a");
+  expect(Object.keys(await providers())).toEqual([OPENAI.id]);
+  expect(Object.keys(await variables())).toEqual(OPENAI.env);
+  expect(sync.status().refusedSettings).toMatchObject(
+    odd.map(({ id }) => ({ cloudProviderId: id, key: "env" })),
+  );
 });
 
 it.each(["a sign-out", "an organisation without providers"])(

@@ -12,12 +12,7 @@ import {
   writeGlobalRuntimeOpencodeConfig,
 } from "../../platform/store/engine-config.ts";
 import { mergeRuntimeProviderUpdate, runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
-import {
-  type EnvService,
-  InvalidEnvKeyError,
-  isReservedEnvKey,
-  isValidEnvKey,
-} from "../../platform/store/env-store.ts";
+import type { EnvService } from "../../platform/store/env-store.ts";
 import { GATEWAY_PROVIDER_SOURCE } from "./connection.ts";
 import { type ManagedProviderAuthResult, syncManagedProviderAuth } from "./credential-delivery.ts";
 import type { PreparedMaterialization } from "./materialization.ts";
@@ -59,7 +54,6 @@ export async function applyMaterialization(
   const current = await ownedEntries(writer);
   const retired = [...ledger.providerIds].filter((id) => !desired.has(id));
   const stored = await env.values();
-  assertStorable(prepared);
   assertGatewayKeysOwned(prepared, stored, ledger);
 
   const wanted = new Set(prepared.envEntries.map(({ key }) => key));
@@ -146,14 +140,6 @@ export function deliverCredentials(
 async function ownedEntries({ config, ledger }: ProviderWriter): Promise<JsonRecord> {
   const entries = Object.entries(runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config)));
   return Object.fromEntries(entries.filter(([id]) => ledger.providerIds.has(id)));
-}
-
-/** The store would refuse the whole batch, when half of the rest is written already. */
-function assertStorable({ envEntries }: PreparedMaterialization): void {
-  for (const { key } of envEntries) {
-    if (!isValidEnvKey(key)) throw new InvalidEnvKeyError(key, "invalid_env_key");
-    if (isReservedEnvKey(key)) throw new InvalidEnvKeyError(key, "reserved_env_key");
-  }
 }
 
 function assertGatewayKeysOwned(

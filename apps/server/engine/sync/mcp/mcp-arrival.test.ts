@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { withEngineDirectoryFence } from "../../process/engine-directory-fence.ts";
 import { clearEnginePoolForConfig } from "../../process/pool/for-config.ts";
-import { createPool, until } from "../../proxy/proxy.fixture.ts";
+import { createPool, sendJson, until } from "../../proxy/proxy.fixture.ts";
 import { mcpKeeper } from "./mcp-arrival.ts";
 import { startMcpTestServer } from "./mcp-engine.fixture.ts";
 import { syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
@@ -68,6 +68,24 @@ test("what a client has thrown away is brought back before the next turn", async
   mcpKeeper.instanceLost(config, workspace);
   await turnMayBegin();
   expect([...clients.keys()]).toEqual(["law"]);
+});
+
+test("a server that has ended is started again for the next turn, and once if it ends each time", async () => {
+  const { workspace, engine, state, setEntries, clients, turnMayBegin } = await start();
+  await setEntries({ law: entry("http://b"), mail: entry("http://c") });
+  await turnMayBegin();
+  const end = () => {
+    clients.set("law", { status: "failed", error: "Connection closed" });
+    for (const name of ["law", "mail"]) state.evidenceByWorkspace.get(workspace.id)?.changed.add(name);
+  };
+  engine.on.set("/mcp/law/connect", (_request, response) => {
+    end();
+    sendJson(response, true);
+  });
+  end();
+  expect(await turnMayBegin()).toBe(1);
+  expect(engine.seen("/mcp/law/connect")).toHaveLength(1);
+  expect(engine.seen("/mcp/mail/connect")).toHaveLength(0);
 });
 
 test("a server that hangs holds up neither the folder's other maintenance nor a new entry", async () => {

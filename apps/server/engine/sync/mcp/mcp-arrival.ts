@@ -6,7 +6,7 @@ import { engineInstanceReaperForConfig } from "../../process/instance-reaper.ts"
 import { enginePoolForConfig } from "../../process/pool/for-config.ts";
 import type { InstanceKeeper } from "../../proxy/instance-keeper.ts";
 import { mcpRegistrationFingerprint } from "./mcp-fingerprint.ts";
-import { refreshMcpEvidence } from "./mcp-live-status.ts";
+import { refreshMcpEvidence, restartEndedServers } from "./mcp-live-status.ts";
 import { handOverWorkspaceMcp } from "./mcp-refresh-queue.ts";
 import {
   activeEngineMcpServerState,
@@ -18,6 +18,8 @@ import {
 
 /** From the moment when the engine has been given an entry. A server that takes longer is missing in the turn. */
 const PATIENCE_MS = 5000;
+/** A server can end as often as it is started: a turn waits for one start. */
+const LOOK_AGAIN_MS = 1000;
 
 export const mcpKeeper: InstanceKeeper = {
   arrivingTools: arrivingMcpEntries,
@@ -35,7 +37,7 @@ function arrivingMcpEntries(config: ServerConfig, workspace: WorkspaceInfo): Pro
   if (!state || workspace.workspaceType === "remote") return undefined;
   const evidence = reconcileEngineMcpWorkspaceIdentity(config, state, workspace);
   if (!evidence) return undefined;
-  const { starting, dropped } = evidence;
+  const { starting, changed, dropped } = evidence;
   const wait = (ms: number, work: () => Promise<unknown>) =>
     withDeadline(ms, work, { signal: dropped.signal }).catch(() => {});
 
@@ -48,6 +50,13 @@ function arrivingMcpEntries(config: ServerConfig, workspace: WorkspaceInfo): Pro
     });
   }
   const now = performance.now();
+  if (changed.size > 0 && now - evidence.lookedAt > LOOK_AGAIN_MS) {
+    const names = [...changed];
+    changed.clear();
+    return wait(PATIENCE_MS, () => restartEndedServers(config, workspace, names)).then(() => {
+      evidence.lookedAt = performance.now();
+    });
+  }
   const left = ({ givenAt }: StartingMcpEntry) => (givenAt() ?? now) + PATIENCE_MS - now;
   const awaited = [...starting.values()].filter((entry) => !isKnownToHang(state, entry, left(entry)));
   if (awaited.length === 0) return undefined;

@@ -36,6 +36,8 @@ export interface McpEntryDelivery {
   mcpConfig: unknown;
   signal?: AbortSignal | undefined;
   onGiven?: () => void;
+  /** False once the entry has changed. */
+  isLatest?: () => boolean;
 }
 
 /** Never fails: what went wrong stands in the result. */
@@ -87,11 +89,12 @@ async function hasBusySession({ target, signal }: McpEntryDelivery): Promise<boo
  * given up. So the request stays open for as long as that can take, and who has asked waits no longer than they like.
  */
 async function postMcpEntryWithRetry(delivery: McpEntryDelivery): Promise<EngineMcpEntryRegistration> {
-  const { config, workspace, target, name, mcpConfig, signal } = delivery;
+  const { config, workspace, target, name, mcpConfig, signal, isLatest } = delivery;
   const pool = enginePoolForConfig(config);
   let failure: Omit<EngineMcpSyncFailure, "name"> | undefined;
   for (let attempt = 1; attempt <= POST_ATTEMPTS && !signal?.aborted; attempt += 1) {
     if (attempt > 1) await sleep(retryDelayMs(), signal);
+    if (attempt > 1 && isLatest?.() === false) break;
     let answer: EngineAnswer;
     try {
       answer = await postMcpEntry(delivery);

@@ -1,5 +1,5 @@
-// The engine tells nobody when one of its MCP servers has changed its state. So it is asked after whatever can have
-// done that: a sign-in, and a tool that has failed.
+// The engine tells nobody how its MCP servers are. So it is asked after whatever can have changed that: a sign-in, a
+// tool that has failed, and other tools.
 import { asText, ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { callEngine, readEngineJson } from "../../calls/call.ts";
@@ -7,19 +7,58 @@ import { engineTarget } from "../../proxy/connection.ts";
 import type { EventReader } from "../engine-follower.ts";
 import { refreshEngineMcpRegistrationFromLiveStatus } from "./mcp-evidence.ts";
 import { runtimeMcpEntries } from "./mcp-registration.ts";
+import { activeEngineMcpServerState } from "./mcp-state.ts";
 import { projectedNamePiece } from "./tool-name-piece.ts";
 
 const STATUS_MS = 5000;
-const CONNECT_MS = 15_000;
+/** Many servers forget their clients with a restart, and then answer 400 in place of the 404 that the engine knows. */
+const LOST_SESSION = /^Streamable HTTP error: .*\bsession\b/is;
+const CONNECT = { method: "POST", timeoutMs: 15_000 };
 
-export async function refreshMcpEvidence(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
+/** Answers what the engine says of each server, by name. */
+export async function refreshMcpEvidence(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+): Promise<Map<string, unknown>> {
   const target = engineTarget(config, workspace);
-  if (!target) return;
-  const live = ensurePlainObject(await readEngineJson(target, "/mcp", { timeoutMs: STATUS_MS }));
+  if (!target) return new Map();
+  const answer = await readEngineJson(target, "/mcp", { timeoutMs: STATUS_MS });
+  const live = new Map(Object.entries(ensurePlainObject(answer)));
   for (const [name, entry] of await runtimeMcpEntries(config, workspace)) {
-    const { status, error } = ensurePlainObject(Object.hasOwn(live, name) ? live[name] : undefined);
+    const { status, error } = ensurePlainObject(live.get(name));
     refreshEngineMcpRegistrationFromLiveStatus(config, workspace, name, entry, status, error);
   }
+  return live;
+}
+
+/** One that has ended says so in the same way as one that has new tools, and there may be thousands of such events. */
+export function watchChangedTools(
+  config: ServerConfig,
+  workspaceIdForDirectory: (directory: string) => Promise<string | null>,
+): EventReader {
+  return {
+    types: ["mcp.tools.changed"],
+    async take({ directory, properties }) {
+      const id = await workspaceIdForDirectory(directory);
+      const evidence = activeEngineMcpServerState(config)?.evidenceByWorkspace.get(id ?? "");
+      evidence?.changed.add(asText(properties.server));
+    },
+  };
+}
+
+/** The engine leaves a server that has ended as it is, and its tools are gone. */
+export async function restartEndedServers(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  names: string[],
+): Promise<void> {
+  const live = await refreshMcpEvidence(config, workspace);
+  const ended = names.filter((name) => ensurePlainObject(live.get(name)).status === "failed");
+  const target = engineTarget(config, workspace);
+  if (ended.length === 0 || !target) return;
+  const start = (name: string) => callEngine(target, connection(name, "connect"), CONNECT);
+  await Promise.all(ended.map(start));
+  await refreshMcpEvidence(config, workspace);
 }
 
 export function watchFailedTools(
@@ -30,10 +69,14 @@ export function watchFailedTools(
     const id = await workspaceIdForDirectory(directory);
     const workspace = config.workspaces.find((one) => one.id === id);
     const entries = workspace ? await runtimeMcpEntries(config, workspace) : [];
-    const entry = entries.find(([name]) => tool.startsWith(`${projectedNamePiece(name)}_`));
+    // Another server's name may begin with this one's.
+    const [entry] = entries
+      .filter(([name]) => tool.startsWith(`${projectedNamePiece(name)}_`))
+      .sort(([one], [other]) => other.length - one.length);
     if (!workspace || !entry) return;
     const [name, mcpConfig] = entry;
-    if (error === "Unauthorized" && hasEngineSignIn(mcpConfig)) await connectMcpAnew(config, workspace, name);
+    const isSignedOut = error === "Unauthorized" && hasEngineSignIn(mcpConfig);
+    if (isSignedOut || LOST_SESSION.test(error)) await connectMcpAnew(config, workspace, name);
     else await refreshMcpEvidence(config, workspace);
   };
   return {
@@ -48,7 +91,7 @@ export function watchFailedTools(
   };
 }
 
-/** With a sign-in that has ended the engine goes on calling a server connected, until it has to connect again. */
+/** The engine goes on calling such a server connected, and fails at each call, until it has to connect again. */
 export async function connectMcpAnew(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -56,12 +99,11 @@ export async function connectMcpAnew(
 ): Promise<void> {
   const target = engineTarget(config, workspace);
   if (!target) return;
-  for (const verb of ["disconnect", "connect"]) {
-    const path = `/mcp/${encodeURIComponent(name)}/${verb}`;
-    await callEngine(target, path, { method: "POST", timeoutMs: CONNECT_MS });
-  }
+  for (const verb of ["disconnect", "connect"]) await callEngine(target, connection(name, verb), CONNECT);
   await refreshMcpEvidence(config, workspace);
 }
+
+const connection = (name: string, verb: string) => `/mcp/${encodeURIComponent(name)}/${verb}`;
 
 function hasEngineSignIn(entry: unknown): boolean {
   return isRecord(entry) && entry.type === "remote" && entry.oauth !== false;

@@ -187,20 +187,21 @@ function deliver(
   const { config, workspace } = pass;
   const { starting, dropped } = start?.evidence ?? {};
   const earlier = starting?.get(name);
-  // Whichever start ends last would stay: what has changed meanwhile is delivered after this one.
-  if (earlier) {
-    if (isDeepStrictEqual(earlier.mcpConfig, mcpConfig)) return earlier;
-    return { ...earlier, mcpConfig, answer: Promise.resolve(accepted({ name, mcpConfig })) };
-  }
+  // One that has changed meanwhile may hang for minutes: its successor doesn't wait for it.
+  if (earlier && isDeepStrictEqual(earlier.mcpConfig, mcpConfig)) return earlier;
   let givenAt: number | undefined;
   const onGiven = () => {
     givenAt ??= performance.now();
   };
   // Tried once more after the instance was rebuilt, it would replace the server that the new one has been given.
   const signal = dropped?.signal ?? pass.signal;
-  const delivery = { config, workspace, target, name, mcpConfig, signal, onGiven };
+  const isLatest = () => !starting || starting.get(name) === entry;
+  const delivery = { config, workspace, target, name, mcpConfig, signal, onGiven, isLatest };
   const answer = registerRuntimeMcpEntry(delivery).then(async (registration) => {
-    const { next } = await inTurn(pass, () => conclude(pass, start, target, registration));
+    const { next } = await inTurn(pass, () => {
+      if (isLatest()) starting?.delete(name);
+      return conclude(pass, start, target, registration);
+    });
     return next?.answer ?? registration;
   });
   // Only the store can fail here, and the next pass reads it again.
@@ -219,7 +220,6 @@ async function conclude(
 ): Promise<{ next?: StartingMcpEntry }> {
   const { config, workspace, recording: state, signal } = pass;
   const { name, mcpConfig } = registration;
-  start?.evidence?.starting.delete(name);
   if (signal?.aborted) return {};
   const [stored] = await runtimeMcpEntries(config, workspace, [name]);
   // The engine ignores the disconnect of a server that is still starting.
@@ -234,6 +234,7 @@ async function conclude(
     return {};
   recordEngineMcpRegistration(config, state, workspace, start, registration);
   if (registration.status === "connected") state.hanging.delete(mcpRegistrationFingerprint(mcpConfig) ?? "");
+  // Whichever start ends last stays in the engine.
   if (!isDeepStrictEqual(stored[1], mcpConfig)) {
     return { next: deliver(pass, start, target, name, stored[1]) };
   }

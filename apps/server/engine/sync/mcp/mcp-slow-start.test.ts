@@ -13,11 +13,11 @@ async function starting() {
   const server = await startMcpTestServer();
   const { config, workspace, engine } = server;
   const usual = engine.on.get("/mcp");
-  let connect = () => {};
+  let connect = (_status?: number) => {};
   const arrived = new Promise<void>((done) => {
     engine.on.set("/mcp", (request, response) => {
       if (request.method === "GET" || server.posted().length > 1) return void usual?.(request, response);
-      connect = () => sendJson(response, { slow: { status: "connected" } });
+      connect = (status) => sendJson(response, { slow: { status: "connected" } }, status);
       done();
     });
   });
@@ -30,7 +30,7 @@ async function starting() {
   return {
     ...server,
     sync,
-    connect: () => connect(),
+    connect: (status?: number) => connect(status),
     async pass(ms: number) {
       vi.advanceTimersByTime(ms);
       vi.useRealTimers();
@@ -41,13 +41,34 @@ async function starting() {
 }
 
 test("a server that takes long to start is started once, and its outcome is kept", async () => {
-  const { pass, sync, connect, status, posted } = await starting();
+  const { pass, sync, connect, status, posted, state, workspace } = await starting();
   await pass(18_000);
-  await sync();
+  const again = sync();
+  await state.registrationChain.run(workspace.id, async () => {});
   connect();
+  await again;
   await until(() => status(SLOW) === "connected");
   expect(posted()).toEqual(["slow"]);
 });
+
+test.each([200, 503])(
+  "one that is corrected works at once, and after the start that hung has ended with %i",
+  async (end) => {
+    vi.stubEnv("TIDEWELL_MCP_SYNC_RETRY_DELAY_MS", "0");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const { pass, sync, connect, status, setEntries, engine } = await starting();
+    await pass(0);
+    const corrected = { ...SLOW, command: ["quick"] };
+    await setEntries({ slow: corrected });
+    await sync();
+    expect(status(corrected)).toBe("connected");
+    connect(end);
+    const given = () =>
+      engine.seen("/mcp").flatMap(({ body }) => (body ? [JSON.parse(body).config.command] : []));
+    await until(() => given().length === 3);
+    expect(given()).toEqual([["slow"], ["quick"], ["quick"]]);
+  },
+);
 
 test("one that is switched off meanwhile ends switched off", async () => {
   const { pass, sync, connect, status, setEntries } = await starting();

@@ -66,6 +66,10 @@ export interface WorkspaceMcpEvidence {
   isHandedOver: boolean;
   /** Entries that the engine has been given and has not answered for yet. */
   starting: Map<string, StartingMcpEntry>;
+  /** Names of servers whose tools have changed since the last turn: they may have ended. */
+  changed: Set<string>;
+  /** When it was last seen to them, by `performance.now()`. */
+  lookedAt: number;
   /** Fires when the record is dropped: nobody need wait for this engine's answers any more. */
   dropped: AbortController;
   deferredSync?: DeferredEngineMcpSync;
@@ -179,6 +183,8 @@ export function reconcileEngineMcpWorkspaceIdentity(
     registrations: new Map(),
     isHandedOver: false,
     starting: new Map(),
+    changed: new Set(),
+    lookedAt: Number.NEGATIVE_INFINITY,
     dropped: new AbortController(),
   };
   state.evidenceByWorkspace.set(workspace.id, fresh);

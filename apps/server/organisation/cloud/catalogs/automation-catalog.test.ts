@@ -31,14 +31,14 @@ it("reads the member's Automations through the connection that works, and moves 
   await expect(readConnectCloudMcp(config)).resolves.toBeNull();
 });
 
-it("takes no index for one that breaks a rule", async () => {
-  const schedule = { kind: "daily", timezone: "UTC", hour: 9 };
-  const cloud = await startCloud({
-    state: { automations: [{ id: "a", name: "A", state: "active", schedule }] },
-  });
+it("names the others beside one that it doesn't understand, and says that there are more", async () => {
+  const { automations } = index([daily, { ...daily, kind: "monthly" } as never]);
+  const cloud = await startCloud({ state: { automations } });
   const { config } = testHome();
   await storeCloudEntry(config, cloudEntry(cloud.origin));
-  await expect(readTideWellAutomationCatalog(config)).resolves.toBeNull();
+  const read = await readTideWellAutomationCatalog(config);
+  expect(read).toMatchObject({ total: 2, omitted: 1, automations: [{ id: "aut_0" }] });
+  expect(renderTideWellAutomationInstruction(read)).toContain("1 of 2 Automations are not listed here");
 });
 
 function index(

@@ -9,6 +9,7 @@ import { storedConnections } from "../entry/stored-connections.ts";
 import { CatalogCache } from "./catalog-cache.ts";
 import { readMcpResourceText } from "./mcp-resources.ts";
 import { collapseWhiteSpace, escapeXml } from "./prompt-text.ts";
+import { soundEntries } from "./sound-entries.ts";
 
 const AUTOMATION_INDEX_URI = "automation://index.json";
 /** Short: the list is live, and only a burst of messages should share it. */
@@ -22,22 +23,21 @@ const scheduleSchema = z.discriminatedUnion("kind", [
   z.object({ kind: z.literal("weekly"), ...timeOfDay, daysOfWeek: z.array(z.number()) }),
 ]);
 const shortText = z.string().max(64);
+const automationSchema = z.looseObject({
+  id: z.string().max(160),
+  name: z.string().max(1024),
+  state: shortText,
+  schedule: scheduleSchema,
+  nextDueAt: z.number().nullable(),
+  latestRun: z
+    .object({ status: shortText, trigger: shortText, finishedAt: z.number().nullable() })
+    .nullable(),
+});
 const automationIndexSchema = z.looseObject({
   fetchedAt: z.number(),
   total: z.number(),
   omitted: z.number(),
-  automations: z.array(
-    z.looseObject({
-      id: z.string().max(160),
-      name: z.string().max(1024),
-      state: shortText,
-      schedule: scheduleSchema,
-      nextDueAt: z.number().nullable(),
-      latestRun: z
-        .object({ status: shortText, trigger: shortText, finishedAt: z.number().nullable() })
-        .nullable(),
-    }),
-  ),
+  automations: soundEntries(automationSchema),
 });
 
 export type ConnectAutomationIndex = z.infer<typeof automationIndexSchema>;
@@ -92,7 +92,13 @@ async function readAutomationIndex(
 ): Promise<ConnectAutomationIndex | null> {
   const clientName = "tidewell-server-automation-catalog";
   const text = await readMcpResourceText({ config, fetcher, uri: AUTOMATION_INDEX_URI, clientName });
-  return text === null ? null : automationIndexSchema.parse(JSON.parse(text));
+  if (text === null) return null;
+  const given = JSON.parse(text);
+  const index = automationIndexSchema.parse(given);
+  const passedOver = given.automations.length - index.automations.length;
+  // That would read as "none".
+  if (passedOver > 0 && index.automations.length === 0) return null;
+  return { ...index, omitted: index.omitted + passedOver };
 }
 
 function automationLines({ id, name, state, schedule }: Automation): string[] {

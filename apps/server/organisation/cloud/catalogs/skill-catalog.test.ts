@@ -92,12 +92,12 @@ describe("reading the catalog", () => {
     { type: "other" },
     { capability: "skill:a:b" },
     { description: "x".repeat(1025) },
-  ])("refuses an index with one bad entry: %o", async (change) => {
+  ])("passes over a bad entry: %o", async (change) => {
     cloud.control("set", { skills: { "skill://release-notes/SKILL.md": change } });
     // A merge patch would take null for "remove".
     Object.assign(cloud.state.skills["skill://release-notes/SKILL.md"], change);
     await storeCloudEntry(config, cloudEntry(cloud.origin));
-    await expect(names()).resolves.toEqual([]);
+    await expect(names()).resolves.toEqual(["customer-briefing"]);
   });
 });
 

@@ -14,6 +14,7 @@ import { type StoredConnection, storedConnections } from "../entry/stored-connec
 import { CatalogCache } from "./catalog-cache.ts";
 import { readMcpResourceText } from "./mcp-resources.ts";
 import { collapseWhiteSpace, escapeXml } from "./prompt-text.ts";
+import { soundEntries } from "./sound-entries.ts";
 
 export const SKILL_INDEX_URI = "skill://index.json";
 export const CATALOG_CACHE_TTL_MS = 30_000;
@@ -32,7 +33,7 @@ const remoteSkillSchema = z.looseObject({
 });
 const skillIndexSchema = z.object({
   $schema: z.literal(SKILL_INDEX_SCHEMA),
-  skills: z.array(remoteSkillSchema),
+  skills: soundEntries(remoteSkillSchema),
 });
 
 export type RemoteSkill = z.infer<typeof remoteSkillSchema>;
@@ -56,7 +57,7 @@ export async function readTideWellConnectSkillCatalog(
   return [];
 }
 
-/** Fails when the cloud answered something that is no index: one bad entry makes it unusable as a whole. */
+/** Fails when the cloud answered something that is no index. */
 export async function readMcpSkillIndex(
   config: CloudMcpDesiredConfig,
   fetcher: Transport,

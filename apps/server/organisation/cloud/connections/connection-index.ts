@@ -2,9 +2,10 @@
 
 import { hashToken } from "@tidewell/base/digests.ts";
 import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
-import { parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { ensurePlainObject, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import * as z from "zod";
 import { readMcpResourceText } from "../catalogs/mcp-resources.ts";
+import { soundEntries } from "../catalogs/sound-entries.ts";
 import type { CloudMcpDesiredConfig, ConnectMcpCatalogDiagnostic } from "../contracts.ts";
 import { validBearer } from "./app-host-credential.ts";
 import { normalizeAppHostProxyUrl, trustedAppHostCloudEndpoint } from "./app-host-endpoint.ts";
@@ -16,6 +17,7 @@ export const CONNECT_MCP_APP_HOST_NAME_PREFIX = "tidewell-app-host-connect-";
 export const CONNECT_MCP_APP_HOST_CAPABILITY_HEADER = "x-tidewell-mcp-client-capabilities";
 export const CONNECT_MCP_APP_HOST_CAPABILITY = "nnb-onv-lycs-w2";
 
+const MAX_CONNECTIONS = 100;
 const connectionSchema = z.object({
   connectionId: z.string().min(1).max(160),
   name: z.string().min(1).max(255),
@@ -28,7 +30,7 @@ const connectionSchema = z.object({
 });
 export const connectionIndexSchema = z.object({
   schemaVersion: z.literal(CONNECT_MCP_SERVER_INDEX_SCHEMA_VERSION),
-  servers: z.array(connectionSchema).max(100),
+  servers: soundEntries(connectionSchema).transform((servers) => servers.slice(0, MAX_CONNECTIONS)),
 });
 
 export type ConnectMcpServerDescriptor = z.infer<typeof connectionSchema>;
@@ -73,14 +75,18 @@ export async function readTideWellConnectMcpServerIndexWithDiagnostics(
   }).catch(() => null);
   if (text === null) return { index: null, diagnostic: "discovery_unavailable", isOutage };
 
-  const { data: index } = connectionIndexSchema.safeParse(parseJsonOrNothing(text));
-  if (!index) return { index: null, diagnostic: "invalid_catalog" };
-  for (const server of index.servers) {
+  const given = ensurePlainObject(parseJsonOrNothing(text));
+  const { data: index } = connectionIndexSchema.safeParse(given);
+  const isEmpty = Array.isArray(given.servers) && given.servers.length === 0;
+  if (!index || (index.servers.length === 0 && !isEmpty))
+    return { index: null, diagnostic: "invalid_catalog" };
+  // Whatever leads elsewhere gets no credential, and is passed over like all else that can't be used.
+  const servers = index.servers.flatMap((server) => {
     const url = normalizeAppHostProxyUrl(server, endpoint.href);
-    if (url === null) return { index: null, diagnostic: "invalid_proxy_descriptor" };
-    server.url = url;
-  }
-  return { index, diagnostic: index.servers.length > 0 ? "ready" : "empty" };
+    return url === null ? [] : [{ ...server, url }];
+  });
+  if (servers.length === 0 && !isEmpty) return { index: null, diagnostic: "invalid_proxy_descriptor" };
+  return { index: { ...index, servers }, diagnostic: isEmpty ? "empty" : "ready" };
 }
 
 export function emptyConnectionIndex(): ConnectMcpServerIndex {

@@ -113,6 +113,14 @@ it.each([
   expect(cloud.calls).toHaveLength(asks);
 });
 
+it("passes over connections that can't be used, and keeps the others", async () => {
+  const unfit = { a: { name: "" }, b: { name: "Elsewhere", url: "https://elsewhere.example/x" } };
+  cloud.control("set", { connections: unfit });
+  await expect(reconcile(APP_HOST_AUTHORIZATION)).resolves.toMatchObject({ diagnostic: "ready" });
+  const { servers } = await readTideWellConnectMcpAppHostCatalog(config, "w");
+  expect(servers.map(({ connectionId }) => connectionId)).toEqual(["conn_1"]);
+});
+
 it("refreshes the private catalog, or keeps the last good one", async () => {
   const unavailable = { status: "unavailable", appHostNames: [] };
   const { appHostNames } = await reconcile(APP_HOST_AUTHORIZATION);
