@@ -405,11 +405,23 @@ test("what others delete, add and remove shows, and takes no draft along", async
   const { workspaceId } = Object(await page.evaluate("__tidewellControl.context()"));
   await ask(page, "Good morning");
   await shows(page, "You wrote: Good morning");
+  await page.evaluate(`{
+    const { fetch } = globalThis;
+    const way = new Promise((resolve) => { globalThis.letGo = resolve; });
+    globalThis.fetch = async (url, options) => {
+      if (/prompt_async$/.test(url)) await way;
+      return fetch(url, options);
+    };
+  }`);
+  await ask(page, "On its way");
   await page.type("Half a thought");
   const { conversationId } = Object(await page.evaluate("__tidewellControl.context()"));
   await program.call("DELETE", `/workspace/${workspaceId}/opencode/session/${conversationId}`);
   await shows(page, "This conversation was deleted.");
   expect(await message(page)).toBe("Half a thought");
+  await page.evaluate("letGo()");
+  await shows(page, "This conversation is not there any more.");
+  expect(await message(page)).toBe("On its way\n\nHalf a thought");
 
   const count = `__tidewellControl.query({ id: "workspaces" }).result.length`;
   const body = { folderPath: await temporaryFolder() };

@@ -28,11 +28,16 @@ it.each([
 ])("shows all that %j would allow", async (asked, input, details) => {
   // The arguments are stored a moment after the request is raised.
   const states = [{ status: "pending" }, { status: "running", input }];
-  const requests = await readPermissionRequests(
-    [{ id: "per", sessionID: "ses", tool: { messageID: "msg", callID: "call" }, ...asked }],
-    async () => ({ info: { path: { root: "/" } }, parts: [{ callID: "call", state: states.shift() }] }),
-  );
-  expect(requests.map(describePermission)).toMatchObject([{ details }]);
+  const known = new Map();
+  const read = () =>
+    readPermissionRequests(
+      [{ id: "per", sessionID: "ses", tool: { messageID: "msg", callID: "call" }, ...asked }],
+      async () => ({ info: { path: { root: "/" } }, parts: [{ callID: "call", state: states.shift() }] }),
+      known,
+    );
+  expect((await read()).map(describePermission)).toMatchObject([{ details }]);
+  // With each further request all are listed again, and none of their messages is read twice.
+  expect((await read()).map(describePermission)).toMatchObject([{ details }]);
 });
 
 it("shows a request whose message can't be read", async () => {

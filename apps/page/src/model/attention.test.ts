@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { EngineClient } from "../server/client.ts";
 import { Attention } from "./attention.ts";
-import { createStore } from "./state.ts";
+import { createStore, NO_CONVERSATIONS } from "./state.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -43,4 +43,8 @@ test("a workspace in which the agent works is asked again after a failure, and t
   attention.watch();
   store.set({ workspaceId: "there" });
   expect(store.get().elsewhere.size).toBe(0);
+  // Sent there a moment before the person turns away again.
+  store.set({ sending: [{ id: 1, conversationId: "", text: "Good morning", files: [], after: "" }] });
+  store.set({ ...NO_CONVERSATIONS, workspaceId: "here" });
+  expect(await look()).toBe("waiting");
 });

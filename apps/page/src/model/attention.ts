@@ -69,11 +69,13 @@ export class Attention {
     return waiting.length > 0 ? "waiting" : busy.size > 0 ? "working" : undefined;
   }
 
-  #noteShown({ workspaceId, workspaces, busy, permissions, questions, elsewhere }: State): void {
+  #noteShown(state: State): void {
+    const { workspaceId, workspaces, busy, sending, permissions, questions, elsewhere } = state;
     const others = [...elsewhere].filter(([id]) => id !== workspaceId);
     if (others.length < elsewhere.size) this.#needs.store.set({ elsewhere: new Map(others) });
     const waiting = [...permissions, ...questions];
-    if (workspaceId) this.#remember(workspaceId, busy.size + waiting.length > 0);
+    // Who has just sent a message may turn away before the agent has begun.
+    if (workspaceId) this.#remember(workspaceId, busy.size + sending.length + waiting.length > 0);
     if (waiting.length > 0) this.#tell(waiting, workspaces.find(({ id }) => id === workspaceId)?.name ?? "");
   }
 

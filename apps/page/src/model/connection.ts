@@ -65,11 +65,21 @@ export class Connection {
     this.#triedAt = performance.now();
     this.address = await host.connect();
     this.client = this.address && createClient(this.address);
-    if (this.client) store.set({ isOwner: await this.client.isOwner() });
+    if (this.client) store.set({ isOwner: await this.#orTellSilence(this.client.isOwner()) });
     const feed = await enter(this.client, () => !this.#isHurried);
     if (!feed || this.#isHurried) return;
     this.feed = feed;
     await feed.follow(() => this.#becomeReady());
+  }
+
+  /** For what the server answers at once. Until a request is given up, the page would seem to be connected. */
+  async #orTellSilence<T>(answer: Promise<T>): Promise<T> {
+    const { store } = this.#needs;
+    const timer = setTimeout(() => {
+      const reason = "The local server doesn't answer.";
+      if (store.get().phase.name === "ready") store.set({ phase: { name: "lost", reason } });
+    }, UNANSWERED_MS);
+    return answer.finally(() => clearTimeout(timer));
   }
 
   #becomeReady(): void {

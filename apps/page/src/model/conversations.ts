@@ -71,6 +71,8 @@ export class Conversations {
   leaveGone(id: string): void {
     const { host, prompts, store } = this.#needs;
     this.#moveDraft(id, "");
+    const { workspaceId } = store.get();
+    prompts.moveOn(draftOf(workspaceId, id), draftOf(workspaceId, ""));
     prompts.forgetConversation(id);
     void this.open("");
     void host.leaveConversation?.(id).catch(() => {});

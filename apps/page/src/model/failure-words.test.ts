@@ -15,6 +15,7 @@ it.each([
   ["APIError", "429 You exceeded your current quota, please check your plan.", /your plan\.$/],
   ["UnknownError", "ENOSPC: no space left on device, write", /^The disk is full/],
   ["APIError", "getaddrinfo ENOTFOUND api.example", /^The model's provider can't be reached/],
+  ["APIError", "Connection reset by server", /^The model's provider can't be reached/],
   ["UnknownError", "The disk is full", /^The disk is full$/],
   ["OddError", "", /^The agent could not answer \(OddError\)/],
   ["MessageOutputLengthError", "", /in parts/],

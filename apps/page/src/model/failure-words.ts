@@ -18,7 +18,7 @@ const NAMED = new Map([
 
 const OVERLOADED = /rate.?limit|too many requests|overloaded/i;
 const UNREACHABLE =
-  /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|fetch failed|(unable to|cannot) connect/i;
+  /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|connection reset|fetch failed|(unable to|cannot) connect/i;
 
 const CHOOSE = "choose another model below the message field";
 

@@ -1,6 +1,7 @@
 // What the person sends, from the composer until the engine has it. What doesn't arrive goes back into its draft.
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import type { Prompt } from "../server/client.ts";
+import { isOutage } from "../server/request.ts";
 import type { Attachments } from "./attachments.ts";
 import { noteLeft, settleLeft } from "./left-prompt.ts";
 import { ListOrder } from "./list-order.ts";
@@ -34,6 +35,8 @@ export class Prompts {
   #lastSending = 0;
   /** Those that the engine doesn't have yet. */
   readonly #coming = new Set<Delivery>();
+  /** By the draft of a conversation that somebody else has deleted, the one in which the person goes on. */
+  readonly #successors = new Map<string, string>();
   /** Messages get their models one after the other, so that none overtakes another. */
   #lastLook: Promise<unknown> = Promise.resolve();
 
@@ -72,6 +75,11 @@ export class Prompts {
           if (model && prompt.text.startsWith("/")) models.holdBeyondCommand(draft, model);
           delivery.prompt = { ...prompt, model };
           return this.#sent.send(feed, delivery, blank);
+        })
+        .catch((error: unknown) => {
+          // That nobody could be reached would read as if it were still so.
+          const isBack = feed !== this.#needs.feed() && store.get().phase.name === "ready";
+          throw isBack && isOutage(error) ? new Error(NOT_SENT) : error;
         })
         .finally(() => {
           delivery.onArrived();
@@ -155,11 +163,17 @@ export class Prompts {
     this.#sent.forgetConversation(id);
   }
 
+  /** Somebody else has deleted the conversation: what comes back from there would never be seen again. */
+  moveOn(from: string, to: string): void {
+    this.#successors.set(from, to);
+  }
+
   /** The draft gets back what has not reached the engine. */
-  takeBack(draft: string, text: string, files: readonly Attachment[]): void {
+  takeBack(from: string, text: string, files: readonly Attachment[]): void {
     const { store, memory, attachments } = this.#needs;
+    const draft = this.#successors.get(from) ?? from;
     addToDraft(memory, draft, text);
-    attachments.putBack(files);
+    attachments.putBack(files.map((file) => ({ ...file, draft })));
     this.#sent.forget(text);
     this.#tellDraftsChanged();
     const { notice } = store.get();

@@ -61,3 +61,21 @@ test.each<[string, Fate, string | RegExp]>([
   ]);
   expect(log).toEqual(["One", expect.stringMatching(outcome), "Three"]);
 });
+
+test("a prompt that was stopped in time takes nothing along that was asked elsewhere since", async () => {
+  const engine = createClient({ baseUrl: "http://127.0.0.1:1", token: "" }).engine("");
+  const stored: Message[] = [];
+  engine.messages = async () => stored;
+  engine.busy = async () => new Map([["one", undefined]]);
+  engine.stop = vi.fn();
+  engine.prompt = async () => {
+    const failure = { name: "MessageAbortedError", message: "" };
+    stored.push({ id: "1", role: "user", parts: [{ kind: "text", id: "", text: "Mine" }] });
+    stored.push({ id: "2", role: "assistant", parts: [], failure });
+    stored.push({ id: "3", role: "user", parts: [{ kind: "text", id: "", text: "Theirs" }] });
+  };
+  const sent = new SentPrompts({ recall: () => "", keep() {} });
+  const delivery = { conversationId: "one", prompt: { text: "Mine" }, draft: "", after: "", isStopped: true };
+  await sent.send({ engine, failures: new EngineFailures(createStore()) }, { ...delivery, onArrived() {} });
+  expect(engine.stop).not.toHaveBeenCalled();
+});

@@ -1,6 +1,7 @@
 // Hands prompts to the engine and remembers them: one that never arrived can be sent again.
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { EngineClient, Prompt } from "../server/client.ts";
+import { STOPPED } from "../server/read-message.ts";
 import { Refusal } from "../server/request.ts";
 import { Dropped, type Expected, handOver, hasArrived, pause } from "./arrival.ts";
 import { type Memory, recallJson } from "./memory.ts";
@@ -13,6 +14,8 @@ const CONVERSATIONS_KEPT = 5;
 /** How long the engine may take to begin with a prompt that is to be stopped. */
 const BEGIN_LIMIT_MS = 3_000;
 const LOOK_MS = 100;
+/** The prompt with its answer, and another one that has followed. */
+const NEWEST_MESSAGES = 4;
 
 type Feed = Pick<WorkspaceFeed, "engine" | "failures">;
 
@@ -106,7 +109,7 @@ export class SentPrompts {
     );
     this.#lastArrived.set(id, arrived);
     delivery.onArrived();
-    if (delivery.isStopped) await stopBegun(engine, id);
+    if (delivery.isStopped) await stopBegun(engine, id, arrived);
   }
 
   /** Without a conversation's id it is on its way there: only here, as the draft is empty already. */
@@ -147,10 +150,21 @@ export class SentPrompts {
 }
 
 /** A stop that came before the turn has begun would stop nothing. */
-async function stopBegun(engine: EngineClient, id: string): Promise<void> {
+async function stopBegun(engine: EngineClient, id: string, promptId: string): Promise<void> {
   const end = performance.now() + BEGIN_LIMIT_MS;
-  while (performance.now() < end && !(await engine.busy()).has(id)) await pause(LOOK_MS);
+  do {
+    // It had begun after all. What goes on there now may have been asked from another window.
+    if (await isAnswerStopped(engine, id, promptId)) return;
+    if ((await engine.busy()).has(id)) break;
+    await pause(LOOK_MS);
+  } while (performance.now() < end);
   await engine.stop(id);
+}
+
+async function isAnswerStopped(engine: EngineClient, id: string, promptId: string): Promise<boolean> {
+  const newest = await engine.messages(id, NEWEST_MESSAGES);
+  const answer = newest.find((_, index) => newest[index - 1]?.id === promptId);
+  return answer?.failure?.name === STOPPED;
 }
 
 function titleFor({ text, files = [] }: Prompt): string {

@@ -60,8 +60,9 @@ export class Workspaces {
     const { workspaces, phase, notice } = store.get();
     const gone = workspaces.find(({ id }) => id === this.#chosen && !served.some((one) => one.id === id));
     // Otherwise its conversations would seem to be lost. A server that has run on has not merely missed its folder.
-    const told = gone && (phase.name === "ready" ? noticeOfRemoved(gone) : noticeOfMissing(gone));
-    store.set({ ...NO_CONVERSATIONS, workspaceId, conversationId, notice: notice ?? told });
+    const removed = gone && phase.name === "ready" ? noticeOfRemoved(gone) : undefined;
+    const told = removed ?? notice ?? (gone && noticeOfMissing(gone));
+    store.set({ ...NO_CONVERSATIONS, workspaceId, conversationId, notice: told });
   }
 
   get canPickFolder(): boolean {

@@ -3,7 +3,7 @@
 import { write } from "./own-writes.ts";
 import { type ModelOffer, readOffer, USABLE_PROVIDERS } from "./providers.ts";
 import { readMessage } from "./read-message.ts";
-import { readPermissionRequests } from "./read-request.ts";
+import { readPermissionRequests, type ToolCall } from "./read-request.ts";
 import { ANSWER_LIMIT_MS, ask, Refusal, readJson, type ServerAddress, send } from "./request.ts";
 import {
   type Activity,
@@ -109,6 +109,7 @@ export interface EngineClient {
 export function createClient(address: ServerAddress): Client {
   const get = (path: string) => ask(address, "GET", path);
   const post = (path: string, body?: unknown) => ask(address, "POST", path, { body });
+  const engines = new Map<string, EngineClient>();
   return {
     async workspaces() {
       const { items, activeId } = record(await get("/workspaces"));
@@ -148,7 +149,11 @@ export function createClient(address: ServerAddress): Client {
       const item = files.find(({ path }) => decodeURIComponent(url).endsWith(`/inbox/${text(path)}`));
       if (item) await write(address, "DELETE", `${inbox}/${text(item.id)}`, {});
     },
-    engine: (workspaceId) => createEngineClient(address, workspaceId),
+    engine(workspaceId) {
+      const engine = engines.get(workspaceId) ?? createEngineClient(address, workspaceId);
+      engines.set(workspaceId, engine);
+      return engine;
+    },
   };
 }
 
@@ -179,6 +184,7 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
   const deliver = (path: string, body: unknown) =>
     ask(address, "POST", `${mount}${path}`, { body, limitMs: Number.POSITIVE_INFINITY });
   const session = (id: string) => `/session/${encodeURIComponent(id)}`;
+  const calls = new Map<string, ToolCall>();
   const history = async (id: string, limit: number, cursor = ""): Promise<History> => {
     const query = new URLSearchParams({ limit: String(limit), ...(cursor && { before: cursor }) });
     const signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
@@ -237,8 +243,10 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
     },
     stop: async (id) => void (await post(`${session(id)}/abort`)),
     permissions: async () =>
-      readPermissionRequests(await get("/permission"), (id, messageId) =>
-        get(`${session(id)}/message/${encodeURIComponent(messageId)}`),
+      readPermissionRequests(
+        await get("/permission"),
+        (id, messageId) => get(`${session(id)}/message/${encodeURIComponent(messageId)}`),
+        calls,
       ),
     reply: async (id, reply) => void (await post(`/permission/${encodeURIComponent(id)}/reply`, { reply })),
     questions: async () => list(await get("/question")).flatMap(readQuestion),

@@ -5,7 +5,7 @@ import { type JsonRecord, list, record, text, texts } from "./values.ts";
 
 type ReadMessage = (conversationId: string, messageId: string) => Promise<unknown>;
 
-interface ToolCall {
+export interface ToolCall {
   /** The top of the repository; outside one, that of the whole disk. The engine names files from there. */
   root: string;
   input: JsonRecord;
@@ -15,17 +15,29 @@ interface ToolCall {
 const LOOKS = 5;
 const LOOK_PAUSE_MS = 60;
 
+/** `known` holds the calls that were read before, by request: each further request has all of them listed again. */
 export async function readPermissionRequests(
   listed: unknown,
   readMessage: ReadMessage,
+  known = new Map<string, ToolCall>(),
 ): Promise<PermissionRequest[]> {
   const requests = list(listed)
     .map(record)
     .filter(({ id }) => text(id));
-  return Promise.all(requests.map(async (one) => readRequest(one, await readCall(one, readMessage))));
+  const ids = new Set(requests.map(({ id }) => text(id)));
+  for (const id of known.keys()) if (!ids.has(id)) known.delete(id);
+  return Promise.all(
+    requests.map(async (one) =>
+      readRequest(one, known.get(text(one.id)) ?? (await readCall(one, readMessage, known))),
+    ),
+  );
 }
 
-async function readCall({ sessionID, tool }: JsonRecord, readMessage: ReadMessage): Promise<ToolCall> {
+async function readCall(
+  { id, sessionID, tool }: JsonRecord,
+  readMessage: ReadMessage,
+  known: Map<string, ToolCall>,
+): Promise<ToolCall> {
   const { messageID, callID } = record(tool);
   const call = { root: "", input: {} };
   for (let look = 0; look < LOOKS && text(messageID); look++) {
@@ -38,7 +50,9 @@ async function readCall({ sessionID, tool }: JsonRecord, readMessage: ReadMessag
     const { status = "pending", input } = record(record(part).state);
     call.root = text(record(record(info).path).root);
     call.input = record(input);
-    if (status !== "pending") break;
+    if (status === "pending") continue;
+    known.set(text(id), call);
+    break;
   }
   return call;
 }

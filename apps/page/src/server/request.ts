@@ -37,6 +37,11 @@ export class Unreachable extends Error {
   }
 }
 
+/** Whether nobody was there to answer: neither the server nor, behind it, the engine. */
+export function isOutage(error: unknown): boolean {
+  return error instanceof Unreachable || (error instanceof Refusal && error.code === "opencode_unreachable");
+}
+
 export const ANSWER_LIMIT_MS = 30_000;
 
 export interface RequestOptions {

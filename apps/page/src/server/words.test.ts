@@ -14,5 +14,6 @@ test.each([
 
 test("the server's texts for programs are replaced, and what says more is kept", () => {
   expect(serverText("read_only", "Server is read-only")).toMatch(/nothing can be changed/);
+  expect(serverText("", "Session not found: ses_1a")).toMatch(/not there any more/);
   expect(serverText("disk_full", "The disk is full.")).toBe("The disk is full.");
 });

@@ -30,7 +30,8 @@ export function serverText(code: string, message: string): string {
   if (code === "tidewell_workspace_not_found")
     return "The other computer doesn't have this folder in its list.";
   if (/ENOSPC|no space left/i.test(message)) return "The disk is full. Make room, and it goes on.";
-  return SERVER.get(message) ?? readable(message);
+  // The engine adds which one.
+  return SERVER.get(message.replace(/^(Session not found): \S+$/, "$1")) ?? readable(message);
 }
 
 /** Some providers answer with a whole web page, or with JSON in which a sentence is hidden. */
