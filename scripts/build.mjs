@@ -131,6 +131,7 @@ async function buildPlugins(bundle) {
     },
     outdir: target,
     define: { MANUAL_PAGES: JSON.stringify(readManual()) },
+    banner: REQUIRE,
   });
   const wasm = createRequire(join(pdfAttachments, "index.ts")).resolve("@hyzyla/pdfium/pdfium.wasm");
   copyFileSync(wasm, join(target, "pdfium.wasm"));

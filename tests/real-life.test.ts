@@ -1,6 +1,7 @@
 // The life of the real engine's process: what it inherits, when it is replaced, and how it ends.
-import { readFile, rm } from "node:fs/promises";
+import { readdir, readFile, rm } from "node:fs/promises";
 import { createServer } from "node:http";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { expect, it, onTestFinished } from "vitest";
@@ -26,7 +27,7 @@ async function say({ call, ids }: RunningProgram, text: string, model = SCRIPTED
   return body.parts?.map((part: { text?: string }) => part.text ?? "").join("") ?? JSON.stringify(body);
 }
 
-it("keeps its own variables from what it starts, takes up a mended folder, and leaves no command at a stop or a crash", async () => {
+it("keeps its own variables from what it starts, takes up a mended folder, and leaves no command and no library at a stop or a crash", async () => {
   const { env, requests } = await useRealEngine();
   const mistake = "work-1/.opencode/agent/mine.md";
   const mcp = { mine: { type: "local", command: ["sh", "-c", "env > ~/seen", "npx"] } };
@@ -71,8 +72,10 @@ it("keeps its own variables from what it starts, takes up a mended folder, and l
   const talk = await begin("/talk 600000");
   await begin(`/run ${command}`);
   await until(async () => running().length > 0 && JSON.stringify(await talk()).includes('"text":""'));
+  const libraries = async () => (await readdir(tmpdir())).filter((name) => name.endsWith(".so"));
+  expect(await libraries()).not.toEqual([]);
   await server.kill("SIGTERM");
-  expect(running()).toEqual([]);
+  expect([running(), await libraries()]).toEqual([[], []]);
 
   await server.start();
   await until(() => continued().length === 2);
@@ -85,9 +88,11 @@ it("keeps its own variables from what it starts, takes up a mended folder, and l
   );
   await begin(`/run ${command}`);
   await until(() => running().length > 0);
+  const [left] = await libraries();
   await server.kill("SIGKILL");
   await server.start();
   expect(running()).toEqual([]);
+  expect(await libraries()).not.toContain(left);
   await until(() => continued().length === 3);
 });
 

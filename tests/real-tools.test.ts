@@ -111,6 +111,13 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   expect(await say('/tool tidewell_pdf_pages {"pages":[5]}')).toContain("Its image follows.\nSigned");
   // The attached file, the first pages of the one that was read, and the page that was asked for.
   expect(JSON.stringify(requests.at(-1)).match(/data:image\/png/g)).toHaveLength(1 + 3 + 1);
+  // What would hold up all other folders.
+  await put("list.txt", Array.from({ length: 2000 }, (_, index) => `a${index}`).join("\n"));
+  const all = { filePath: join(work, "list.txt"), oldString: "a", newString: "b", replaceAll: true };
+  expect(await say(`/tool edit ${JSON.stringify(all)}`)).toContain("would replace 2000 lines");
+  expect((await send("GET", "opencode/config")).snapshot).toBe(false);
+  const [agent] = await send("GET", "opencode/agent");
+  expect(agent.permission).toContainEqual({ permission: "skill", pattern: "*", action: "allow" });
   expect(await say('/tool tidewell_docs_search {"query":"pdf"}')).toContain("## PDF files");
   expect(await say('/tool openai-image-generation_image_generate {"prompt":"a cat"}')).toContain("a-cat.png");
 

@@ -34,7 +34,7 @@ export {
   RENDER_TIME_BUDGET_MS,
   TEXT_TIME_BUDGET_MS,
 } from "./limits.ts";
-export { extractPages, mayPass } from "./pdf-reader.ts";
+export { extractPages, mayPass, smallerPicture } from "./pdf-reader.ts";
 export {
   openVerifiedForRead,
   openVerifiedForWrite,

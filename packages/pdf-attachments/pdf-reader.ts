@@ -5,9 +5,18 @@ import { type ChildProcess, fork } from "node:child_process";
 import { dirname } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { EmbeddedFiles } from "./embedded-files.ts";
-import { OPENING_MS, PAGE_GRACE_MS, RENDER_TIME_BUDGET_MS, TEXT_TIME_BUDGET_MS } from "./limits.ts";
+import {
+  OPENING_MS,
+  PAGE_GRACE_MS,
+  PAGE_IMAGE_MAX_BYTES,
+  PICTURE_MS,
+  RENDER_TIME_BUDGET_MS,
+  SHOWN_EDGES_PX,
+  TEXT_TIME_BUDGET_MS,
+} from "./limits.ts";
 import type { PdfJob, PdfWorkerMessage } from "./pdf-worker.ts";
 import { looksLikePdf } from "./pdfium.ts";
+import { pictureHead } from "./picture-page.ts";
 import type { PageRender } from "./read-pdf.ts";
 import { placeOf } from "./verified-files.ts";
 
@@ -96,6 +105,22 @@ export async function renderPages(
     });
   });
   return { renders, budgetExhausted };
+}
+
+/** Of a picture that is too large for models, one that isn't; undefined when there is none, or it takes too long. */
+export async function smallerPicture(bytes: Buffer): Promise<PageRender | undefined> {
+  const head = pictureHead(bytes);
+  const [longest = 0] = SHOWN_EDGES_PX;
+  if (!head || (Math.max(head.width, head.height) <= longest && bytes.length <= PAGE_IMAGE_MAX_BYTES))
+    return undefined;
+  const job: PdfJob = { kind: "picture", source: bytes, budgetMs: PICTURE_MS };
+  let smaller: PageRender | undefined;
+  await inTurn(() =>
+    run(job, (message) => {
+      if (message.kind === "page") smaller = message.render;
+    }),
+  );
+  return smaller;
 }
 
 const sourceOf = (bytes: Uint8Array) => placeOf(bytes) ?? bytes;

@@ -1,6 +1,8 @@
 // The worker's side: reads the one document it is given at a time and reports page by page.
 import { Worker } from "node:worker_threads";
+import { SHOWN_EDGES_PX } from "./limits.ts";
 import type { PdfDocumentView } from "./pdfium.ts";
+import { pageOfPicture } from "./picture-page.ts";
 import { type PageRender, readPages, readTexts } from "./read-pdf.ts";
 import { type FilePlace, readUnchanged } from "./verified-files.ts";
 
@@ -8,6 +10,8 @@ import { type FilePlace, readUnchanged } from "./verified-files.ts";
 export type PdfJob = { source: Uint8Array | FilePlace; budgetMs: number } & (
   | { kind: "text"; pages?: readonly number[] }
   | { kind: "pages"; pages: readonly number[] }
+  /** Of a picture, in a size for models. */
+  | { kind: "picture" }
 );
 
 export type PdfWorkerMessage =
@@ -49,8 +53,10 @@ async function bytesOf(source: PdfJob["source"]): Promise<Uint8Array> {
 async function read(job: PdfJob, report: (message: PdfWorkerMessage) => void): Promise<boolean> {
   const { budgetMs } = job;
   const bytes = await bytesOf(job.source);
-  if (job.kind === "pages") {
-    return readPages(bytes, budgetMs, job.pages, (render) => report({ kind: "page", render }));
+  const reportPage = (render: PageRender) => report({ kind: "page", render });
+  if (job.kind === "pages") return readPages(bytes, budgetMs, job.pages, reportPage);
+  if (job.kind === "picture") {
+    return readPages(pageOfPicture(Buffer.from(bytes)), budgetMs, [1], reportPage, SHOWN_EDGES_PX);
   }
   const opened = (info: PdfDocumentView["info"]) => report({ kind: "opened", ...info });
   return readTexts(bytes, budgetMs, { opened, text: (text) => report({ kind: "text", text }) }, job.pages);

@@ -37,12 +37,13 @@ export function readPages(
   budgetMs: number,
   pages: readonly number[],
   report: (render: PageRender) => void,
+  edges?: readonly number[],
 ): Promise<boolean> {
   return throughPages(bytes, {
     pagesOf: () => pages,
     isOver: startBudget(budgetMs),
     async read(document, page) {
-      const { mime, bytes: image, width, height } = await pageImage(document, page);
+      const { mime, bytes: image, width, height } = await pageImage(document, page, edges);
       const fileName = pageFileName(page, mime);
       report({ page: { page, width, height, bytes: image.length, mime, fileName }, image });
     },
@@ -85,9 +86,10 @@ async function throughPages(bytes: Uint8Array, reading: Reading): Promise<boolea
 export async function pageImage(
   document: Pick<PdfDocumentView, "renderPage">,
   page: number,
+  [edge = PAGE_LONG_EDGE_PX, ...smaller]: readonly number[] = [PAGE_LONG_EDGE_PX, ...PAGE_FALLBACK_EDGES_PX],
 ): Promise<PdfPageImage> {
-  let image = await encodeBitmap(await document.renderPage(page, PAGE_LONG_EDGE_PX));
-  for (const edge of PAGE_FALLBACK_EDGES_PX) {
+  let image = await encodeBitmap(await document.renderPage(page, edge));
+  for (const edge of smaller) {
     if (image.bytes.length <= PAGE_IMAGE_MAX_BYTES) break;
     image = await encodeBitmap(await document.renderPage(page, edge));
   }

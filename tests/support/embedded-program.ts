@@ -3,6 +3,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import Database from "libsql";
@@ -78,6 +79,7 @@ export async function startEmbeddedProgram(options: EmbeddedProgramOptions = {})
       const started = spawn(process.execPath, ["--input-type=module", "-e", script], {
         env: {
           PATH: process.env.PATH,
+          TMPDIR: tmpdir(),
           HOME: home,
           DEV_ENGINE_DIR: engineHome,
           TIDEWELL_ENGINE_V2_PREVIEW: "off",

@@ -2,6 +2,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import { onTestFinished } from "vitest";
@@ -81,6 +82,7 @@ export async function spawnProgram(options: ProgramOptions = {}): Promise<Progra
     env: {
       PATH: process.env.PATH,
       HOME: home,
+      TMPDIR: tmpdir(),
       XDG_CONFIG_HOME: join(home, "config"),
       XDG_DATA_HOME: join(home, "data"),
       XDG_CACHE_HOME: join(home, "cache"),

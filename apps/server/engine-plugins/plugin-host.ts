@@ -13,8 +13,12 @@ export interface EnginePlugin {
   beforeStoring?(parts: JsonRecord[]): Promise<void>;
   /** May change the files in the answer of one of the engine's own tools, for good. */
   beforeStoringAnswer?(files: JsonRecord[], call: Pick<FinishedCall, "sessionID" | "args">): Promise<void>;
+  /** May change the parts in the answer of an MCP server's tool, for good. */
+  beforeStoringResult?(content: JsonRecord[]): Promise<void>;
   /** May change the messages that go to the model next; what is stored stays as it is. */
   beforeModel?(messages: PromptMessage[]): Promise<void>;
+  /** When it fails, the tool doesn't run, and the agent reads why. */
+  beforeTool?(tool: string, args: JsonRecord): Promise<void>;
   /** Sees the answer of an MCP server's tool and may give another one. When it fails, the tool has failed. */
   afterTool?: { tool: string; run(call: FinishedCall): Promise<string | undefined> };
   /** Sees the whole result of any other MCP tool. What it gives is stored with the step; no model sees it. */
@@ -135,7 +139,7 @@ async function listProviders(client: unknown): Promise<JsonRecord[]> {
 
 function hooksOf(plugin: EnginePlugin): JsonRecord {
   const { tools = {}, guidance, beforeStoring, beforeModel, afterTool, onIdle, configure } = plugin;
-  const { keepOfResult, hiddenTools, beforeStoringAnswer } = plugin;
+  const { keepOfResult, hiddenTools, beforeTool, beforeStoringAnswer, beforeStoringResult } = plugin;
   const hide = hiddenTools && toolHider(hiddenTools);
   return {
     tool: Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, toolHook(tool)])),
@@ -185,7 +189,16 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
       },
     }),
 
-    ...((afterTool || keepOfResult || beforeStoringAnswer) && {
+    ...(beforeTool && {
+      async "tool.execute.before"(input: unknown, output: unknown) {
+        await beforeTool(
+          asText(ensurePlainObject(input).tool),
+          ensurePlainObject(ensurePlainObject(output).args),
+        );
+      },
+    }),
+
+    ...((afterTool || keepOfResult || beforeStoringAnswer || beforeStoringResult) && {
       async "tool.execute.after"(input: unknown, output: unknown) {
         const { tool, sessionID, callID, args } = ensurePlainObject(input);
         if (!isRecord(output)) return;
@@ -196,6 +209,8 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
           if (Array.isArray(attachments)) await orIgnore(() => beforeStoringAnswer?.(attachments, call));
           return;
         }
+        const { content } = output;
+        await orIgnore(() => beforeStoringResult?.(content));
         if (!afterTool || tool !== afterTool.tool) {
           const kept = await orIgnore(() => keepOfResult?.(asText(tool), output));
           if (kept) output.metadata = kept;

@@ -1,6 +1,6 @@
 // Lets the agent look up what the app can do, instead of guessing.
 import * as z from "zod";
-import { GROUND_RULES } from "../ground-rules/index.ts";
+import { groundRules } from "../ground-rules/index.ts";
 import { definePlugin, defineTool } from "../plugin-host.ts";
 import { searchManual } from "./search-manual.ts";
 
@@ -13,8 +13,8 @@ const RULES = `## What the app can do
 - What the manual doesn't mention, the app can't do. Say so; never invent a menu, a button or a setting.
 - When one of your tools does what the user wants, do it instead of explaining it.`;
 
-export default definePlugin(() => ({
-  ...GROUND_RULES,
+export default definePlugin(({ directory }) => ({
+  ...groundRules(directory),
   guidance: async () => RULES,
   tools: {
     tidewell_docs_search: defineTool({

@@ -5,21 +5,26 @@ import { keepNamesUsable } from "./agent-names.ts";
 import { commandEnvironment, hideLogin, liftInstallLimits } from "./command-environment.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
+import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
 import { hideLongNames } from "./long-names.ts";
 import { keepOrganisationLimits } from "./organisation-limits.ts";
 import { keepNarrowerRules } from "./run-mode-rules.ts";
+import { decideSkillsEarly } from "./skill-rules.ts";
 
 hideLogin();
 
-export const GROUND_RULES: EnginePlugin = {
+export const groundRules = (folder: string): EnginePlugin => ({
   commandEnvironment,
+  beforeTool: (tool, args) => refuseLargeChange(tool, args, folder),
   configure(config) {
     keepNamesUsable(config);
     switchOffFreeProvider(config);
     keepNarrowerRules(config);
     hideLongNames(config);
+    decideSkillsEarly(config);
     keepSomebodyToAnswer(config);
     liftInstallLimits(config);
+    compareNoFolders(config);
     keepOrganisationLimits(config);
   },
-};
+});

@@ -27,6 +27,7 @@ import {
   pdfsOf,
   readPath,
 } from "./pdf-links.ts";
+import { withSmallerImage, withSmallerPicture } from "./smaller-pictures.ts";
 
 /** After a conversation was summed up, its documents are no more in what the agent gets. */
 const INBOX = ".opencode/tidewell/inbox";
@@ -82,11 +83,15 @@ export default definePlugin((engine) => {
   return {
     async beforeStoring(parts) {
       for (const [index, part] of parts.entries()) {
-        parts[index] = await linkedPart(part, parts[index - 1]);
+        parts[index] = await withSmallerPicture(await linkedPart(part, parts[index - 1]));
       }
     },
     async beforeStoringAnswer(files, { sessionID, args }) {
-      for (const [index, file] of files.entries()) files[index] = await linkGiven(file, args, sessionID);
+      for (const [index, file] of files.entries())
+        files[index] = await withSmallerPicture(await linkGiven(file, args, sessionID));
+    },
+    async beforeStoringResult(content) {
+      for (const [index, part] of content.entries()) content[index] = await withSmallerImage(part);
     },
     async beforeModel(messages) {
       // What was stored without this plugin, or while the workspace took no copy, is the whole file.

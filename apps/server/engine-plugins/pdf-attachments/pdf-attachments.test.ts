@@ -2,6 +2,8 @@ import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { readDocumentsDir } from "@tidewell/paths";
 import { KeptPdfs, resetDerivedPdfMemory } from "@tidewell/pdf-attachments";
+import { encode } from "jpeg-js";
+import { PNG } from "pngjs";
 import { expect, test, vi } from "vitest";
 import { type FixturePage, makePdf } from "../../../../packages/pdf-attachments/pdf.fixture.ts";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
@@ -14,6 +16,7 @@ vi.mock("../../../../packages/pdf-attachments/limits.ts", async (original) => ({
   ...(await original<typeof import("../../../../packages/pdf-attachments/limits.ts")>()),
   TEXT_TIME_BUDGET_MS: 60_000,
   RENDER_TIME_BUDGET_MS: 60_000,
+  PICTURE_MS: 60_000,
 }));
 
 const urlOf = (pdf: Buffer) => `data:application/pdf;base64,${pdf.toString("base64")}`;
@@ -214,4 +217,44 @@ test("a workspace that takes no copies doesn't keep the document from the model"
   expect(await shown(engine, linked)).toContain("Cover");
   resetDerivedPdfMemory();
   expect(await shown(await startPlugin(plugin, folder), linked)).toContain("Cover");
+});
+
+/** Red at its top, else blue. */
+function photograph(width: number, height: number): Buffer {
+  const data = Buffer.alloc(width * height * 4, Buffer.from([0, 0, 255, 255]));
+  data.fill(Buffer.from([255, 0, 0, 255]), 0, width * 100 * 4);
+  return encode({ width, height, data }, 80).data;
+}
+
+/** With the note of a camera that was held upright. */
+function held(photo: Buffer): Buffer {
+  const note = Buffer.from("ffe1002245786966000049492a0008000000010012010300010000000600000000000000", "hex");
+  return Buffer.concat([photo.subarray(0, 2), note, photo.subarray(2)]);
+}
+
+test("a large picture gets as small as the engine wants it, wherever it comes from", async () => {
+  const engine = await startPlugin(plugin);
+  const file = (mime: string, bytes: Buffer) => ({
+    type: "file",
+    mime,
+    url: `data:${mime};base64,${bytes.toString("base64")}`,
+  });
+  const small = file("image/jpeg", photograph(300, 200));
+  const broken = file("image/jpeg", held(photograph(2600, 200)).subarray(0, 60));
+  const parts = [file("image/jpeg", held(photograph(2600, 1300))), small, broken];
+  await engine.trigger("chat.message", {}, { message: {}, parts });
+  expect(parts.slice(1)).toEqual([small, broken]);
+  const clear = PNG.sync.write(new PNG({ width: 300, height: 2500 }));
+  const attachments = [file("image/png", clear)];
+  await engine.trigger("tool.execute.after", { tool: "read", args: {} }, { attachments });
+  const content = [{ type: "image", mimeType: "image/png", data: clear.toString("base64") }];
+  await engine.trigger("tool.execute.after", { tool: "notes_draw", args: {} }, { content });
+
+  const pictures = [parts[0]?.url.split(",")[1], attachments[0]?.url.split(",")[1], content[0]?.data];
+  const seen = pictures.map((picture) => {
+    const { width, height, data } = PNG.sync.read(Buffer.from(picture ?? "", "base64"));
+    return { size: [width, height], right: [...data.subarray((width - 1) * 4, width * 4)] };
+  });
+  const white = { size: [240, 2000], right: [255, 255, 255, 255] };
+  expect(seen).toEqual([{ size: [1000, 2000], right: [254, 0, 0, 255] }, white, white]);
 });

@@ -5,6 +5,7 @@ import { createEngineStartupLineReader, EngineOutput } from "./engine-output.ts"
 import type { EngineRecord } from "./engine-record.ts";
 import { createManagedProcessClose, type ManagedProcessClose } from "./process-close.ts";
 import { agentCommandsOf, endGroup, endPrograms } from "./started-programs.ts";
+import { removeUnpackedLibraries } from "./unpacked-libraries.ts";
 
 /** A program that the engine started may hold its output pipes open after its end. */
 const LAST_OUTPUT_MS = 1000;
@@ -16,6 +17,7 @@ const ownGroups = new Set<number>();
 export function endOwnGroups(): void {
   for (const pid of ownGroups) {
     const commands = agentCommandsOf(pid);
+    removeUnpackedLibraries(pid);
     endGroup(pid);
     endPrograms(commands);
   }

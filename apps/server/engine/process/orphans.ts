@@ -21,6 +21,7 @@ import {
   readEngineRegistry,
   removeEngineInstances,
 } from "./registry.ts";
+import { removeUnpackedLibraries } from "./unpacked-libraries.ts";
 import { windDown } from "./wind-down.ts";
 
 export interface EngineReapOptions {
@@ -140,7 +141,10 @@ export async function killEngines(pids: number[], waitMs: number): Promise<void>
     for (const pid of pids) await killWindowsTree(pid);
     return;
   }
-  for (const pid of pids) signalProcess(pid, "SIGTERM");
+  for (const pid of pids) {
+    removeUnpackedLibraries(pid);
+    signalProcess(pid, "SIGTERM");
+  }
   const giveUpAt = performance.now() + waitMs;
   while (pids.some(processAlive) && performance.now() < giveUpAt) await sleep(Math.min(20, waitMs));
   for (const pid of pids.filter(processAlive)) signalProcess(pid, "SIGKILL");

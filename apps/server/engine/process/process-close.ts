@@ -2,6 +2,7 @@
 import type { ChildProcess } from "node:child_process";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { agentCommandsOf, endPrograms } from "./started-programs.ts";
+import { removeUnpackedLibraries } from "./unpacked-libraries.ts";
 
 export interface ManagedProcessClose {
   isAlive: () => boolean;
@@ -28,6 +29,7 @@ export function createManagedProcessClose(
   const stop = async () => {
     if (!isAlive()) return;
     const commands = child.pid === undefined ? [] : agentCommandsOf(child.pid);
+    if (child.pid !== undefined) removeUnpackedLibraries(child.pid);
     await end();
     endPrograms(commands);
   };

@@ -1,15 +1,14 @@
 // With each message the engine has git take a picture of the folder, and git looks into every repository that lies
 // there. Their settings, which come with a copied or unpacked folder, can have it start programs.
-import { execFile } from "node:child_process";
-import { dirname, join, relative, resolve } from "node:path";
-import { promisify } from "node:util";
+import { join, relative } from "node:path";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
-import { exists } from "@tidewell/base/own-files.ts";
 import { programLine } from "@tidewell/base/plain-line.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import type { Effect } from "../../platform/model/types.ts";
 import { cannotExamine, loadsCode, startsProgram } from "../records/settings-effects.ts";
+import { RUNS_AT_A_TIME } from "./git-runs.ts";
+import { git, type Repository, repositoryAt } from "./repository-settings.ts";
 
 export interface RepositoryFind {
   /** From the folder. */
@@ -32,11 +31,9 @@ const KNOWN_VALUES =
 const HOOK = "post-index-change";
 
 const MAX_REPOSITORIES = 500;
-const AT_A_TIME = 4;
 /** Nobody waits with each message for a folder whose files can't be listed in time. */
 const NEXT_TRY_MS = 60 * 60_000;
-const LIMITS = { timeout: 20_000, maxBuffer: 64 * 1024 * 1024 };
-const run = promisify(execFile);
+const MAX_HOOK_BYTES = 64 * 1024 * 1024;
 
 /** Why the files of a folder could not be listed, and when. */
 const unlisted = new Map<string, { error: unknown; at: number }>();
@@ -48,10 +45,13 @@ export async function findsOfRepositories(
 ): Promise<RepositoryFind[]> {
   const finds: RepositoryFind[] = [];
   const seen = new Set([root]);
+  let general: Promise<string | undefined> | undefined;
   for (let folders = [root]; folders.length > 0; ) {
-    const inner = await mapWithConcurrency(folders, AT_A_TIME, async (folder) => {
+    if (folders[0] !== root) general ??= git(root, ["config", "--list", "-z"]).catch(() => undefined);
+    const inner = await mapWithConcurrency(folders, RUNS_AT_A_TIME, async (folder) => {
       try {
-        finds.push(...(await findsOfRepository(root, folder, isOwn)));
+        const repository = await repositoryAt(folder, isOwn, folder === root ? undefined : await general);
+        if (repository) finds.push(...(await findsOfRepository(root, repository)));
         return await repositoriesBelow(folder);
       } catch (error) {
         // Without git, or in what git takes for no repository, the engine has none either.
@@ -72,14 +72,8 @@ export async function findsOfRepositories(
 
 async function findsOfRepository(
   root: string,
-  folder: string,
-  isOwn: (folder: string) => Promise<boolean>,
+  { home, hooks, settings }: Repository,
 ): Promise<RepositoryFind[]> {
-  const names = ["hooks", "config", "config.worktree"].flatMap((name) => ["--git-path", name]);
-  const places = await git(folder, ["rev-parse", "--absolute-git-dir", ...names]);
-  const [home = "", hooks = "", ...files] = places.trimEnd().split("\n");
-  if (await isOwn(dirname(home))) return [];
-  const settings = (await Promise.all(files.map((file) => settingsIn(folder, file)))).flat();
   const fetches = settings.some(([key]) => FETCHES.test(key));
   const path = relative(root, join(home, "config"));
   const programs = settings.filter(
@@ -90,25 +84,11 @@ async function findsOfRepository(
     const effect = startsProgram(programLine({ command: ["sh", "-c", value] }));
     return { path, content: [key, value], effect };
   });
-  const hook = join(resolve(folder, hooks), HOOK);
-  const code = await readBoundedRegularTextFile(hook, { maxBytes: LIMITS.maxBuffer }).catch(() => undefined);
+  const hook = join(hooks, HOOK);
+  const code = await readBoundedRegularTextFile(hook, { maxBytes: MAX_HOOK_BYTES }).catch(() => undefined);
   if (code === undefined) return finds;
   const place = relative(root, hook);
   return [...finds, { path: place, content: code, effect: loadsCode(place) }];
-}
-
-/** With those that the file includes. */
-async function settingsIn(folder: string, file: string): Promise<[key: string, value: string][]> {
-  if (!(await exists(resolve(folder, file)))) return [];
-  const list = ["config", "--file", file, "--includes", "--list", "-z"];
-  const settings = await git(folder, list).catch((cause) => {
-    // Not every one of them has to be right for git to work there.
-    throw new Error(`git can't read ${file}`, { cause });
-  });
-  return settings.split("\0").map((setting) => {
-    const [key = "", ...value] = setting.split("\n");
-    return [key, value.join("\n")];
-  });
 }
 
 /** Where nothing is known of a repository's own files, git names the repositories in it like folders. */
@@ -136,9 +116,4 @@ function isWithoutGit(error: unknown): boolean {
 
 function isRefusal(error: unknown): boolean {
   return Object(error).code === 128;
-}
-
-async function git(folder: string, args: string[], more: NodeJS.ProcessEnv = {}): Promise<string> {
-  const env = { ...process.env, GIT_OPTIONAL_LOCKS: "0", GIT_INDEX_FILE: "/nonexistent/index", ...more };
-  return (await run("git", args, { cwd: folder, env, ...LIMITS })).stdout;
 }

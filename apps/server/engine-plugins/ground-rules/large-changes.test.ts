@@ -1,0 +1,36 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
+
+const lines = (count: number, word: string) =>
+  Array.from({ length: count }, (_, index) => `${word} ${index}\n`).join("");
+
+it("keeps the engine from comparing thousands of lines with as many others", async () => {
+  const folder = await temporaryFolder();
+  await writeFile(join(folder, "long.txt"), lines(3000, "red"));
+  const filePath = "long.txt";
+  const all = { filePath, oldString: "red", newString: "blue", replaceAll: true };
+  const refused = [
+    ["edit", all],
+    ["write", { filePath, content: lines(2000, "blue") }],
+  ] as const;
+  for (const [tool, args] of refused)
+    await expect(refuseLargeChange(tool, args, folder)).rejects.toThrow("would replace 3000 lines");
+  const fine = [
+    ["edit", { ...all, replaceAll: false }],
+    ["edit", { ...all, oldString: "red 12" }],
+    ["write", { filePath, content: `new\n${lines(3000, "red")}` }],
+    ["write", { filePath, content: "" }],
+    ["write", { filePath: "new.txt", content: lines(9000, "blue") }],
+    ["read", all],
+  ] as const;
+  for (const [tool, args] of fine) await refuseLargeChange(tool, args, folder);
+});
+
+it("leaves the pictures of a folder to whoever wants them", () => {
+  const configs = [{}, { snapshot: true }];
+  configs.forEach(compareNoFolders);
+  expect(configs).toEqual([{ snapshot: false }, { snapshot: true }]);
+});

@@ -1,0 +1,48 @@
+// The engine compares the lines of a file before and after each change, and serves nobody meanwhile: a word replaced in
+// a thousand lines costs all conversations a second; one in five thousand ends the engine.
+import { resolve } from "node:path";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { asText, type JsonRecord } from "@tidewell/base/values.ts";
+
+/**
+ * In a repository it compares all files after each turn as well, also what a command has changed, and stores the result
+ * with the message. Only undoing needs that, which the app doesn't offer: whoever wants it sets `snapshot` to true.
+ */
+export function compareNoFolders(config: JsonRecord): void {
+  config.snapshot ??= false;
+}
+
+/** What is taken away and what is added, each with each. */
+const MAX_COMPARISONS = 2000 ** 2;
+const MAX_FILE_BYTES = 50 * 1024 * 1024;
+
+/** Fails with what the agent can do instead. */
+export async function refuseLargeChange(tool: string, args: JsonRecord, folder: string): Promise<void> {
+  if (tool !== "edit" && tool !== "write") return;
+  const path = resolve(folder, asText(args.filePath));
+  const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_FILE_BYTES }).catch(() => "");
+  const { removed, added } = compare(text, tool === "write" ? asText(args.content) : edited(text, args));
+  if (removed * added <= MAX_COMPARISONS) return;
+  throw new Error(
+    `This would replace ${removed} lines at once, more than the tool can take; nothing was changed. Do it with a command, such as sed, or a script.`,
+  );
+}
+
+function edited(text: string, { oldString, newString, replaceAll }: JsonRecord): string {
+  const [from, to] = [asText(oldString), asText(newString)];
+  if (!from) return text;
+  return replaceAll === true ? text.replaceAll(from, () => to) : text.replace(from, () => to);
+}
+
+/** Counts the lines that only one of them has. */
+function compare(old: string, text: string): { removed: number; added: number } {
+  const left = new Map<string, number>();
+  for (const line of old.split("\n")) left.set(line, (left.get(line) ?? 0) + 1);
+  let added = 0;
+  for (const line of text.split("\n")) {
+    const count = left.get(line) ?? 0;
+    if (count > 0) left.set(line, count - 1);
+    else added += 1;
+  }
+  return { removed: [...left.values()].reduce((sum, count) => sum + count, 0), added };
+}
