@@ -1,5 +1,5 @@
 // The engine compares the lines of a file before and after each change, and serves nobody meanwhile: a word replaced in
-// a thousand lines costs all conversations a second; one in five thousand ends the engine.
+// a thousand lines costs all conversations two seconds; one in five thousand ends the engine.
 import { resolve } from "node:path";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
@@ -13,7 +13,7 @@ export function compareNoFolders(config: JsonRecord): void {
 }
 
 /** What is taken away and what is added, each with each. */
-const MAX_COMPARISONS = 2000 ** 2;
+const MAX_COMPARISONS = 1500 ** 2;
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
 
 /** Fails with what the agent can do instead. */
