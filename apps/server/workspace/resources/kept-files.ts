@@ -1,11 +1,9 @@
 // What git keeps of a folder is what a pull can change. All else has been built or installed there.
-import { execFile } from "node:child_process";
-import { promisify } from "node:util";
 import { exists } from "@tidewell/base/own-files.ts";
+import { runGit } from "./git-runs.ts";
 
 /** What a repository lacks, git would fetch, and with that start whatever program its settings name. */
 const NO_FETCH = { GIT_ALLOW_PROTOCOL: "none", GIT_NO_LAZY_FETCH: "1", GIT_OPTIONAL_LOCKS: "0" };
-const LIMITS = { timeout: 20_000, maxBuffer: 64 * 1024 * 1024 };
 
 /** A list of the files that are kept in a folder, with a digest of each; empty where there are none. */
 export async function listKept(folder: string): Promise<string> {
@@ -19,16 +17,8 @@ export async function ignoredAmong(paths: readonly string[], folder: string): Pr
 }
 
 /** Nothing where it refuses, or finds no repository. */
-async function git(folder: string, ...args: string[]): Promise<string> {
+function git(folder: string, ...args: string[]): Promise<string> {
   // A program that the folder brings must not start for this.
   const all = ["-c", "core.fsmonitor=false", "-c", "core.quotePath=false", ...args];
-  const done = promisify(execFile)("git", all, {
-    cwd: folder,
-    env: { ...process.env, ...NO_FETCH },
-    ...LIMITS,
-  });
-  return done.then(
-    ({ stdout }) => stdout,
-    () => "",
-  );
+  return runGit(folder, all, NO_FETCH).catch(() => "");
 }
