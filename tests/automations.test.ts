@@ -68,7 +68,7 @@ test("a run is done and reported, another is cancelled, and a refused credential
   expect(cloud.calls.filter(({ path }) => path === WORK)).toHaveLength(3);
   desktop.kill("SIGTERM");
   expect(await desktop.exit).toBe(0);
-}, 120_000);
+});
 
 test("a web page can't offer runs", async () => {
   const cloud = await startCloud();

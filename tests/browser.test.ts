@@ -2,7 +2,6 @@
 import { once } from "node:events";
 import { readFile } from "node:fs/promises";
 import { createServer as createHttpServer } from "node:http";
-import { createServer } from "node:net";
 import { join, resolve } from "node:path";
 import { text } from "node:stream/consumers";
 import { WebSocket } from "undici";
@@ -10,19 +9,8 @@ import { expect, onTestFinished, test } from "vitest";
 import { startSites } from "../tools/dev-sites/sites.mjs";
 import { type BrowserPage, createProtocol, drivePage } from "./support/browser.ts";
 import { type Desktop, type DesktopOptions, invoke, startDesktop } from "./support/desktop.ts";
+import { freePort } from "./support/free-port.ts";
 import { until } from "./support/until.ts";
-
-/** One that the system gives to nobody by itself, as the browser takes it only later. */
-async function freePort(): Promise<number> {
-  const port = 10_000 + Math.floor(Math.random() * 20_000);
-  const listener = createServer().listen(port, "127.0.0.1");
-  const isFree = await once(listener, "listening").then(
-    () => true,
-    () => false,
-  );
-  listener.close();
-  return isFree ? port : freePort();
-}
 
 async function openApp({ env, ...options }: DesktopOptions = {}) {
   const sites = await startSites();

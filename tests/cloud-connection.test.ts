@@ -45,6 +45,7 @@ it("gives the agent the cloud's tools, says what is wrong with them, and repairs
   expect(await useTool(program, SEARCH, { query: "mail" })).toContain("gmail.drafts.create");
 
   cloud.control("forget");
+  cloud.control("hold", { path: "/mcp/agent", rpc: "initialize", ms: 500 });
   const reports = await Promise.all(Array.from({ length: 6 }, () => mcp(first, "health?probe=1")));
   expect(reports.every(({ phase }) => phase === "ready")).toBe(true);
   const asked = cloud.calls.map(({ rpc }) => rpc);

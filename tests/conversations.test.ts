@@ -193,11 +193,12 @@ test("a busy engine finishes its turn beside the next one", async () => {
   const program = await startProgram({ env: FAST });
   const { newSession, prompt, answer, reload } = engineOf(program);
   const session = await newSession();
-  await prompt(session, "/slow 4000");
+  await prompt(session, "/run until [ -e go ]; do sleep 0.05; done");
   expect((await reload()).status).toBe(200);
   const [busy, fresh, ...more] = await program.engines();
   expect(more).toEqual([]);
   expect([busy, fresh].map((engine) => isAlive(engine?.pid ?? 0))).toEqual([true, true]);
+  await writeFile(join(program.home, "work/go"), "");
   expect((await answer(session)).info).toMatchObject({ finish: "stop" });
   await until(() => !isAlive(busy?.pid ?? 0));
   expect(isAlive(fresh?.pid ?? 0)).toBe(true);

@@ -3,7 +3,7 @@
 import { expect, test } from "vitest";
 import { startCloud } from "./support/cloud.ts";
 import { invoke, startDesktop } from "./support/desktop.ts";
-import { ask, clickElement, isReady, shows } from "./support/page.ts";
+import { ask, clickApp, isReady } from "./support/page.ts";
 import { until } from "./support/until.ts";
 
 /** Tells its server that it is there, or hangs if its tool was told so. A click on it is one on a link. */
@@ -54,10 +54,7 @@ test("an App outlives its links, a reload and others that hang, and reaches its 
   await until(() => timesHere() === 2);
   expect(await isLarger()).toBe(true);
 
-  // The browser ignores clicks into another site's frame for half a second after it has moved.
-  await new Promise((done) => setTimeout(done, 1_000));
-  await clickElement(page, "the App", `document.querySelector(".app iframe")`);
-  await shows(page, "https://shop.example/");
+  await clickApp(page, "https://shop.example/");
   expect(timesHere()).toBe(2);
 
   const say = async (prompt: string) => {

@@ -42,4 +42,4 @@ test("the app bears its organisation's name and icon, also after the next start,
     const now = await face(nextPage);
     return now.title === own.title && now.icon === own.icon;
   });
-}, 120_000);
+});

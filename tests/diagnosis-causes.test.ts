@@ -91,8 +91,7 @@ it("names the true cause of each fault, and nothing once it is mended", { timeou
       ({ cause }) => (cause ? `${cause.title} ${cause.action}` : "Nothing is wrong."),
       explainRefusal,
     );
-  const isSaid = (what: RegExp) =>
-    expect.poll(look, { interval: 500, timeout: 20_000, message: String(what) }).toMatch(what);
+  const isSaid = (what: RegExp) => expect.poll(look, { interval: 500, message: String(what) }).toMatch(what);
   for (const [{ spoil, mend }, title] of faults) {
     await spoil();
     await isSaid(title);

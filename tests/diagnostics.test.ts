@@ -12,6 +12,7 @@ import {
 } from "../apps/server/organisation/cloud/cloud.fixture.ts";
 import { runtimeDbPath, writeRuntimeOpencodeConfig } from "../apps/server/platform/store/engine-config.ts";
 import { startCloud } from "./support/cloud.ts";
+import { processorTime } from "./support/processor-time.ts";
 import { startProgram } from "./support/program.ts";
 import { type CallOptions, startTestServer, type TestServer, until } from "./support/server.ts";
 
@@ -169,9 +170,11 @@ it("survives every name that others choose, and shows none that could be a secre
   const [workspace] = config.workspaces;
   if (workspace) workspace.name = "Bearer abc";
 
-  const startedAt = performance.now();
-  const report = await diagnose(server, id);
-  expect(performance.now() - startedAt).toBeLessThan(5000);
+  let report!: AgentContextDiagnosticsReport;
+  const look = async () => {
+    report = await diagnose(server, id);
+  };
+  expect(await processorTime(look)).toBeLessThan(5000);
   expect(report.workspace.name).toBe("[redacted-sensitive-label]");
   expect(report.mcps).toHaveLength(200);
   expect(report.mcps.at(-1)).toMatchObject({ name: "tidewell-cloud", path: "/mcp/agent" });

@@ -6,7 +6,7 @@ import { makePdf } from "../packages/pdf-attachments/pdf.fixture.ts";
 import type { BrowserPage } from "./support/browser.ts";
 import { type DevCloudCall, startCloud } from "./support/cloud.ts";
 import { type Desktop, startDesktop } from "./support/desktop.ts";
-import { ask, click, clickElement, fill, isReady, shows } from "./support/page.ts";
+import { ask, click, clickApp, fill, isReady, shows } from "./support/page.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
@@ -27,9 +27,7 @@ const APP = `<!doctype html>
 
 const isWrite = ({ rpc, body }: DevCloudCall) => rpc === "tools/call" && body.params.name === "write";
 
-const SLOW = { timeout: 180_000 };
-
-test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a diagnosis", SLOW, async () => {
+test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a diagnosis", async () => {
   const cloud = await startCloud();
   const folder = join(await temporaryFolder(), "garden");
   await mkdir(folder);
@@ -100,15 +98,7 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
   const isSized = `document.querySelector(".app iframe")?.clientHeight === 222`;
   await until("the App has its size", () => page.evaluate(isSized));
   await until("the agent is done", () => page.evaluate("!__tidewellControl.snapshot().isWorking"));
-  // The browser ignores a click into another site's frame that has just moved; a person then clicks again.
-  let clickedAt = 0;
-  await until("the App asks", async () => {
-    if (Date.now() > clickedAt + 2000) {
-      clickedAt = Date.now();
-      await clickElement(page, "the App", `document.querySelector(".app iframe")`);
-    }
-    return page.evaluate('document.body.innerText.includes("The App of apps wants to use write")');
-  });
+  await clickApp(page, "The App of apps wants to use write");
   expect(cloud.calls.some(isWrite)).toBe(false);
   await click(page, "Allow once");
   await until("the App's tool was called", () => cloud.calls.some(isWrite));

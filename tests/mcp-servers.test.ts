@@ -41,8 +41,8 @@ test("the engine follows the entries of a workspace at once", async () => {
 
   expect((await mcp("DELETE", "/open/auth")).body).toEqual({ ok: true });
   expect((await mcp("DELETE", "/open")).body).toEqual({ items: [] });
-  const calls = await program.engineCalls();
-  expect(calls.at(-1)).toMatchObject({ method: "POST", path: "/mcp/open/disconnect" });
+  const writes = (await program.engineCalls()).filter(({ method }) => method !== "GET");
+  expect(writes.at(-1)).toMatchObject({ method: "POST", path: "/mcp/open/disconnect" });
   expect(await readdir(join(program.home, "work"))).toEqual([]);
 });
 

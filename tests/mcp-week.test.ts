@@ -16,7 +16,7 @@ const ALL = [...MANAGED, "open"];
 /** How long a status may say what is no longer so, on a busy computer. */
 const UNTRUE_MS = 30_000;
 
-test("every connection lives through a week, and says how it is", { timeout: 180_000 }, async () => {
+test("every connection lives through a week, and says how it is", async () => {
   const refusal = { status: 404, type: "text/html", body: "<h1>Gone</h1>" };
   const state = { oauth: { exactRedirects: true, refusal }, troubleEvery: 17 };
   const cloud = await startCloud({ state });

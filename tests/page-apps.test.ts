@@ -3,7 +3,7 @@ import { resolve } from "node:path";
 import { expect, test } from "vitest";
 import { openPage } from "./support/browser.ts";
 import { startCloud } from "./support/cloud.ts";
-import { ask, click, clickElement, isReady, shows } from "./support/page.ts";
+import { ask, click, clickApp, isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { until } from "./support/until.ts";
 
@@ -62,9 +62,7 @@ test("an App is opened without the agent, shows what is new, and comes back afte
 
   await program.call("DELETE", `${servers}/apps`);
   await addServer();
-  // The browser ignores clicks into another site's frame for half a second after it has moved.
-  await new Promise((done) => setTimeout(done, 1_000));
-  await clickElement(page, "the App", `document.querySelector(".app iframe")`);
+  await clickApp(page, "Open it again");
   await click(page, "Open it again");
   await hears("The tool show was called", 3);
   expect(heard()).not.toContain("clicked");

@@ -362,7 +362,8 @@ test("a double click sends once and stops nothing; what has not arrived when the
   await page.reload();
   await isReady(page);
   expect(await message(page)).toBe("And then?");
-  expect(await page.evaluate("__tidewellControl.snapshot().isWorking")).toBe(true);
+  // The new page learns of the turn only when it has asked the engine.
+  await until("the agent works", () => page.evaluate("__tidewellControl.snapshot().isWorking"));
   expect(await page.evaluate(`document.querySelectorAll(".prompt").length`)).toBe(1);
 });
 

@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { ASKS_FIRST } from "./support/agent.ts";
 import { type BrowserPage, openPage } from "./support/browser.ts";
 import { startDesktop } from "./support/desktop.ts";
-import { ask, click, clickElement, fill, isReady, shows } from "./support/page.ts";
+import { ask, click, clickElement, fill, isReady, shows, startClock, stopClock } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
@@ -138,12 +138,14 @@ test("a question that comes under a resting pointer doesn't take the click that 
   const place = `[...document.querySelectorAll(".card button")].map((one) => one.getBoundingClientRect()).map(({ x, y }) => [x + 5, y + 5])[0]`;
   await ask(page, "/write ../a.txt text");
   await shows(page, "The agent wants to work outside this folder");
+  await stopClock(page);
   await click(page, "Allow once");
   await shows(page, "The agent wants to change a file");
   const [x = 0, y = 0] = Object(await page.evaluate(place));
   await press(x, y);
   await page.evaluate("new Promise((done) => setTimeout(done, 300))");
   expect(await answers()).toHaveLength(1);
+  await startClock(page);
   // Whoever has had time to read need not move the hand.
   await until("the answer is taken", async () => {
     await press(x, y);
@@ -208,11 +210,12 @@ test("the conversations stand still under the moving hand, although one of them 
   const parts = [{ type: "text", text: "/ask Which colour?" }];
   await program.call("POST", `${engine}/${ids[0]}/prompt_async`, { body: { parts } });
   let x = 100;
-  await until("one of them needs the person", async () => {
+  // Seen in one look: a moment after its last movement the hand counts as gone.
+  const place = await until("one of them needs the person", async () => {
     await page.point(100 + (++x % 9), top + 10);
-    return page.evaluate(`document.querySelector(".waiting-badge") !== null`);
+    return page.evaluate(`document.querySelector(".waiting-badge") && ${topOfRoses}`);
   });
-  expect(await page.evaluate(topOfRoses)).toBe(top);
+  expect(place).toBe(top);
   await until("it goes to the top", () => page.evaluate(`document.querySelector(".needing") !== null`));
 });
 

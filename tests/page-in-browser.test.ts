@@ -12,7 +12,7 @@ const TIDEWELL_WEB_ROOT = resolve("apps/page/dist");
 
 test("the printed address signs in the whole browser, and its tabs don't hold each other up", async () => {
   const program = await startProgram({ env: { TIDEWELL_WEB_ROOT, TIDEWELL_WEB_BOOTSTRAP_TOKEN: "0" } });
-  const [address = ""] = /http\S+\?code=\S+/.exec(program.output.stdout) ?? [];
+  const address = await until(() => /http\S+\?code=\S+/.exec(program.output.stdout)?.[0]);
   const page = await openPage(address);
   await isReady(page);
   await page.evaluate("globalThis.tabs = []");
@@ -112,7 +112,7 @@ test("through a reload of the engine an answer goes on word by word, and other f
   });
   const page = await openPage(program.url);
   await isReady(page);
-  await ask(page, "/talk 60000");
+  await ask(page, "/talk 600000");
   const written = async () =>
     Number(await page.evaluate("document.querySelector('.answer')?.innerText.length ?? 0"));
   await until("the agent writes", async () => (await written()) > 50);

@@ -45,7 +45,7 @@ test("in the desktop app a person opens a folder, sends a prompt, allows a write
 test("the address that the start prints signs one browser in, once", async () => {
   const env = { TIDEWELL_WEB_ROOT: PAGE, TIDEWELL_WEB_BOOTSTRAP_TOKEN: "0" };
   const program = await startProgram({ env });
-  const [address = ""] = /http\S+\?code=\S+/.exec(program.output.stdout) ?? [];
+  const address = await until(() => /http\S+\?code=\S+/.exec(program.output.stdout)?.[0]);
   const page = await openPage(address);
   await isReady(page);
   expect(await page.evaluate("location.href")).toBe(`${program.url}/`);

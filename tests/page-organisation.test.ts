@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import type { BrowserPage } from "./support/browser.ts";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
 import { type DesktopOptions, startDesktop } from "./support/desktop.ts";
-import { click, clickElement, fill, isReady, shows } from "./support/page.ts";
+import { click, clickElement, fill, isReady, shows, stopClock } from "./support/page.ts";
 import { type EngineCall, readRecords } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
@@ -286,6 +286,7 @@ test("a link that some program opens doesn't take the click that was meant for w
   const [x = 0, y = 0] = Object(await until("the question is there", () => page.evaluate(place)));
   await click(page, "Not now");
   await page.command("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
+  await stopClock(page);
   await open();
   await until("the question is back", () => page.evaluate(place));
   for (const type of ["mousePressed", "mouseReleased"])

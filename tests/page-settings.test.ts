@@ -306,7 +306,7 @@ test("an agent that waits in another workspace is seen", async () => {
   );
 });
 
-test("everybody can use every view, light and dark", { timeout: 120_000 }, async () => {
+test("everybody can use every view, light and dark", async () => {
   const { page } = await openServedPage();
   await page.evaluate(await readFile(resolve("node_modules/axe-core/axe.min.js"), "utf8"));
   expect(await faults(page)).toEqual([]);

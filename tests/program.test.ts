@@ -101,11 +101,12 @@ test("a port that is taken gives way to another one, which everybody is told", a
 });
 
 test("is healthy once its engine serves, which knows no token of a person", async () => {
-  const program = await spawnProgram({ engineStarts: [{ delayMs: 500 }] });
+  const program = await spawnProgram({ engineStarts: [{ waitsFor: "go" }] });
   const engine = await firstEngine(program);
   const url = engine.env.TIDEWELL_SERVER_URL ?? "";
   const { call } = await connect(program, url);
   expect((await call("GET", "/health", { as: "nobody" })).status).toBe(503);
+  await writeFile(join(program.home, "engine/go"), "");
   await until(
     "the server is healthy",
     async () => (await call("GET", "/health", { as: "nobody" })).status === 200,
@@ -220,7 +221,10 @@ test("a start whose engine fails leaves nothing and says why", async () => {
 });
 
 test("a missing web root is told once, and its pages are not found", async () => {
-  const { call, output } = await startProgram({ env: { TIDEWELL_WEB_ROOT: "/nowhere" } });
+  const webRoot = join(await temporaryFolder(), "missing");
+  const { call, output } = await startProgram({ env: { TIDEWELL_WEB_ROOT: webRoot } });
   for (const path of ["/", "/settings"]) expect((await call("GET", path)).status).toBe(404);
-  expect((output.stdout + output.stderr).split("TIDEWELL_WEB_ROOT names /nowhere")).toHaveLength(2);
+  const told = () => (output.stdout + output.stderr).split(`TIDEWELL_WEB_ROOT names ${webRoot}`);
+  await until(() => told().length > 1);
+  expect(told()).toHaveLength(2);
 });

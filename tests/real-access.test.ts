@@ -83,7 +83,7 @@ test("no key and no foreign conversation comes out, and no foreign folder's code
   await server.call("POST", `${there}/session`, { body: { title: FOREIGN } });
   await server.call("POST", `${here}/session`, { body: { title: "last words" } });
   const behind = () => open.filter(({ text }) => !text.includes("last words")).map(({ label }) => label);
-  await expect.poll(behind, { timeout: 30_000 }).toEqual([]);
+  await expect.poll(behind).toEqual([]);
   expect(open.map(({ label }) => label)).toEqual(
     expect.arrayContaining(["viewer GET /api/event", "read-only GET /global/event"]),
   );

@@ -2,9 +2,9 @@
 import { readFile, rm, writeFile } from "node:fs/promises";
 import { delimiter, join, resolve } from "node:path";
 import { expect, test } from "vitest";
-import { findFreePort } from "../apps/server/engine/process/free-port.ts";
 import { type BrowserPage, openPage } from "./support/browser.ts";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
+import { freePort } from "./support/free-port.ts";
 import { ask, click, fill, isReady, shows } from "./support/page.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
@@ -62,10 +62,13 @@ test("servers are signed in to, give the agent their tools and show their Apps",
 });
 
 async function showApps(scene: Scene) {
-  const { cloud, page, sent } = scene;
+  const { cloud, page, program, sent } = scene;
   const resources = { "ui://dev/show": { text: APP } };
   cloud.control("set", { apps: { resources, result: { _meta: { note: "for the App alone" } } } });
   await add(scene, "apps", { url: `${cloud.origin}/apps/mcp` });
+  // The agent waits a few seconds only until the server knows which tools are for the App alone.
+  const tools = `/experimental/mcp-apps/tools?directory=${join(program.home, "work")}`;
+  await until(async () => (await program.call("GET", tools)).body.hidden?.length);
   await ask(page, '/tool apps_show {"text":"total"}');
   await click(page, "Allow while it is open");
   const written = () => cloud.calls.filter(({ body }) => body?.params?.name === "write");
@@ -130,7 +133,7 @@ async function signInInSettings(scene: Scene, opened: string) {
   await add(
     scene,
     "plain",
-    { url: `${cloud.origin}/mcp`, oauth: { callbackPort: await findFreePort("127.0.0.1") } },
+    { url: `${cloud.origin}/mcp`, oauth: { callbackPort: await freePort() } },
     "needs_auth",
   );
   await click(page, "Settings");

@@ -112,7 +112,7 @@ test("the window adds a workspace of another computer, says when that one is los
     page.evaluate("__tidewellControl.snapshot().workspace?.isRemote === true"),
   );
   await isReady(page);
-  await ask(page, "/talk 60000");
+  await ask(page, "/talk 600000");
   await until("the agent works", () => page.evaluate("__tidewellControl.snapshot().isWorking"));
 
   cable.cut();

@@ -7,10 +7,7 @@ import { isAlive, readEngines, startProgram } from "./support/program.ts";
 import { call, temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
-// Four servers start here, one after another.
-test("three killed servers leave no engine, and the task of the first one goes on", {
-  timeout: 120_000,
-}, async () => {
+test("three killed servers leave no engine, and the task of the first one goes on", async () => {
   const pids = new Set<number>();
   const server = await startEmbeddedProgram({
     env: {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openDatabase } from "../apps/server/platform/store/runtime-db.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
-import { temporaryFolder } from "./support/server.ts";
+import { temporaryFolder, until } from "./support/server.ts";
 
 const ENTRIES = 60;
 /** One that is killed would leave its engine behind. */
@@ -84,6 +84,6 @@ test("a server starts although another one was stopped in the midst of a change"
   lock.exec("BEGIN IMMEDIATE");
   const { call, output } = await startProgram({ home, env: ENGINELESS });
   expect((await call("GET", "/workspaces")).status).toBe(200);
-  expect(output.stdout + output.stderr).toContain("cloud-entry and does not finish");
+  await until(() => (output.stdout + output.stderr).includes("cloud-entry and does not finish"));
   lock.close();
 });

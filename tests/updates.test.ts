@@ -91,7 +91,7 @@ test("an installed copy becomes the next version and goes back, with its convers
   await desktop.restarted();
   await shows(await desktop.page(), "You wrote: Good morning");
   expect(await ask(desktop, "updater.getChannel()")).toMatchObject({ value: { currentVersion: "1.0.0" } });
-}, 240_000);
+});
 
 test("a version that can't even load gives way to the one that was kept", async () => {
   const home = await temporaryFolder();
@@ -127,7 +127,7 @@ test("a version that can't even load gives way to the one that was kept", async 
   expect(desktop.output.text).toContain("Version 0.9.0, which was here before it, can be put back.");
   await until(() => readFile(join(home, "sign"), "utf8").catch(() => undefined));
   expect(await readFile(installed, "utf8")).toBe(kept);
-}, 120_000);
+});
 
 test("a version that can't start offers the one before", async () => {
   const candidates = [{ version: "1.0.0", verified: true, artifactUrl: "https://releases.test/1.0.0" }];

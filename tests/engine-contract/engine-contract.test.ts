@@ -6,6 +6,7 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vit
 import { prepareRealEngine } from "../../tools/quiet-engine/engine.mjs";
 import { type Engine, EngineHome } from "../support/engine.ts";
 import type { EngineEvent } from "../support/program.ts";
+import { SHORT_LIVED } from "../support/real-engine.ts";
 import { Scene } from "./contract.fixture.ts";
 import { REQUESTS } from "./requests.cases.ts";
 import { SETTINGS } from "./settings.cases.ts";
@@ -57,7 +58,7 @@ describe.each([
     await home.put(filesOf(home.path));
     const program = standIn ?? String(env.TIDEWELL_OPENCODE_BIN);
     start = (settings = "runtime.json") =>
-      home.start(program, { ...env, OPENCODE_CONFIG: join(home.path, settings) });
+      home.start(program, { ...env, ...SHORT_LIVED, OPENCODE_CONFIG: join(home.path, settings) });
     engine = await start();
     heard = (await engine.listen("/global/event")).events;
     return close;

@@ -5,7 +5,7 @@ import { createServer } from "node:http";
 import { join } from "node:path";
 import { text as readText } from "node:stream/consumers";
 import { expect, onTestFinished } from "vitest";
-import { findFreePort } from "../../apps/server/engine/process/free-port.ts";
+import { freePort } from "../support/free-port.ts";
 import { until } from "../support/until.ts";
 import type { Cases, Scene } from "./contract.fixture.ts";
 
@@ -149,7 +149,7 @@ export const TOOLS: Cases = {
     const config = {
       type: "remote",
       url: `${url}/locked`,
-      oauth: { callbackPort: await findFreePort("127.0.0.1") },
+      oauth: { callbackPort: await freePort() },
     };
     expect(await push(scene, "locked", config)).toEqual({ status: "needs_auth" });
     expect(await engine.ask("POST", "/mcp/locked/auth/authenticate")).toEqual({ status: "connected" });

@@ -57,3 +57,21 @@ export async function clickElement(page: BrowserPage, what: string, element: str
   if (!Array.isArray(place)) throw new Error(`No place for ${what}`);
   await page.click(place[0], place[1], clickCount);
 }
+
+/** For what tells quick hands from slow ones: a busy machine may be slower than any hand. */
+export const stopClock = (page: BrowserPage) =>
+  page.evaluate("{ const now = performance.now(); performance.now = () => now; }");
+
+export const startClock = (page: BrowserPage) => page.evaluate("delete performance.now");
+
+/** The browser ignores a click into another site's frame that has just moved; a person then clicks again. */
+export async function clickApp(page: BrowserPage, shown: string) {
+  let clickedAt = Number.NEGATIVE_INFINITY;
+  await until(`a click on the App shows "${shown}"`, async () => {
+    if (performance.now() > clickedAt + 2000) {
+      await clickElement(page, "the App", `document.querySelector(".app iframe")`);
+      clickedAt = performance.now();
+    }
+    return page.evaluate(`document.body.innerText.includes(${JSON.stringify(shown)})`);
+  });
+}

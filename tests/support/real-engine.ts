@@ -9,7 +9,7 @@ import {
 export { QUIET } from "../../tools/quiet-engine/engine.mjs";
 
 /** A test is over before its engine has gained by optimising itself, which costs a quarter of its work. */
-const SHORT_LIVED = { BUN_JSC_useDFGJIT: "0", BUN_JSC_numberOfGCMarkers: "1" };
+export const SHORT_LIVED = { BUN_JSC_useDFGJIT: "0", BUN_JSC_numberOfGCMarkers: "1" };
 
 /** Its `env` is for that of `startProgram` and `startDesktop`. */
 export async function useRealEngine(options?: RealEngineOptions): Promise<RealEngine> {

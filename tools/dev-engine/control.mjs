@@ -9,6 +9,7 @@ import { writeJson } from "./store.mjs";
 const START = {
   times: "number?",
   delayMs: "number?",
+  waitsFor: "string?",
   ignoreSigterm: "boolean?",
   print: "array?",
   exit: "number?",

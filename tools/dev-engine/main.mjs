@@ -1,6 +1,6 @@
 // The development engine's process: arguments, start, signals. In tests it stands in for the real engine, to
 // whose ways `tests/engine-contract` holds it. It calls no model; everything it answers is scripted.
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -71,6 +71,7 @@ async function serve(generation, { hostname, port, cors }, credentials) {
     const url = `http://${hostname}:${server.address().port}`;
     if (generation === 2) stop = () => shutDown(server, agent);
     control?.logProcess(server.address().port);
+    while (start.waitsFor && !existsSync(join(home, start.waitsFor))) await sleep(10);
     await announce(start, url, `${name} server listening on ${url}\n`);
   });
 }

@@ -296,7 +296,7 @@ it("tells its page of changes, whatever becomes of the clock", async () => {
   const change = async () => {
     const before = told.length;
     panel.setVisibleSession("one");
-    await expect.poll(() => told.length, { timeout: 5_000 }).toBeGreaterThan(before);
+    await expect.poll(() => told.length).toBeGreaterThan(before);
   };
   await change();
   vi.spyOn(Date, "now").mockReturnValue(0);

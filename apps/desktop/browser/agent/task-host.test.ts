@@ -5,7 +5,7 @@ import { BrowserApprovals } from "../approvals.ts";
 import { NO_PAGE_TOOLS } from "../page-tools.ts";
 import { type BrowserTab, BrowserTabs } from "../tabs.ts";
 import { AgentControl } from "./control.ts";
-import { type BrowserTaskHost, createBrowserTaskHost } from "./task-host.ts";
+import { type BrowserTaskHost, createBrowserTaskHost, MAX_OPERATION_MS } from "./task-host.ts";
 
 let tabs: BrowserTabs;
 let control: AgentControl;
@@ -49,7 +49,6 @@ beforeEach(() => {
     isOnScreen: (one) => one === front,
     isWriting: () => false,
     opened,
-    maxOperationMs: 300,
   });
   tab = tabs.add("one", { page: new HangingPage(), url: "https://shop.test/" });
   front = tab;
@@ -156,8 +155,12 @@ describe("the agent's door", () => {
   });
 
   it("does nothing that wants a yes where the person can't see it", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
     front = undefined;
-    expect(await run("site_tool")).toMatchObject({ code: expect.stringMatching(/needs_attention|timeout/) });
+    const asked = run("site_tool");
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(await asked).toMatchObject({ code: "needs_attention" });
     expect(calls).toEqual([]);
   });
 
@@ -165,7 +168,7 @@ describe("the agent's door", () => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
     const slow = run("observe");
-    await vi.advanceTimersByTimeAsync(1000);
+    await vi.advanceTimersByTimeAsync(MAX_OPERATION_MS + 1000);
     expect(await slow).toMatchObject({ code: "timeout", dispatched: false });
     expect(stopWaiting).toHaveBeenCalledWith(tab);
     const asking = approvals.ask({ tabId: tab.tabId, title: "", message: "", detail: "" });
@@ -173,11 +176,11 @@ describe("the agent's door", () => {
     const waiting = run("observe").finally(() => {
       isOver = true;
     });
-    await vi.advanceTimersByTimeAsync(10_000);
+    await vi.advanceTimersByTimeAsync(MAX_OPERATION_MS + 1000);
     expect(isOver).toBe(false);
     approvals.answer(tab, tab.approval?.id, true);
     await asking;
-    await vi.advanceTimersByTimeAsync(1000);
+    await vi.advanceTimersByTimeAsync(MAX_OPERATION_MS + 1000);
     expect(await waiting).toMatchObject({ code: "timeout" });
   });
 

@@ -23,7 +23,6 @@ const UNANSWERED =
 export interface TaskHostNeeds extends Omit<TaskSurroundings, "observations" | "observe" | "forget"> {
   control: AgentControl;
   approvals: BrowserApprovals;
-  maxOperationMs?: number;
 }
 
 export interface BrowserTaskHost {
@@ -233,7 +232,7 @@ class TaskHost implements BrowserTaskHost {
 
   /** The time limit is paused while a question waits for the person. */
   #startBudget(claimed: ReadonlySet<BrowserTab>, stop: AbortController): NodeJS.Timeout {
-    let left = this.#needs.maxOperationMs ?? MAX_OPERATION_MS;
+    let left = MAX_OPERATION_MS;
     let last = performance.now();
     const tick = () => {
       const now = performance.now();

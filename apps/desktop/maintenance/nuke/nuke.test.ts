@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, it, vi } from "vitest";
+import { until } from "../../../../tests/support/until.ts";
 import { executeNukeFreshStart, type NukeServices } from "./nuke.ts";
 import { runPendingNukeCleanup, writePendingNukeFile } from "./pending.ts";
 import { resolveNukePlan } from "./plan.ts";
@@ -205,7 +206,7 @@ it("doesn't wait for a service for ever", async () => {
     const base = services();
     const runtimeManager = { ...base.services.runtimeManager, dispose: () => new Promise<void>(() => {}) };
     const receipt = executeNukeFreshStart({ ...base.services, runtimeManager }, world.input);
-    await vi.waitUntil(() => base.done.includes("control"));
+    await until(() => base.done.includes("control"));
     await vi.advanceTimersByTimeAsync(12_000);
     expect((await receipt).errors).toEqual([
       { path: "runtime-dispose", message: "runtime-dispose timed out after 12000ms" },

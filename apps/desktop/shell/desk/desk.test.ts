@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
+import { until } from "../../../../tests/support/until.ts";
 import { type App, createApp } from "../app.ts";
 import { closePartitions, openPartition } from "../open-partitions.ts";
 import type { Page } from "../page.ts";
@@ -143,7 +144,7 @@ describe("without a display", () => {
     onTestFinished(() => closePartitions(host));
     const open = async (count: number) => {
       const answer = askInWindow(box, host);
-      const page = await vi.waitUntil(() => openPartition("app", host).pages[count], 10_000);
+      const page = await until(() => openPartition("app", host).pages[count]);
       await expect.poll(() => textsOf(page)).toEqual(["Open <b>it</b>?", "• x", "Open it", "Cancel"]);
       return { answer, page };
     };
@@ -186,12 +187,9 @@ describe("without a display", () => {
         exit,
       });
       showOwnBox({ message: "Still there?" }, leaving).catch(() => {});
-      void vi
-        .waitUntil(
-          () => existsSync(join(temporary, readdirSync(temporary)[0] ?? "", "web/app/Default")),
-          60_000,
-        )
-        .then(() => leaving.quit());
+      void until(() => existsSync(join(temporary, readdirSync(temporary)[0] ?? "", "web/app/Default"))).then(
+        () => leaving.quit(),
+      );
     });
     expect(await ended).toBe(0);
     expect(readdirSync(temporary)).toEqual([]);

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createRefresher } from "./refresher.ts";
 
 test("a task never runs twice at once, and a call during a run is followed by another run", async () => {
@@ -16,13 +16,17 @@ test("a task never runs twice at once, and a call during a run is followed by an
 });
 
 test("a task that has failed is tried again by itself until it succeeds, and at once when it is wanted", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   let runs = 0;
   const refresher = createRefresher(async () => {
     runs += 1;
     if (runs < 3) throw new Error("no");
   }, 0);
   await expect(refresher.now()).rejects.toThrow("no");
-  await expect.poll(() => runs).toBe(2);
+  await vi.advanceTimersByTimeAsync(500);
+  expect(runs).toBe(2);
   refresher.soon();
-  await expect.poll(() => runs, { timeout: 900 }).toBe(3);
+  await vi.advanceTimersByTimeAsync(10);
+  expect(runs).toBe(3);
 });

@@ -19,7 +19,7 @@ it("keeps a token that was typed while a wrong one was still being refused", asy
   server.useHostToken("wrong");
   const late = server.asHost("GET", "/env/keys");
   const refusal = expect(late).rejects.not.toBeInstanceOf(HostTokenMissing);
-  await vi.waitFor(() => expect(send).toHaveBeenCalled());
+  await expect.poll(() => send).toHaveBeenCalled();
   server.useHostToken("right");
   refuse();
   await refusal;

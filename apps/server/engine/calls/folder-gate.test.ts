@@ -80,7 +80,7 @@ it("takes a folder for loaded by nothing but an answer for which the engine need
       }),
   );
   const turn = ask("POST", "/session/ses_1/message", "/a", working);
-  await vi.waitFor(() => expect(working).toHaveBeenCalled());
+  await expect.poll(() => working).toHaveBeenCalled();
   await ask("POST", "/global/dispose");
   end(Response.json({}));
   await turn;

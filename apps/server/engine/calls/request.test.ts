@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { createServer, type Server, type Socket } from "node:net";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type EngineRequest, requestEngine } from "./request.ts";
 
 const OK = "HTTP/1.1 200 OK\r\n";
@@ -115,6 +115,8 @@ test.each([
   ["with its signal", (signal: AbortSignal) => ({ signal }), "enough"],
   ["when its time is up", () => ({ timeoutMs: 20 }), "Timed out after 20 ms"],
 ])("a request ends %s, and its connection with it", async (_when, limit, message) => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
   const leaving = new AbortController();
   const arrived = new Promise((resolve) => {
     answer = resolve;
@@ -123,6 +125,7 @@ test.each([
   await arrived;
   const closed = once(connections[0] ?? engine, "close");
   leaving.abort(new Error("enough"));
+  vi.advanceTimersByTime(20);
   await asking;
   await closed;
 });

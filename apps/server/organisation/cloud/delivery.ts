@@ -118,7 +118,10 @@ export class CloudMcpDelivery {
   async #replace(): Promise<readonly EngineMcpSyncFailure[]> {
     const { config, workspace } = this.#target;
     await disconnect(this.#target, workspace, TIDEWELL_CLOUD_MCP_NAME);
-    const { failures } = await register(this.#target, workspace, [TIDEWELL_CLOUD_MCP_NAME]);
+    const attempt = async () => (await register(this.#target, workspace, [TIDEWELL_CLOUD_MCP_NAME])).failures;
+    let failures = await attempt();
+    // It may have joined a try that had begun before, and still found the old client at work.
+    if (failures.some(({ deferredForActivity }) => deferredForActivity)) failures = await attempt();
     if (failures.length === 0) heldEntries(config).set(workspace.id, this.#entry);
     return failures;
   }

@@ -93,7 +93,8 @@ it("keeps the entry when the engine does not take it, and says so", async () => 
 });
 
 it("is not ready while a turn holds up a new credential, and replaces one that is refused at once", async () => {
-  vi.stubEnv("TIDEWELL_MCP_SYNC_DEFERRED_DELAY_MS", "20");
+  // So that a try which was put off is nearly always under way.
+  vi.stubEnv("TIDEWELL_MCP_SYNC_DEFERRED_DELAY_MS", "1");
   onTestFinished(() => void vi.unstubAllEnvs());
   const { config, workspace, sessions } = server;
   const signIn = (token: string) => reconcile({ config: cloudEntry(cloud.origin, token) });

@@ -234,7 +234,7 @@ describe("the fold of engine-wide settings", () => {
       .run(JSON.stringify(newer));
     const fold = migrateWorkspaceRuntimeConfigToEngineGlobal(home.config);
     // It has seen the old row by now and waits to write.
-    await vi.waitUntil(() => runtimeDbCacheStats(home.database).connectionEntries > 0);
+    await expect.poll(() => runtimeDbCacheStats(home.database).connectionEntries).toBeGreaterThan(0);
     other.exec("COMMIT");
     await fold;
     expect(await readGlobalRuntimeOpencodeConfig(home.config)).toEqual(newer);

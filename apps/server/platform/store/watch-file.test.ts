@@ -22,7 +22,7 @@ it("tells every listener of each change without a look, also when another file h
   for (const listener of listeners) watchFile(path, { interval: INTERVAL_MS, persistent: false }, listener);
   onTestFinished(() => unwatchFile(path));
   const isTold = async () => {
-    for (const listener of listeners) await vi.waitFor(() => expect(listener).toHaveBeenCalled());
+    for (const listener of listeners) await expect.poll(() => listener).toHaveBeenCalled();
     for (const listener of listeners) listener.mockClear();
   };
   await isTold();
@@ -40,8 +40,8 @@ it("looks by itself while the folder is missing", async () => {
   const listener = vi.fn();
   watchFile(path, { interval: INTERVAL_MS, persistent: false }, listener);
   onTestFinished(() => unwatchFile(path));
-  await vi.waitFor(() => expect(listener).toHaveBeenCalledOnce());
+  await expect.poll(() => listener).toHaveBeenCalledOnce();
   mkdirSync(folder);
   writeFileSync(path, "one");
-  await vi.waitFor(() => expect(listener).toHaveBeenCalledTimes(2));
+  await expect.poll(() => listener).toHaveBeenCalledTimes(2);
 });
