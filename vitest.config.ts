@@ -5,6 +5,7 @@ import { BaseSequencer, type TestSpecification } from "vitest/node";
 /** They replace modules, or change what a process has once: its log file and its output. */
 const APART = [
   "apps/desktop/maintenance/nuke/removal.test.ts",
+  "apps/desktop/shell/desk/x-window.test.ts",
   "tests/{company-network,enforced-policy}.test.ts",
   "apps/server/engine-plugins/pdf-attachments/*.test.ts",
   "apps/server/organisation/policy/service.test.ts",

@@ -17,13 +17,15 @@ const isIn = (page: BrowserPage, phase: string) =>
   until(() => page.evaluate(`globalThis.__tidewellControl?.snapshot().phase === ${JSON.stringify(phase)}`));
 
 /** The answer of one member of the bridge. */
+/** In one go: the app may leave right after its answer. */
 async function ask(page: BrowserPage, call: string): Promise<unknown> {
-  await page.evaluate(`delete globalThis.answer;
-    void __TIDEWELL_DESKTOP__.${call}.then((value) => { globalThis.answer = { value }; },
-      (error) => { globalThis.answer = { error: String(error) }; })`);
-  const { value, error } = Object(await until(() => page.evaluate("globalThis.answer")));
-  if (error) throw new Error(error);
-  return value;
+  const { result } = await page.command("Runtime.evaluate", {
+    expression: `__TIDEWELL_DESKTOP__.${call}.then((value) => ({ value }), (error) => ({ error: String(error) }))`,
+    awaitPromise: true,
+    returnByValue: true,
+  });
+  if (result.value.error) throw new Error(result.value.error);
+  return result.value.value;
 }
 
 /** On a busy computer a step may take longer than the others wait for it. */

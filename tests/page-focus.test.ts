@@ -143,7 +143,7 @@ test("a question that comes under a resting pointer doesn't take the click that 
   await shows(page, "The agent wants to change a file");
   const [x = 0, y = 0] = Object(await page.evaluate(place));
   await press(x, y);
-  await page.evaluate("new Promise((done) => setTimeout(done, 300))");
+  await new Promise((done) => setTimeout(done, 300));
   expect(await answers()).toHaveLength(1);
   await startClock(page);
   // Whoever has had time to read need not move the hand.

@@ -158,18 +158,19 @@ export function createProtocol(post: (message: string) => void): {
   receive(message: string): void;
 } {
   // biome-ignore lint/suspicious/noExplicitAny: see above
-  const waiting = new Map<number, (result: any) => void>();
+  const waiting = new Map<number, { method: string; resolve(result: any): void }>();
   let lastId = 0;
   return {
     send: (method, params, sessionId) =>
       new Promise((resolve) => {
         lastId += 1;
-        waiting.set(lastId, resolve);
+        waiting.set(lastId, { method, resolve });
         post(JSON.stringify({ id: lastId, method, params, sessionId }));
       }),
     receive(message) {
       const { id, result, error } = JSON.parse(message);
-      waiting.get(id)?.(result ?? Promise.reject(new Error(error?.message)));
+      const { method, resolve } = waiting.get(id) ?? {};
+      resolve?.(result ?? Promise.reject(new Error(`${method}: ${error?.message}`)));
       waiting.delete(id);
     },
   };
