@@ -78,8 +78,8 @@ export default defineConfig({
     sequence: { sequencer: LongestFirst },
     environment: "node",
     pool: "forks",
-    // Half of their time they wait for the programs that they start.
-    maxWorkers: "100%",
+    // The programs that the tests start need cores as well.
+    maxWorkers: "75%",
     // Many tests start programs, some the real engine several times; on a busy machine that takes its time.
     testTimeout: 240_000,
     hookTimeout: 60_000,
