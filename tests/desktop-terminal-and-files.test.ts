@@ -35,6 +35,10 @@ test("a shell runs in the workspace's folder, through a reload, until the window
   await isReady(page);
   await shows("Velmora Chat");
   await page.press("Ctrl+C");
+  // A program that is just ending could still take what comes next.
+  await until(() =>
+    page.evaluate(`/\\^C\\s*\\$\\s*$/.test(document.querySelector(".xterm-rows").innerText)`),
+  );
   await enter("echo st''ill $$ > shell.txt; sleep 1000 & cat");
   const written = await until(() =>
     readFile(join(desktop.home, "Velmora Chat/shell.txt"), "utf8").catch(() => undefined),
