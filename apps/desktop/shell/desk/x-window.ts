@@ -69,6 +69,9 @@ export function nameWindow(path: string, title: string, restMs = REST_MS, env = 
       asked.push({ window, property });
       socket.write(getProperty(window, property));
     };
+    const rename = (window: number, name: string) => {
+      for (const one of [newer, iconName]) socket.write(changeProperty(window, one, text, Buffer.from(name)));
+    };
     let own: number | undefined;
     socket.write(hearOf(root, NEW_WINDOWS));
     for (;;) {
@@ -89,10 +92,16 @@ export function nameWindow(path: string, title: string, restMs = REST_MS, env = 
         const { window, property } = asked.shift() ?? {};
         if (name.includes(path)) own ??= window;
         if (own === undefined || window !== own) continue;
-        if (name.includes(path) || FILE_NAME.test(name)) {
-          for (const one of [newer, iconName])
-            socket.write(changeProperty(own, one, text, Buffer.from(title)));
-        } else if (property === WM_NAME) setTimeout(() => socket.destroy(), restMs);
+        const isFile = name.includes(path) || FILE_NAME.test(name);
+        if (property === newer) {
+          if (isFile) rename(own, title);
+        } else if (isFile) {
+          askName(own, newer);
+        } else if (name) {
+          // Ours may just have taken this one's place.
+          rename(own, name);
+          setTimeout(() => socket.destroy(), restMs);
+        }
       }
     }
   });
