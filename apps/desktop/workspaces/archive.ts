@@ -1,5 +1,5 @@
-// A workspace's shareable setup as a ZIP file: skills, commands, agents, plugins and tools with their packages' names, and a manifest. The
-// engine's configuration is the person's own and no part of it.
+// A workspace's shareable setup as a ZIP file: skills, commands, agents, plugins and tools with the names of their
+// packages, and a manifest. The engine's configuration is the person's own and no part of it.
 import { mkdtemp, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
