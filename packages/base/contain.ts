@@ -49,6 +49,13 @@ export function liesWithin(root: string, path: string): boolean {
   return path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
 }
 
+/** Of folders inside each other the innermost one that holds the path; undefined if none does. All are real paths. */
+export function innermostHolding(folders: readonly string[], path: string): string | undefined {
+  return folders
+    .filter((folder) => liesWithin(folder, path))
+    .reduce<string | undefined>((one, other) => (one && one.length >= other.length ? one : other), undefined);
+}
+
 /** The folders above, the nearest first. */
 export function parentsOf(path: string): string[] {
   const parent = dirname(path);

@@ -44,7 +44,7 @@ export function createControlSurface(
   const isElsewhere = (folder: string) => {
     const { workspaceId, workspaces } = store.get();
     const shown = workspaces.find(({ id }) => id === workspaceId);
-    return folder !== "" && (shown?.isRemote === true || shown?.path !== folder);
+    return folder !== "" && (shown?.isRemote === true || shown?.folder !== folder);
   };
   const actions = new Map<string, Action>([
     [

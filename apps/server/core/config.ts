@@ -11,6 +11,7 @@ import type { ServerConfig, TokenSource, WorkspaceInfo } from "../platform/model
 import {
   buildWorkspaceInfos,
   type WorkspaceEntry,
+  withRealPath,
   workspaceEntryFromJson,
 } from "../platform/model/workspace-records.ts";
 import type { CliArgs } from "./cli.ts";
@@ -33,7 +34,7 @@ export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
   const file = await readConfigFile(configPath);
   const engine = engineSettings(cli, file);
   const entries = withEngineSettings(workspaceEntries(cli, file, configPath), engine);
-  const workspaces = buildWorkspaceInfos(entries, configDir);
+  const named = buildWorkspaceInfos(entries, configDir);
   const givenToken = firstFilled(cli.token) ?? (await readTokenFile(cli.tokenFile));
   const token = resolveToken(givenToken, env.TIDEWELL_TOKEN, file.token);
   const givenHostToken = firstFilled(cli.hostToken) ?? (await readTokenFile(cli.hostTokenFile));
@@ -49,8 +50,8 @@ export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
     ...engine,
     approval: resolveApproval(cli, file),
     corsOrigins: resolveCorsOrigins(cli, file),
-    workspaces,
-    authorizedRoots: resolveAuthorizedRoots(file, configDir, workspaces, namedFolders(cli).length > 0),
+    workspaces: await Promise.all(named.map(withRealPath)),
+    authorizedRoots: resolveAuthorizedRoots(file, configDir, named, namedFolders(cli).length > 0),
     servesSaved: namedFolders(cli).length === 0,
     formerRemoteIds: Array.isArray(file.formerRemoteIds) ? file.formerRemoteIds.filter(isText) : [],
     readOnly: resolveReadOnly(cli, file),

@@ -4,7 +4,6 @@
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord, textOrEmpty } from "@tidewell/base/values.ts";
 import { requireClientScope } from "../core/auth.ts";
-import { workspaceIdForDirectory } from "../engine/sync/pool-wiring.ts";
 import { assertAppSessionActive } from "../mcp/apps/active-session.ts";
 import { listAppTools } from "../mcp/apps/app-tools.ts";
 import { callMcpAppTool } from "../mcp/apps/calls.ts";
@@ -42,6 +41,7 @@ import { jsonResponse } from "../platform/http/http.ts";
 import type { EngineKind } from "../platform/model/engine-kind.ts";
 import { McpAppHostError } from "../platform/model/mcp-app-host-error.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
+import { workspaceHolding } from "../platform/model/workspace-lookup.ts";
 import { type AddRoute, anyFields } from "./route.ts";
 import type { ServerServices } from "./services.ts";
 
@@ -107,8 +107,7 @@ export function registerMcpAppRoutes(
 
   // For the engine's plugin, which knows its workspace by the folder alone.
   route("GET /experimental/mcp-apps/tools", async ({ config, url }) => {
-    const id = await workspaceIdForDirectory(config, url.searchParams.get("directory") ?? "");
-    const workspace = config.workspaces.find((one) => one.id === id);
+    const workspace = await workspaceHolding(config, url.searchParams.get("directory") ?? "");
     if (!workspace) throw new ApiError(404, "workspace_not_found", "Workspace not found");
     return jsonResponse(await listAppTools(hostInput({ config, workspace })));
   });

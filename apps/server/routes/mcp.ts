@@ -8,7 +8,6 @@ import * as z from "zod";
 import type { RouteContext } from "../core/route-table.ts";
 import { engineMcpSyncStateInState } from "../engine/sync/mcp/mcp-evidence.ts";
 import { connectMcpAnew } from "../engine/sync/mcp/mcp-live-status.ts";
-import { workspaceIdForDirectory } from "../engine/sync/pool-wiring.ts";
 import {
   dropMcpClient,
   forgetEngineSignIn,
@@ -37,6 +36,7 @@ import { signOutOfCloud } from "../organisation/cloud/sign-out.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../platform/model/cloud-names.ts";
 import type { ReloadTrigger } from "../platform/model/types.ts";
+import { workspaceHolding } from "../platform/model/workspace-lookup.ts";
 import { redactManagedRuntimeValue } from "../platform/redaction/redaction.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";
 import {
@@ -89,8 +89,7 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
 
   // For the engine's plugin, which knows its workspace by the folder alone.
   route("GET /experimental/mcp/missing", async ({ config, url }) => {
-    const id = await workspaceIdForDirectory(config, url.searchParams.get("directory") ?? "");
-    const workspace = config.workspaces.find((one) => one.id === id);
+    const workspace = await workspaceHolding(config, url.searchParams.get("directory") ?? "");
     return jsonResponse({ names: workspace ? await missingMcpServers(config, workspace) : [] });
   });
 

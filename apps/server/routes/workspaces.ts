@@ -14,7 +14,7 @@ import { ensureWritable, jsonResponse, readOptionalJsonBody } from "../platform/
 import { folderNamedBy } from "../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
-import { workspaceIdForPath } from "../platform/model/workspace-records.ts";
+import { pathAsNamed, withRealPath, workspaceIdForPath } from "../platform/model/workspace-records.ts";
 import { seedTidewellWorkspaceConfigIfEmpty } from "../platform/store/workspace-config.ts";
 import { type AuditEntry, recordAudit } from "../workspace/changes/audit.ts";
 import { defaultWorkspaceTidewellConfig } from "../workspace/records/files.ts";
@@ -71,10 +71,10 @@ export function registerWorkspaceRoutes(route: AddRoute, services: Services): vo
     const workspace = await readyLocalFolder(config, body);
     const persisted = await saveChange(context, workspace, withFirst(workspace), {
       action: "workspace.create",
-      target: workspace.path,
+      target: pathAsNamed(workspace),
       summary: `Created workspace ${workspace.name}`,
     });
-    await config.onFolderChange?.(workspace.path, true);
+    await config.onFolderChange?.(pathAsNamed(workspace), true);
     // It is the active one from now on.
     refreshMcp(services, workspace);
     return jsonResponse({ ...listing(context), persisted }, 201);
@@ -153,13 +153,13 @@ async function leaveWorkspace(
   { config, approvals, engineV2Preview }: Services,
   workspace: WorkspaceInfo,
 ): Promise<void> {
-  if (!(await isServedByAnotherName(config, workspace))) {
+  if (!isServedByAnotherName(config, workspace)) {
     void endWorkInRemovedWorkspace(config, workspace);
     if (workspace.workspaceType !== "remote") void engineV2Preview.endWorkIn(workspace.path);
   }
   approvals.withdrawWorkspace(workspace.id);
   if (!config.readOnly) await forgetWorkspaceFolder(config, workspace.id);
-  if (workspace.workspaceType !== "remote") await config.onFolderChange?.(workspace.path, false);
+  if (workspace.workspaceType !== "remote") await config.onFolderChange?.(pathAsNamed(workspace), false);
 }
 
 function refreshMcp({ config, engineMcpState }: Services, workspace: WorkspaceInfo): void {
@@ -194,14 +194,14 @@ async function readyLocalFolder(
   // Settings that the folder has brought hold for all workspaces.
   if (changed) enginePoolForConfig(config)?.renewSoon("workspace_create");
   await seedTidewellWorkspaceConfigIfEmpty(config, id, defaultWorkspaceTidewellConfig(path, preset));
-  return {
+  return withRealPath({
     id,
     name: name ?? (basename(path) || "Workspace"),
     path,
     preset,
     workspaceType: "local",
     ...inheritWorkspaceOpencodeConnection(config),
-  };
+  });
 }
 
 async function wantsPersistence({ url, request }: Pick<RouteContext, "url" | "request">): Promise<boolean> {
@@ -225,6 +225,6 @@ function recordHostAudit(
   return recordAudit(workspace.path, { ...facts, ...entry });
 }
 
-function auditTarget({ path, baseUrl }: WorkspaceInfo): string {
-  return path || baseUrl || "workspace";
+function auditTarget(workspace: WorkspaceInfo): string {
+  return pathAsNamed(workspace) || workspace.baseUrl || "workspace";
 }

@@ -6,7 +6,7 @@ import { errorMessage } from "@tidewell/base/errors.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import type { OpenedFile } from "@tidewell/types";
 import type { Desk } from "../../shell/index.ts";
-import { resolveWorkspaceFileLaunch } from "./workspace-file-launch.ts";
+import { pathOnDisk, resolveWorkspaceFileLaunch } from "./workspace-file-launch.ts";
 
 type Opener = Pick<Desk, "openPath" | "showInFolder">;
 
@@ -37,7 +37,7 @@ export async function openFileInWorkspace(
 ): Promise<OpenedFile> {
   let action: "opened" | "revealed" = "opened";
   const error = await problemOf(async () => {
-    const path = localPathOf(target);
+    const path = await pathOnDisk(localPathOf(target));
     const launch = await resolveWorkspaceFileLaunch(workspaceRoot, path);
     if (launch.ok && !PROGRAMS.test(launch.path)) return desk.openPath(launch.path);
     if (!launch.ok && launch.reason !== "outside") throw new Error(launch.error);
@@ -48,9 +48,10 @@ export async function openFileInWorkspace(
 }
 
 /** The folder alone when the file is gone. Answers what went wrong, or nothing. */
-export async function revealItemInDir(desk: Opener, path: string): Promise<string | undefined> {
-  if (!path) return NO_PATH;
+export async function revealItemInDir(desk: Opener, target: string): Promise<string | undefined> {
+  if (!target) return NO_PATH;
   const problem = await problemOf(async () => {
+    const path = await pathOnDisk(target);
     if (await exists(path)) return desk.showInFolder(path);
     const folder = dirname(path);
     if (!isAbsolute(path) || !(await exists(folder))) throw new Error(notFound(path));

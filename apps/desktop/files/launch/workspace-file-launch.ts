@@ -3,6 +3,8 @@
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import { liesWithin } from "@tidewell/base/contain.ts";
+import { asStored } from "@tidewell/base/stored-name.ts";
+import { fromHome } from "@tidewell/paths";
 
 export type WorkspaceFileLaunch =
   | { ok: true; path: string }
@@ -17,8 +19,9 @@ const REFUSALS = {
 
 export async function resolveWorkspaceFileLaunch(
   workspaceRoot: string,
-  target: string,
+  named: string,
 ): Promise<WorkspaceFileLaunch> {
+  const target = await pathOnDisk(named);
   if (!workspaceRoot.trim() || !isAbsolute(target)) return refuse("invalid");
   try {
     const [root, path] = await Promise.all([realpath(workspaceRoot), realpath(target)]);
@@ -27,6 +30,11 @@ export async function resolveWorkspaceFileLaunch(
   } catch {
     return refuse("missing");
   }
+}
+
+/** The agent writes "~" for the person's home, and letters with accents in a form of its own. */
+export function pathOnDisk(named: string): Promise<string> {
+  return asStored(fromHome(named));
 }
 
 function refuse(reason: keyof typeof REFUSALS): WorkspaceFileLaunch {

@@ -9,7 +9,7 @@ test("a workspace in which the agent works is asked again after a failure, and t
   vi.stubGlobal("document", { hasFocus: () => false });
   vi.stubGlobal("setInterval", () => {});
   const store = createStore();
-  const workspaces = ["here", "there"].map((id) => ({ id, name: id, path: `/${id}` }));
+  const workspaces = ["here", "there"].map((id) => ({ id, name: id, path: `/${id}`, folder: `/${id}` }));
   store.set({ phase: { name: "ready" }, workspaces, workspaceId: "here" });
   const kept = new Map([["at-work", "there"]]);
   const memory = {

@@ -17,7 +17,7 @@ export function createInbox(store: Store, connection: Pick<Connection, "client">
       let attached: AttachedFile | undefined;
       await attempt(async () => {
         const { workspaceId, workspaces } = store.get();
-        const folder = workspaces.find(({ id }) => id === workspaceId)?.path;
+        const folder = workspaces.find(({ id }) => id === workspaceId)?.folder;
         if (!connection.client) throw new Error("The engine isn't ready yet.");
         const path = await connection.client.upload(workspaceId, file);
         attached = {

@@ -4,7 +4,10 @@ import { type JsonRecord, list, number, record, text, texts } from "./values.ts"
 export interface Workspace {
   id: string;
   name: string;
+  /** As the person has named it. */
   path: string;
+  /** The same folder as the agent knows it, without links on the way. */
+  folder: string;
   /** On another computer: whatever is done with files here would meet the wrong ones. */
   isRemote?: true;
   /** The address of the other one. */
@@ -138,11 +141,14 @@ export interface Approval {
 }
 
 export function readWorkspace(value: unknown): Workspace[] {
-  const { id, name, displayName, path, workspaceType, tidewellHostUrl, baseUrl } = record(value);
+  const { id, name, displayName, path, workspaceType, tidewellHostUrl, baseUrl, opencode } = record(value);
   if (!text(id)) return [];
   return [
     {
-      ...{ id: text(id), name: text(displayName) || text(name) || "Workspace", path: text(path) },
+      id: text(id),
+      name: text(displayName) || text(name) || "Workspace",
+      path: text(path),
+      folder: text(record(opencode).directory) || text(path),
       ...(workspaceType === "remote" && {
         isRemote: true,
         computer: hostOf(text(tidewellHostUrl) || text(baseUrl)),

@@ -8,7 +8,7 @@ import type { State } from "../model/state.ts";
 import { ENTRY_GROUPS, entryGroupsFor } from "./entries.ts";
 import type { Entry, SettingsNeeds } from "./entry.ts";
 
-const NOWHERE = { id: "", name: "", path: "" };
+const NOWHERE = { id: "", name: "", path: "", folder: "" };
 
 export function SettingsPage({ state, needs }: { state: State; needs: SettingsNeeds }) {
   const { store, workbench } = needs;

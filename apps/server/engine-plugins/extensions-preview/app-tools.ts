@@ -1,9 +1,8 @@
 // What is open in the app and known to the server, and the app's own operations.
 
-import { canonicalPath } from "@tidewell/base/contain.ts";
-import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import * as z from "zod";
-import { askApp, askServer, hasApp, type Question } from "../local-service.ts";
+import { askApp, askServer, hasApp } from "../local-service.ts";
 import { defineTool, type PluginTool } from "../plugin-host.ts";
 
 const ANSWER_MS = 10_000;
@@ -30,10 +29,8 @@ export function appTools(directory: string): Record<string, PluginTool> {
         // The instruction stands in the system prompt already.
         return show({ ...ensurePlainObject(answer), instruction: undefined });
       }
-      if (id !== undefined) {
-        const folder = await folderInApp(directory, question);
-        return show(await askApp("/query", { ...question, body: { id, folder } }));
-      }
+      if (id !== undefined)
+        return show(await askApp("/query", { ...question, body: { id, folder: directory } }));
       const server = [...SERVER_READS.keys()];
       if (!hasApp()) return show({ queries: server });
       const { context } = ensurePlainObject(await askApp("/context", question));
@@ -50,21 +47,11 @@ export function appTools(directory: string): Record<string, PluginTool> {
       args: z.record(z.string(), z.unknown()).optional().describe("The operation's arguments"),
     },
     async run({ operation, args = {} }, { signal }) {
-      const folder = await folderInApp(directory, { ms: ANSWER_MS, signal });
-      const body = { id: operation, args, folder };
+      const body = { id: operation, args, folder: directory };
       return show(await askApp("/command", { body, ms: OPERATION_MS, signal }));
     },
   });
   return { tidewell_query: query, tidewell_execute: execute };
-}
-
-/** The agent's folder as the app names it: the engine knows it without the links on the way there. */
-async function folderInApp(directory: string, question: Question): Promise<string> {
-  const { result } = ensurePlainObject(await askApp("/query", { ...question, body: { id: "workspaces" } }));
-  const workspaces: unknown[] = Array.isArray(result) ? result : [];
-  const paths = workspaces.map((workspace) => asText(ensurePlainObject(workspace).path)).filter(Boolean);
-  const places = await Promise.all(paths.map(canonicalPath));
-  return paths[places.indexOf(directory)] ?? directory;
 }
 
 const show = (answer: unknown): string => JSON.stringify(answer ?? null);

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { symlink, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { join } from "node:path";
 import { json } from "node:stream/consumers";
@@ -118,16 +118,14 @@ test("the app's window and browser are driven for the conversation that asks, un
   await until(() => isAbandoned);
 });
 
-test("the app hears of the agent's folder by the name that it has there, also behind a link", async () => {
+test("the app hears in which folder the agent asks", async () => {
   const folder = await temporaryFolder();
-  const link = join(await temporaryFolder(), "link");
-  await symlink(folder, link);
-  await withApp(() => ({ ok: true, result: [{ path: "" }, { path: "/elsewhere" }, { path: link }] }));
+  await withApp(() => ({ ok: true }));
   const engine = await startPlugin(plugin, folder);
   await engine.run("tidewell_query", { id: "messages" });
-  expect(calls.at(-1)).toMatchObject({ path: "/query", body: { id: "messages", folder: link } });
+  expect(calls.at(-1)).toMatchObject({ path: "/query", body: { id: "messages", folder } });
   await engine.run("tidewell_execute", { operation: "prompt.send" });
-  expect(calls.at(-1)).toMatchObject({ path: "/command", body: { folder: link } });
+  expect(calls.at(-1)).toMatchObject({ path: "/command", body: { folder } });
 });
 
 test("an announcement that leads elsewhere gets no token", async () => {

@@ -6,6 +6,7 @@ import { commandEnvironment, hideLogin, liftInstallLimits } from "./command-envi
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
 import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
+import { followLinksIntoFolder } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
 import { keepOrganisationLimits } from "./organisation-limits.ts";
 import { keepNarrowerRules } from "./run-mode-rules.ts";
@@ -15,7 +16,10 @@ hideLogin();
 
 export const groundRules = (folder: string): EnginePlugin => ({
   commandEnvironment,
-  beforeTool: (tool, args) => refuseLargeChange(tool, args, folder),
+  async beforeTool(tool, args) {
+    await followLinksIntoFolder(args, folder);
+    await refuseLargeChange(tool, args, folder);
+  },
   configure(config) {
     keepNamesUsable(config);
     switchOffFreeProvider(config);

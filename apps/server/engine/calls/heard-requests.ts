@@ -1,6 +1,5 @@
 // The requests that an engine has announced and nobody has answered yet. The engine can't always list them: while a
 // tool waits whose call left out an optional argument, such as a search, "/permission" answers 400.
-import { canonicalPath } from "@tidewell/base/contain.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -38,15 +37,13 @@ export async function readListing(
 ): Promise<unknown> {
   const answer = await callEngine(address, path, call);
   if (!isUnlistable(path, answer.status)) return jsonOfAnswer(answer, path);
-  const heard = await heardPermissions(config, address);
+  const heard = heardPermissions(config, address);
   // Either the request was answered this moment, or the refusal has another reason.
   return heard.length > 0 ? heard : jsonOfAnswer(await callEngine(address, path, call), path);
 }
 
-async function heardPermissions(config: ServerConfig, { baseUrl, directory }: EngineAddress) {
-  if (!directory) return [];
-  const names = [directory, await canonicalPath(directory)];
+function heardPermissions(config: ServerConfig, { baseUrl, directory }: EngineAddress) {
   return [...(heardRequests(config).get(baseUrl)?.values() ?? [])]
-    .filter((request) => request.kind === "permission" && names.includes(request.directory))
+    .filter((request) => request.kind === "permission" && request.directory === directory)
     .map(({ whole }) => whole);
 }

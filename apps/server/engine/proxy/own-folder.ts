@@ -1,7 +1,6 @@
 // One engine serves all folders, also those that are no workspace, and some of its routes look past the folder that
 // a request is pinned to. Here they are brought back to it.
 import { Readable } from "node:stream";
-import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { BoundedSseFrameBuffer, parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
 import { ensurePlainObject, isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
@@ -58,20 +57,19 @@ export function ownFolderAnswer(proxyPath: string, response: Response, directory
 }
 
 async function* ownFrames(response: Response, directory: string): AsyncGenerator<string, void> {
-  const own = [directory, await canonicalPath(directory)];
   const buffer = new BoundedSseFrameBuffer();
   for await (const chunk of chunksOf(response)) {
     const { frames, overflow } = buffer.push(chunk);
-    for (const frame of frames) if (isOwnEvent(parseSsePayload(frame), own)) yield `${frame}\n\n`;
+    for (const frame of frames) if (isOwnEvent(parseSsePayload(frame), directory)) yield `${frame}\n\n`;
     if (overflow) return;
   }
 }
 
 /** Of the events without a folder only those about the stream itself pass. */
-function isOwnEvent(value: unknown, own: readonly unknown[]): boolean {
+function isOwnEvent(value: unknown, own: string): boolean {
   const event = ensurePlainObject(value);
   const directory = event.directory ?? ensurePlainObject(event.location).directory;
-  if (directory !== undefined) return own.includes(directory);
+  if (directory !== undefined) return directory === own;
   const { type } = isRecord(event.payload) ? event.payload : event;
   return type === "server.connected" || type === "server.heartbeat";
 }

@@ -1,11 +1,7 @@
 // Builds the engine pool of a server that has launched its own engine, and ties the two together.
-import { canonicalPath } from "@tidewell/base/contain.ts";
 import { createServerLogger } from "../../platform/log/logger.ts";
-import {
-  normalizeOpencodeDirectory,
-  resolveOpencodeDirectory,
-} from "../../platform/model/engine-directory.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { workspaceHolding } from "../../platform/model/workspace-lookup.ts";
 import { writeTidewellRuntimeConfigFile } from "../configuration/runtime-config-file.ts";
 import type { EngineSpawnTemplate } from "../process/launcher.ts";
 import { EnginePool } from "../process/pool/engine-pool.ts";
@@ -74,7 +70,7 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
   setEnginePoolForConfig(config, pool);
   setEngineUseListener(config, touchEngineWorkspaceInstance);
 
-  const idForDirectory = (directory: string) => workspaceIdForDirectory(config, directory);
+  const idForDirectory = async (directory: string) => (await workspaceHolding(config, directory))?.id ?? null;
   const follower = new EngineFollower({
     engines: () => pool.connections(),
     readers: (engine, signal) => [
@@ -89,18 +85,4 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
   follower.update();
   stopped.signal.addEventListener("abort", () => follower.stop(), { once: true });
   return pool;
-}
-
-/** The engine names folders by their real paths, workspaces may name them by links. */
-export async function workspaceIdForDirectory(
-  config: ServerConfig,
-  reported: string,
-): Promise<string | null> {
-  const wanted = await canonicalPath(normalizeOpencodeDirectory(reported));
-  for (const workspace of [...config.workspaces]) {
-    const directory = resolveOpencodeDirectory(workspace);
-    if (!directory) continue;
-    if (directory === wanted || (await canonicalPath(directory)) === wanted) return workspace.id;
-  }
-  return null;
 }

@@ -1,5 +1,4 @@
 // Ends what the agent does in a folder that is no workspace any more: nobody can see it there, or stop it.
-import { canonicalPath } from "@tidewell/base/contain.ts";
 import { isCloudName } from "../../platform/model/cloud-names.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -13,13 +12,11 @@ import { activeEngineMcpServerState } from "./mcp/mcp-state.ts";
 import { disposeEngineInstance, withoutMcpEvidence } from "./reload.ts";
 
 /** A link may have made two workspaces of one folder. */
-export async function isServedByAnotherName(config: ServerConfig, removed: WorkspaceInfo): Promise<boolean> {
-  const folderOf = async (workspace: WorkspaceInfo) => {
-    const directory = workspace.workspaceType === "remote" ? null : resolveOpencodeDirectory(workspace);
-    return directory && canonicalPath(directory);
-  };
-  const folder = await folderOf(removed);
-  return Boolean(folder) && (await Promise.all(config.workspaces.map(folderOf))).includes(folder);
+export function isServedByAnotherName(config: ServerConfig, removed: WorkspaceInfo): boolean {
+  const folderOf = (workspace: WorkspaceInfo) =>
+    workspace.workspaceType === "remote" ? null : resolveOpencodeDirectory(workspace);
+  const folder = folderOf(removed);
+  return folder !== null && config.workspaces.some((workspace) => folderOf(workspace) === folder);
 }
 
 /** Only in engines of our own: others may work in the same folder with one that isn't. Never fails. */

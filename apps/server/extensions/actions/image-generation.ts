@@ -1,7 +1,6 @@
 // Turns a prompt into a PNG file of a workspace, with the image service's credential that the user has saved.
 import { lstat } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { liesWithin } from "@tidewell/base/contain.ts";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { envText } from "@tidewell/base/env.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
@@ -17,6 +16,8 @@ import {
 } from "@tidewell/base/values.ts";
 import { ensureWritable } from "../../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { workspaceHolding } from "../../platform/model/workspace-lookup.ts";
+import { findManagedEngineWorkspace } from "../../platform/model/workspace-records.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
 import { noteWriting } from "../../workspace/files/left-over-files.ts";
 import { traversal } from "../../workspace/files/paths.ts";
@@ -103,7 +104,7 @@ async function generateOpenAiImageArtifact(
       "OpenAI API key missing. Save OPENAI_API_KEY in Velmora Environment Variables or configure the OpenAI Image Gen extension.";
     throw new ApiError(400, "openai_api_key_missing", message);
   }
-  const workspace = workspaceForContext(config, context);
+  const workspace = await workspaceForContext(config, context);
   const root = resolve(workspace.path);
   const path = `artifacts/${slugifyImageArtifactName(nonBlank(args.filename) ?? prompt)}.png`;
   await refuseLinks(root, path);
@@ -121,16 +122,16 @@ async function resolveOpenAiImageApiKey(env: EnvService): Promise<string | undef
   return values.map(nonBlank).find(Boolean);
 }
 
-/** The first workspace that holds the caller's folder, else the first of all. */
-function workspaceForContext(config: ServerConfig, { directory, worktree }: JsonRecord): WorkspaceInfo {
-  const local = config.workspaces.filter(
-    ({ path, workspaceType }) => workspaceType !== "remote" && path.trim(),
-  );
+/** The workspace that holds the caller's folder, else the first of all. */
+async function workspaceForContext(
+  config: ServerConfig,
+  { directory, worktree }: JsonRecord,
+): Promise<WorkspaceInfo> {
   for (const folder of [directory, worktree].map(nonBlank)) {
-    const found = folder && local.find(({ path }) => liesWithin(resolve(path), resolve(folder)));
+    const found = folder && (await workspaceHolding(config, folder));
     if (found) return found;
   }
-  const [first] = local;
+  const first = findManagedEngineWorkspace(config.workspaces);
   if (first) return first;
   throw new ApiError(404, "workspace_not_found", "Workspace not found for OpenAI image generation");
 }

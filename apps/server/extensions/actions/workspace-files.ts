@@ -2,9 +2,10 @@
 import type { Stats } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, resolve } from "node:path";
-import { liesWithin } from "@tidewell/base/contain.ts";
+import { canonicalPath, innermostHolding } from "@tidewell/base/contain.ts";
 import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
+import { asStored } from "@tidewell/base/stored-name.ts";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 
@@ -18,29 +19,29 @@ export interface AuthorizedFile {
   root: string;
 }
 
-/** A relative path is looked for below the caller's folders first, then below every authorized one. */
+/**
+ * An absolute path may lie in any authorized folder. A relative one is looked for in the caller's own workspace only:
+ * another one may hold a file of the same name.
+ */
 export async function resolveAuthorizedFile(
   config: ServerConfig,
-  { directory, worktree }: JsonRecord,
+  context: JsonRecord,
   requested: string,
 ): Promise<AuthorizedFile> {
   // A remote workspace's path is one on another computer.
   const local = config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
-  const roots = folders([...local.map(({ path }) => path), ...config.authorizedRoots]);
+  const named = [...local.map(({ path }) => path), ...config.authorizedRoots].map(nonBlank);
+  const found = await Promise.all(named.filter((path) => path !== undefined).map(canonicalPath));
+  const roots = [...new Set(found)];
   if (roots.length === 0) {
     throw new ApiError(400, "invalid_payload", "No authorized workspace roots are available.");
   }
-  const found = await Promise.all(roots.map((root) => realpath(root).catch(ifMissing)));
-  const realRoots = found.filter((root) => root !== undefined);
-  const isAuthorized = (path: string) => roots.some((root) => liesWithin(root, path));
-
-  const bases = folders([directory, worktree, ...roots]).filter(isAuthorized);
   const candidates = isAbsolute(requested)
-    ? [resolve(requested)]
-    : bases.map((base) => resolve(base, requested));
-  for (const candidate of candidates.filter(isAuthorized)) {
-    const path = await realpath(candidate).catch(ifNoSuchPath);
-    const root = path && realRoots.find((folder) => liesWithin(folder, path));
+    ? [requested]
+    : (await callersFolders(context, roots)).map((folder) => resolve(folder, requested));
+  for (const candidate of candidates) {
+    const path = await realpath(await asStored(candidate)).catch(ifNoSuchPath);
+    const root = path && innermostHolding(roots, path);
     if (!path || !root) continue;
     const info = await stat(path).catch(ifMissing);
     if (!info?.isFile()) continue;
@@ -57,9 +58,16 @@ function ifNoSuchPath(error: unknown): undefined {
   if (code !== "ENAMETOOLONG" && code !== "ERR_INVALID_ARG_VALUE") ifMissing(error);
 }
 
-function folders(paths: readonly unknown[]): string[] {
-  const given = paths.map(nonBlank).filter((path) => path !== undefined);
-  return [...new Set(given.map((path) => resolve(path)))];
+/** The folder in which the caller works, then the authorized one around it. */
+async function callersFolders(
+  { directory, worktree }: JsonRecord,
+  roots: readonly string[],
+): Promise<readonly string[]> {
+  const named = nonBlank(directory) ?? nonBlank(worktree);
+  if (named === undefined) return roots.length === 1 ? roots : [];
+  const folder = await canonicalPath(named);
+  const root = innermostHolding(roots, folder);
+  return root === undefined ? [] : [folder, root];
 }
 
 function assertUploadSize({ size }: Stats): void {

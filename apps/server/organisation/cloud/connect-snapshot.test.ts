@@ -21,7 +21,7 @@ const local = (id: string, path = `/w/${id}`): WorkspaceInfo => ({
 const entry = cloudEntry("https://cloud.example");
 
 describe("the workspace that is meant", () => {
-  const config = testConfig({ workspaces: [local("a"), local("b"), local("c", "/w/b/")] });
+  const config = testConfig({ workspaces: [local("a"), local("b"), local("c", "/w/b")] });
 
   it.each([
     [{ workspaceId: " a ", directory: "/w/b" }, { directory: "/w/a" }],
@@ -33,8 +33,8 @@ describe("the workspace that is meant", () => {
     [{ directory: "/w/b" }, { resolution: "ambiguous", directory: "/w/b" }],
     [{ directory: "/W/a" }, { resolution: "unknown", directory: "/W/a" }],
     [{ workspaceId: " " }, { resolution: "unknown", directory: null }],
-  ])("%#", (query, expected) => {
-    expect(resolveConnectWorkspace(config, query)).toMatchObject(expected);
+  ])("%#", async (query, expected) => {
+    expect(await resolveConnectWorkspace(config, query)).toMatchObject(expected);
   });
 });
 

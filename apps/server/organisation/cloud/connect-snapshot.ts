@@ -120,7 +120,7 @@ async function resolveCloudHealth(
   config: ServerConfig,
   options: ConnectSnapshotOptions,
 ): Promise<Pick<ConnectSnapshot, "cloudHealth" | "workspace">> {
-  const found = resolveConnectWorkspace(config, options);
+  const found = await resolveConnectWorkspace(config, options);
   if (!found.workspace) {
     const { resolution, directory, reason } = found;
     return { cloudHealth: null, workspace: { resolution, id: null, directory, reason } };

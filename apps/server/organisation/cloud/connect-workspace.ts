@@ -1,5 +1,7 @@
 // Which workspace a question about the organisation's cloud means.
-import { nonBlank, withoutTrailingSlashes } from "@tidewell/base/values.ts";
+import { resolve } from "node:path";
+import { canonicalPath } from "@tidewell/base/contain.ts";
+import { nonBlank } from "@tidewell/base/values.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 
@@ -13,13 +15,13 @@ export type ConnectWorkspaceResolution =
   | { workspace: WorkspaceInfo; directory: string | null }
   | { workspace?: never; resolution: "ambiguous" | "unknown"; directory: string | null; reason: string };
 
-export function resolveConnectWorkspace(
+export async function resolveConnectWorkspace(
   config: ServerConfig,
   query: ConnectWorkspaceQuery,
-): ConnectWorkspaceResolution {
+): Promise<ConnectWorkspaceResolution> {
   const workspaceId = nonBlank(query.workspaceId);
   const requested = nonBlank(query.directory);
-  const directory = requested === undefined ? null : normalizeDirectory(requested);
+  const directory = requested === undefined ? null : await canonicalPath(resolve(requested));
   const { workspaces } = config;
   if (workspaceId) {
     const workspace = workspaces.find(({ id }) => id === workspaceId);
@@ -28,7 +30,9 @@ export function resolveConnectWorkspace(
       : { resolution: "unknown", directory, reason: `Workspace ${workspaceId} was not found` };
   }
   const matches =
-    directory === null ? workspaces : workspaces.filter((each) => hasDirectory(each, directory));
+    directory === null
+      ? workspaces
+      : workspaces.filter((workspace) => resolveOpencodeDirectory(workspace) === directory);
   const [first] = matches;
   if (first && matches.length === 1) return resolved(first);
   if (directory === null) return { resolution: "unknown", directory, reason: NOT_NAMED };
@@ -41,13 +45,4 @@ const NOT_NAMED = "Workspace id or exact directory is required when multiple wor
 
 function resolved(workspace: WorkspaceInfo): ConnectWorkspaceResolution {
   return { workspace, directory: resolveOpencodeDirectory(workspace) };
-}
-
-function hasDirectory(workspace: WorkspaceInfo, normalized: string): boolean {
-  const directory = resolveOpencodeDirectory(workspace);
-  return directory !== null && normalizeDirectory(directory) === normalized;
-}
-
-function normalizeDirectory(directory: string): string {
-  return withoutTrailingSlashes(directory.trim());
 }

@@ -2,6 +2,7 @@
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { exists } from "@tidewell/base/own-files.ts";
+import { asStored } from "@tidewell/base/stored-name.ts";
 import { fromHome } from "@tidewell/paths";
 import type { WorkspaceInfo } from "./types.ts";
 
@@ -47,7 +48,7 @@ export function assertEngineCanName(directory: string): void {
 
 /** The folder that a person means by a text, which may come from a dialog or from their own hand. */
 export async function folderNamedBy(text: string): Promise<string> {
-  const exact = fromHome(text.trimStart());
+  const exact = await asStored(fromHome(text.trimStart()));
   const path = exact.trimEnd();
   // Without its blank, it would be a folder beside the one that was chosen.
   if (exact !== path && (await exists(exact))) assertEngineCanName(exact);

@@ -92,7 +92,10 @@ export type OnFolderChange = (path: string, isWorkspace: boolean) => Promise<unk
 export interface WorkspaceInfo {
   id: string;
   name: string;
+  /** The folder's real path, by which the engine knows it. It is found out once, when the workspace is opened. */
   path: string;
+  /** The folder as the person has named it, where a link on the way makes that another text. */
+  namedPath?: string;
   preset: string;
   workspaceType: "local" | "remote";
   remoteType?: "opencode" | "tidewell";

@@ -1,8 +1,10 @@
-// From the workspace id of a request to the workspace, for requests that must not write into it.
+// From the id in a request, or from a place on this computer, to the workspace. Nothing here writes into it.
 import { resolve } from "node:path";
-import { liesWithin } from "@tidewell/base/contain.ts";
+import { canonicalPath, innermostHolding, liesWithin } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
+import { resolveOpencodeDirectory } from "./engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "./types.ts";
+import { pathAsNamed } from "./workspace-records.ts";
 
 /** Guests may put this before the host's own id of a workspace. */
 export const GUEST_PREFIX = "rem_";
@@ -43,13 +45,28 @@ export function findWorkspace(config: ServerConfig, requestedId: string): Worksp
   return found;
 }
 
+/**
+ * The workspace to which a folder or file of this computer belongs: of several, one inside the other, the innermost.
+ * Links on the way to the place don't count.
+ */
+export async function workspaceHolding(
+  config: ServerConfig,
+  place: string,
+): Promise<WorkspaceInfo | undefined> {
+  const folderOf = (workspace: WorkspaceInfo) =>
+    workspace.workspaceType === "remote" ? null : resolveOpencodeDirectory(workspace);
+  const folders = config.workspaces.map(folderOf).filter((folder) => folder !== null);
+  const folder = innermostHolding(folders, await canonicalPath(place));
+  return config.workspaces.find((workspace) => folder !== undefined && folderOf(workspace) === folder);
+}
+
 function livesElsewhere({ name }: WorkspaceInfo): ApiError {
   const message = `"${name}" is on another computer. From here only its conversations can be used.`;
   return new ApiError(403, "workspace_unauthorized", message);
 }
 
 function authorized(config: ServerConfig, workspace: WorkspaceInfo): WorkspaceInfo {
-  if (!isAuthorizedRoot(workspace.path, config.authorizedRoots)) {
+  if (!isAuthorizedRoot(pathAsNamed(workspace), config.authorizedRoots)) {
     throw new ApiError(403, "workspace_unauthorized", "Workspace is not authorized");
   }
   return { ...workspace, path: resolve(workspace.path) };

@@ -1,6 +1,7 @@
 // Workspace records: how they are built from configured entries, identified and persisted.
 import { createHash } from "node:crypto";
 import { basename, resolve } from "node:path";
+import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord, nonBlank } from "@tidewell/base/values.ts";
 import { fromHome } from "@tidewell/paths";
@@ -38,6 +39,24 @@ export function buildWorkspaceInfos(workspaces: readonly WorkspaceEntry[], cwd: 
   return workspaces.map((entry) => buildWorkspaceInfo(entry, cwd));
 }
 
+/** The record of a workspace that is about to be served, whose path is still as the person has named it. */
+export async function withRealPath(workspace: WorkspaceInfo): Promise<WorkspaceInfo> {
+  const { workspaceType, path: namedPath, directory } = workspace;
+  if (workspaceType === "remote" || namedPath.trim() === "") return workspace;
+  const path = await canonicalPath(namedPath);
+  return {
+    ...workspace,
+    path,
+    ...(path !== namedPath && { namedPath }),
+    ...(directory && { directory: await canonicalPath(directory) }),
+  };
+}
+
+/** The folder as the person has named it: what people see, and what stored lists and ids go by. */
+export function pathAsNamed({ path, namedPath }: Pick<WorkspaceInfo, "path" | "namedPath">): string {
+  return namedPath ?? path;
+}
+
 function buildWorkspaceInfo(entry: WorkspaceEntry, cwd: string): WorkspaceInfo {
   const configuredPath = nonBlank(entry.path);
   const path = configuredPath ? resolve(cwd, fromHome(configuredPath)) : "";
@@ -70,7 +89,7 @@ function workspaceName(entry: WorkspaceEntry, path: string): string {
   return basename(place) || place;
 }
 
-/** The path must be resolved already: the id follows its text. */
+/** The absolute path as the person has named it: the id follows its text. */
 export function workspaceIdForPath(path: string): string {
   return digestId(path);
 }
@@ -115,8 +134,8 @@ export function resolveEngineRuntimeWorkspace(config: ServerConfig): WorkspaceIn
 
 /** The record as `server.json` holds it. */
 export function persistedWorkspaceEntry(workspace: WorkspaceInfo): WorkspaceEntry {
-  const { id, path, name, preset, workspaceType, remoteType } = workspace;
-  const entry: WorkspaceEntry = { id, path, name, preset, workspaceType };
+  const { id, name, preset, workspaceType, remoteType } = workspace;
+  const entry: WorkspaceEntry = { id, path: pathAsNamed(workspace), name, preset, workspaceType };
   if (remoteType) entry.remoteType = remoteType;
   for (const field of CARRIED_FIELDS) {
     if (workspaceType !== "remote" && TRANSIENT_FOR_LOCAL.has(field)) continue;

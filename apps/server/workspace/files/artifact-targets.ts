@@ -1,6 +1,6 @@
 // Which of the files and addresses in the agent's words exist, and how a client can show them.
-import { isAbsolute, relative, sep } from "node:path";
-import { liesWithin, realTarget } from "@tidewell/base/contain.ts";
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { artifactPreviewForPath, contentTypeForPath, type Preview } from "./file-types.ts";
@@ -94,8 +94,9 @@ async function fileTarget(
   };
 }
 
-/** The agent may know the workspace's folder by its real path. */
+/** The agent may name a file as the person does, with links on the way to the workspace's folder. */
 async function pathBelow(root: string, path: string): Promise<string | undefined> {
-  const folder = [root, await realTarget(root)].find((known) => liesWithin(known, path));
-  return folder === undefined ? undefined : joinAllowed(relative(folder, path).split(sep).filter(Boolean));
+  const place = liesWithin(root, path) ? path : join(await canonicalPath(dirname(path)), basename(path));
+  if (!liesWithin(root, place)) return undefined;
+  return joinAllowed(relative(root, place).split(sep).filter(Boolean));
 }

@@ -8,12 +8,13 @@ import { noteLeftOutSettings } from "../../engine/configuration/left-out-setting
 import { assertEngineCanName } from "../../platform/model/engine-directory.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { pathAsNamed } from "../../platform/model/workspace-records.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 import { tellMovedRunMode } from "../permissions/decided-run-modes.ts";
 import { type BootstrapResult, ensureWorkspaceFiles } from "./files.ts";
 import { settingsDecision } from "./settings-decision.ts";
 
-/** Where each workspace's folder was last seen. */
+/** Where each workspace's folder was last seen, as the person has named it. */
 const store = createWorkspaceKvStore<string>({
   tableName: "workspace_folders",
   valueColumn: "path",
@@ -23,7 +24,7 @@ const store = createWorkspaceKvStore<string>({
 /** The same in memory: every request asks. */
 const seen = perConfigState(() => new Map<string, string>());
 
-type Folder = Pick<WorkspaceInfo, "id" | "path">;
+type Folder = Pick<WorkspaceInfo, "id" | "path" | "namedPath">;
 
 /** Makes the folder ready to be served; one that was there and is gone fails. */
 export async function prepareWorkspaceFolder(config: ServerConfig, folder: Folder): Promise<BootstrapResult> {
@@ -35,9 +36,10 @@ export async function prepareWorkspaceFolder(config: ServerConfig, folder: Folde
   return result;
 }
 
-async function makeReady(config: ServerConfig, { id, path }: Folder): Promise<BootstrapResult> {
+async function makeReady(config: ServerConfig, folder: Folder): Promise<BootstrapResult> {
+  const { id, path } = folder;
   const result = await ensureWorkspaceFiles(path, {
-    isNew: (await lastPlace(config, id)) !== path,
+    isNew: !(await wasSeen(config, folder)),
     decide: settingsDecision(config, { id, path }),
     tellRefused: (refused) => noteLeftOutSettings(config, id, refused).catch(() => {}),
   });
@@ -49,26 +51,24 @@ async function makeReady(config: ServerConfig, { id, path }: Folder): Promise<Bo
 /** One write for all of them: each takes as long as the disk needs. */
 async function remember(config: ServerConfig, folders: readonly Folder[]): Promise<void> {
   const places = await Promise.all(folders.map(({ id }) => lastPlace(config, id)));
-  const moved = folders.filter(({ path }, index) => places[index] !== path);
+  const moved = folders.filter((folder, index) => places[index] !== pathAsNamed(folder));
   if (moved.length > 0)
     await store.transact(config, (table) => {
-      for (const { id, path } of moved) table.set(id, path);
+      for (const folder of moved) table.set(folder.id, pathAsNamed(folder));
     });
-  for (const { id, path } of folders) seen(config).set(id, path);
+  for (const folder of folders) seen(config).set(folder.id, pathAsNamed(folder));
 }
 
 /** Before the agent begins to work there: it would make a folder that is gone anew, and write into that. */
-export async function requireWorkspaceFolder(
-  config: ServerConfig,
-  { id, workspaceType, path }: WorkspaceInfo,
-): Promise<void> {
+export async function requireWorkspaceFolder(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
+  const { workspaceType, path } = workspace;
   if (workspaceType === "remote") return;
   // With the slash at its end only a folder is found.
   const real = await realpath(join(path, sep)).catch(() => undefined);
   if (real !== undefined) return assertEngineCanName(real);
   // One that was never here is another computer's, whose engine was named to this server.
-  if ((await lastPlace(config, id)) !== path) return;
-  throw new ApiError(409, "workspace_inaccessible", folderIsGone(path), { path });
+  if (!(await wasSeen(config, workspace))) return;
+  throw new ApiError(409, "workspace_inaccessible", folderIsGone(pathAsNamed(workspace)), { path });
 }
 
 export function folderIsGone(path: string): string {
@@ -99,6 +99,10 @@ export async function prepareLocalWorkspaceFolders(config: ServerConfig): Promis
   await remember(config, ready).catch((error) => {
     console.error(`Failed to note where the workspaces lie: ${errorMessage(error)}`);
   });
+}
+
+async function wasSeen(config: ServerConfig, folder: Folder): Promise<boolean> {
+  return (await lastPlace(config, folder.id)) === pathAsNamed(folder);
 }
 
 async function lastPlace(config: ServerConfig, id: string): Promise<string | undefined> {

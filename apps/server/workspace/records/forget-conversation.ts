@@ -32,12 +32,12 @@ export function forgetConversations(config: ServerConfig, logger: ServerLogger):
     const isHere = kind === "v1" && workspace.workspaceType !== "remote";
     // The messages name the files, and are gone afterwards.
     const client = isHere && createWorkspaceOpencodeClient(config, workspace, { sessionId });
-    const files = client ? await filesOfConversation(sessionId, workspace.path, client) : [];
+    const files = client ? await filesOfConversation(sessionId, workspace, client) : [];
     const readers = client ? [sessionId, ...(await helpersOf(sessionId, client))] : [];
     const removeFiles = async () => {
       if (files.length === 0) return;
       const engine = createWorkspaceOpencodeClient(config, workspace);
-      for (const path of await filesOfNobody(files, workspace.path, engine)) {
+      for (const path of await filesOfNobody(files, workspace, engine)) {
         await removeFromInbox(workspace.path, path);
       }
     };

@@ -49,9 +49,9 @@ test("conversations are searched to their beginning, in pages that are not too l
       return { data, response: { ok: true, status: 200, headers } };
     },
   });
-  const files = await filesOfConversation("ses_1", root, engine([]));
+  const files = await filesOfConversation("ses_1", { path: root }, engine([]));
   expect(files).toEqual(["first.txt"]);
-  expect(await filesOfNobody(files, root, engine([]))).toEqual(files);
-  expect(await filesOfNobody(files, root, engine(["ses_2"]))).toEqual([]);
-  await expect(filesOfNobody(files, root, engine(["broken"]))).rejects.toThrow("can't be read");
+  expect(await filesOfNobody(files, { path: root }, engine([]))).toEqual(files);
+  expect(await filesOfNobody(files, { path: root }, engine(["ses_2"]))).toEqual([]);
+  await expect(filesOfNobody(files, { path: root }, engine(["broken"]))).rejects.toThrow("can't be read");
 });

@@ -1,13 +1,15 @@
 // Which files of the inbox the person's messages have brought along.
 import { relative, sep } from "node:path";
-import { canonicalPath } from "@tidewell/base/contain.ts";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { asText, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { announcedPath, copyName, linkedPath } from "../../engine/calls/attached-files.ts";
 import type { EngineClient } from "../../engine/proxy/client.ts";
+import type { WorkspaceInfo } from "../../platform/model/types.ts";
+import { pathAsNamed } from "../../platform/model/workspace-records.ts";
 import { type BoxItem, listInbox, resolveInboxDir } from "../files/boxes.ts";
 
 type Engine = Pick<EngineClient, "get">;
+type Folder = Pick<WorkspaceInfo, "path" | "namedPath">;
 
 /** Most conversations are one page. */
 const PAGE = 2000;
@@ -17,10 +19,10 @@ const SEARCH_MS = 10_000;
 const ALL = "100000";
 
 /** Those that were attached to a conversation. */
-export async function filesOfConversation(id: string, root: string, engine: Engine): Promise<string[]> {
-  const inbox = await listInbox(root);
+export async function filesOfConversation(id: string, workspace: Folder, engine: Engine): Promise<string[]> {
+  const inbox = await listInbox(workspace.path);
   if (inbox.length === 0) return [];
-  const folders = await foldersOf(root);
+  const folders = inboxNames(workspace);
   const attached = new Set<string>();
   try {
     for await (const message of promptsOf(id, engine, deadlineSignal(SEARCH_MS))) {
@@ -34,13 +36,13 @@ export async function filesOfConversation(id: string, root: string, engine: Engi
 /** Those of the files that no conversation has. Fails when one of them can't be read: it may have any. */
 export async function filesOfNobody(
   files: readonly string[],
-  root: string,
+  workspace: Folder,
   engine: Engine,
 ): Promise<string[]> {
-  const inbox = (await listInbox(root)).filter(({ path }) => files.includes(path));
+  const inbox = (await listInbox(workspace.path)).filter(({ path }) => files.includes(path));
   const left = new Set(inbox.map(({ path }) => path));
   if (left.size === 0) return [];
-  const folders = await foldersOf(root);
+  const folders = inboxNames(workspace);
   const { data } = await engine.get("/session", { query: { limit: ALL } });
   if (!Array.isArray(data)) throw new Error("The conversations can't be read");
   for (const { id } of recordsIn(data)) {
@@ -52,7 +54,8 @@ export async function filesOfNobody(
   return [...left];
 }
 
-const foldersOf = async (root: string) => [root, await canonicalPath(root)].map(resolveInboxDir);
+/** Messages name the inbox as it was named when they were sent. */
+const inboxNames = (workspace: Folder) => [workspace.path, pathAsNamed(workspace)].map(resolveInboxDir);
 
 /** The newest page first. Pictures are in them, so that they may be large. */
 async function* promptsOf(id: string, engine: Engine, signal?: AbortSignal): AsyncGenerator<JsonRecord> {

@@ -11,7 +11,9 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 import { GUEST_PREFIX, isAuthorizedRoot } from "../../platform/model/workspace-lookup.ts";
 import {
   buildWorkspaceInfos,
+  pathAsNamed,
   persistedWorkspaceEntry,
+  withRealPath,
   workspaceEntryFromJson,
 } from "../../platform/model/workspace-records.ts";
 import { SharedFile } from "../../platform/store/shared-file.ts";
@@ -30,6 +32,8 @@ interface Registry {
   file: SharedFile<JsonRecord> | undefined;
   /** Those that the file had at the last look: one that is missing since was removed. */
   savedIds: Set<string>;
+  /** Workspaces that other servers have saved, by id, as they would be served here. */
+  found: Map<string, WorkspaceInfo>;
   /** How many changes of this server are on their way into the file. */
   changes: number;
   tell: (change: ForeignWorkspaceChange) => void;
@@ -39,6 +43,7 @@ const registries = perConfigState(
   (config): Registry => ({
     file: serverFile(config),
     savedIds: new Set(config.servesSaved ? config.workspaces.map(({ id }) => id) : []),
+    found: new Map(),
     changes: 0,
     tell: () => {},
   }),
@@ -53,6 +58,7 @@ export async function changeWorkspaces(config: ServerConfig, edit: WorkspaceList
   }
   registry.changes += 1;
   try {
+    await findSavedFolders(config, registry.file.read());
     await registry.file.change((content) => {
       takeSavedWorkspaces(config, content);
       return withList(content, config, edit(config));
@@ -62,7 +68,7 @@ export async function changeWorkspaces(config: ServerConfig, edit: WorkspaceList
   } finally {
     registry.changes -= 1;
     // After a failure as well: what others have done meanwhile was left to this change.
-    takeSavedWorkspaces(config, registry.file.read());
+    await followFile(config, registry.file);
   }
   return true;
 }
@@ -73,16 +79,13 @@ export function followSavedWorkspaces(config: ServerConfig, tell: Registry["tell
   const { file } = registry;
   if (!file) return () => {};
   registry.tell = tell;
-  const look = () => takeSavedWorkspaces(config, file.read());
+  // Until somebody mends a damaged file there is nothing to follow.
+  const look = () => void followFile(config, file).catch(() => {});
   const stop = file.onChange((isOwn) => {
     // A change takes over what others have done before it.
     if (!isOwn && registry.changes === 0) look();
   });
-  try {
-    look();
-  } catch {
-    // Until somebody mends the file there is nothing to follow.
-  }
+  look();
   return stop;
 }
 
@@ -90,7 +93,8 @@ export function followSavedWorkspaces(config: ServerConfig, tell: Registry["tell
 export function withFirst(workspace: WorkspaceInfo): WorkspaceListEdit {
   return ({ workspaces, authorizedRoots }) => {
     const others = workspaces.filter(({ id }) => id !== workspace.id);
-    const { workspaceType, path } = workspace;
+    const { workspaceType } = workspace;
+    const path = pathAsNamed(workspace);
     const isKnown = authorizedRoots.some((root) => root.trim() !== "" && resolve(root) === path);
     const roots = workspaceType === "remote" || isKnown ? authorizedRoots : [...authorizedRoots, path];
     return { workspaces: [workspace, ...others], authorizedRoots: roots };
@@ -115,12 +119,14 @@ export function withDisplayName(id: string, displayName: string | undefined): Wo
 }
 
 /** Its root goes too, unless another workspace is served by virtue of it. */
-export function withoutWorkspace({ id, workspaceType, path }: WorkspaceInfo): WorkspaceListEdit {
+export function withoutWorkspace(workspace: WorkspaceInfo): WorkspaceListEdit {
+  const { id, workspaceType } = workspace;
+  const path = pathAsNamed(workspace);
   return ({ workspaces, authorizedRoots, formerRemoteIds = [] }) => {
-    const kept = workspaces.filter((workspace) => workspace.id !== id);
+    const kept = workspaces.filter((other) => other.id !== id);
     const roots = authorizedRoots.filter((root) => resolve(root) !== resolve(path));
     const needsRoot = (other: WorkspaceInfo) =>
-      isAuthorizedRoot(other.path, [path]) && !isAuthorizedRoot(other.path, roots);
+      isAuthorizedRoot(pathAsNamed(other), [path]) && !isAuthorizedRoot(pathAsNamed(other), roots);
     const keepsRoot = workspaceType === "remote" || kept.length === workspaces.length || kept.some(needsRoot);
     const isTaken = workspaceType === "remote" && id.startsWith(GUEST_PREFIX);
     return {
@@ -169,6 +175,20 @@ function withConnection(config: ServerConfig): (workspace: WorkspaceInfo) => Wor
       : { ...workspace, ...inheritWorkspaceOpencodeConnection(config) };
 }
 
+async function followFile(config: ServerConfig, file: SharedFile<JsonRecord>): Promise<void> {
+  await findSavedFolders(config, file.read());
+  takeSavedWorkspaces(config, file.read());
+}
+
+/** Before they are taken into the list: their folders may have been pointed elsewhere since the last time. */
+async function findSavedFolders(config: ServerConfig, content: JsonRecord): Promise<void> {
+  if (!config.servesSaved) return;
+  const served = new Set(config.workspaces.map(({ id }) => id));
+  const others = savedWorkspaces(content, config).filter(({ info }) => !served.has(info.id));
+  const found = await Promise.all(others.map(({ info }) => withRealPath(info)));
+  registries(config).found = new Map(found.map((workspace) => [workspace.id, workspace]));
+}
+
 /** Brings the list in line with the file. A file without a list says nothing. */
 function takeSavedWorkspaces(config: ServerConfig, content: JsonRecord): void {
   if (!Array.isArray(content.workspaces)) return;
@@ -178,9 +198,10 @@ function takeSavedWorkspaces(config: ServerConfig, content: JsonRecord): void {
   const known = new Set([...registry.savedIds, ...config.workspaces.map(({ id }) => id)]);
   const removed = config.workspaces.filter(({ id }) => registry.savedIds.has(id) && !ids.has(id));
   // Whoever has named the folders of this run serves no others.
-  const added = (config.servesSaved ? saved : [])
-    .filter(({ id }) => !known.has(id))
-    .map(withConnection(config));
+  const news = (config.servesSaved ? saved : []).filter(({ id }) => !known.has(id));
+  const added = news.flatMap(({ id }) => registry.found.get(id) ?? []).map(withConnection(config));
+  // A workspace that was saved since its folder was looked for is taken with the next look.
+  for (const { id } of news) if (!registry.found.has(id)) ids.delete(id);
   registry.savedIds = ids;
 
   for (const workspace of removed) Object.assign(config, withoutWorkspace(workspace)(config));
@@ -233,8 +254,9 @@ function rootsOf(
   const saved = (Array.isArray(authorizedRoots) ? authorizedRoots : []).flatMap((root: unknown) =>
     typeof root === "string" && root.trim() !== "" ? [resolve(folder, fromHome(root))] : [],
   );
-  return workspaces.flatMap(({ workspaceType, path }) => {
-    if (workspaceType === "remote" || !path) return [];
+  return workspaces.flatMap((workspace) => {
+    const path = pathAsNamed(workspace);
+    if (workspace.workspaceType === "remote" || !path) return [];
     const isAuthorized = saved.length === 0 || isAuthorizedRoot(path, saved);
     return isAuthorized && !isAuthorizedRoot(path, config.authorizedRoots) ? [path] : [];
   });

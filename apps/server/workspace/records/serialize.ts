@@ -1,16 +1,20 @@
 // Workspace records as clients see them.
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { Actor, WorkspaceInfo } from "../../platform/model/types.ts";
+import { pathAsNamed } from "../../platform/model/workspace-records.ts";
 
-export type SerializedWorkspace = Omit<WorkspaceInfo, "opencodeUsername" | "opencodePassword"> & {
+export type SerializedWorkspace = Omit<
+  WorkspaceInfo,
+  "namedPath" | "opencodeUsername" | "opencodePassword"
+> & {
   opencode?: { baseUrl?: string; directory?: string; username?: string; password?: string };
 };
 
 /** Only the host and owners are told credentials. */
 export function serializeWorkspace(workspace: WorkspaceInfo, actor?: Actor): SerializedWorkspace {
   const privileged = actor?.type === "host" || actor?.scope === "owner";
-  const { opencodeUsername, opencodePassword, tidewellToken, ...shown } = workspace;
-  const serialized: SerializedWorkspace = shown;
+  const { namedPath: _named, opencodeUsername, opencodePassword, tidewellToken, ...shown } = workspace;
+  const serialized: SerializedWorkspace = { ...shown, path: pathAsNamed(workspace) };
   if (privileged && tidewellToken !== undefined) serialized.tidewellToken = tidewellToken;
 
   const directory = resolveOpencodeDirectory(workspace);

@@ -1,0 +1,85 @@
+// One folder is one folder, by whatever names people know it.
+import { mkdir, rename, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
+import { startCloud } from "./support/cloud.ts";
+import { startProgram } from "./support/program.ts";
+import { temporaryFolder } from "./support/server.ts";
+
+async function put(root: string, files: Record<string, string>): Promise<void> {
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(join(root, path, ".."), { recursive: true });
+    await writeFile(join(root, path), text);
+  }
+}
+
+test("what the agent sends and makes belongs to the workspace in which it works, also behind a link or inside another", async () => {
+  const cloud = await startCloud();
+  const home = await temporaryFolder();
+  await put(home, {
+    "first/report.txt": "private",
+    "disk/linked/report.txt": "harmless",
+    "first/in/a.txt": "",
+  });
+  await symlink(join(home, "disk/linked"), join(home, "linked"));
+  const folders = ["first", "linked", "first/in"].map((name) => join(home, name));
+  const program = await startProgram({
+    home,
+    args: folders.flatMap((folder) => ["--workspace", folder]),
+    env: {
+      TIDEWELL_APPROVAL_MODE: "auto",
+      TIDEWELL_OPENAI_IMAGE_API_BASE: `${cloud.origin}/openai`,
+      OPENAI_API_KEY: "sk-test-1234567890",
+    },
+  });
+  const [first, linked, inner] = program.ids;
+  await program.call("POST", `/workspace/${first}/mcp/tidewell-cloud/reconcile`, {
+    body: { config: cloudEntry(cloud.origin) },
+  });
+  const listed = (await program.call("GET", "/workspaces")).body.items;
+  expect(listed.map(({ path }: { path: string }) => path)).toEqual(folders);
+  const directory = listed[1].opencode.directory;
+  expect(directory).toBe(join(home, "disk/linked"));
+
+  const act = async (extensionId: string, action: string, args: object, folder: string) =>
+    program.call("POST", "/experimental/extensions/call", {
+      body: { extensionId, action, args, context: { directory: folder } },
+    });
+  const upload = (folder: string) =>
+    act("tidewell-cloud-uploads", "drive_upload_file", { path: "report.txt" }, folder);
+  expect((await upload(directory)).body).toMatchObject({ size: "harmless".length });
+  // The workspace around it has such a file; this one hasn't.
+  expect(await upload(join(home, "first/in"))).toMatchObject({
+    status: 404,
+    body: { code: "file_not_found" },
+  });
+
+  const draw = async (folder: string) =>
+    (await act("openai-image-generation", "image_generate", { prompt: "a cat" }, folder)).body.result
+      .workspaceId;
+  expect(await draw(directory)).toBe(linked);
+  expect(await draw(join(home, "first/in"))).toBe(inner);
+});
+
+test("a link that is pointed elsewhere changes no workspace before the next start", async () => {
+  const home = await temporaryFolder();
+  await put(home, { "one/notes.md": "one", "two/notes.md": "two" });
+  const link = join(home, "current");
+  await symlink("one", link);
+  const read = async () => {
+    const program = await startProgram({ home, args: ["--workspace", link] });
+    const answer = () => program.call("GET", `/workspace/${program.ids[0]}/files/content?path=notes.md`);
+    return { program, content: async () => (await answer()).body.content };
+  };
+  const before = await read();
+  expect(await before.content()).toBe("one");
+  await symlink("two", join(home, "new"));
+  await rename(join(home, "new"), link);
+  expect(await before.content()).toBe("one");
+  before.program.kill("SIGTERM");
+  await before.program.exit;
+  const after = await read();
+  expect(await after.content()).toBe("two");
+  expect(after.program.ids).toEqual(before.program.ids);
+});
