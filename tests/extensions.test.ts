@@ -541,6 +541,13 @@ describe("an extension action", () => {
     expect([path, result.workspaceId]).toEqual(["artifacts/a-red-house.png", server.id]);
     const image = await readFile(join(server.folder, path));
     expect([image.length, image.toString("latin1", 1, 4)]).toEqual([result.bytes, "PNG"]);
+    const pathsOf = async (...calls: object[]) =>
+      (await Promise.all(calls.map(generate))).map(({ body }) => body.path).sort();
+    expect(await pathsOf({}, {})).toEqual(["artifacts/a-red-house-2.png", "artifacts/a-red-house-3.png"]);
+    const cats = [{ prompt: "猫" }, { prompt: "Кошка" }, { filename: "猫" }];
+    const cat = "artifacts/tidewell-image";
+    expect(await pathsOf(...cats)).toEqual([`${cat}-2.png`, `${cat}-3.png`, `${cat}.png`]);
+    expect(await pathsOf({ filename: "A red house" })).toEqual([path]);
 
     cloud.control("forget");
     await symlink("a-red-house.png", join(server.folder, "artifacts/link.png"));
@@ -558,7 +565,7 @@ describe("an extension action", () => {
     expect(refused.body.message).toMatch(/^Wrong key (?!sk-)/);
     cloud.control("fail", { path: "/openai/v1/images/generations", status: 200, body: { data: [] } });
     expect((await generate({ filename: "other" })).status).toBe(502);
-    expect(await treeOf(join(server.folder, "artifacts"))).toEqual(["a-red-house.png", "link.png"]);
+    expect(await treeOf(join(server.folder, "artifacts"))).toHaveLength(7);
   });
 });
 

@@ -1,6 +1,7 @@
 // What a person has written or attached stays theirs until it has gone where it was meant to go.
-import { mkdir, writeFile } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { basename, join, resolve } from "node:path";
+import { decode } from "jpeg-js";
 import { expect, test } from "vitest";
 import { type BrowserPage, openPage } from "./support/browser.ts";
 import { ask, click, clickElement, fill, isReady, shows } from "./support/page.ts";
@@ -65,6 +66,35 @@ test("a message waits for its files, and goes nowhere when the person turns away
   await click(page, "Send");
   await shows(page, "You wrote: What does the plan say?");
   expect([await message(page), await files(page)]).toEqual(["", []]);
+});
+
+test("a photograph reaches the agent in a size for models, and the file keeps its place and its name", async () => {
+  const { page, program } = await openServedPage();
+  await page.evaluate(`(async () => {
+    const canvas = new OffscreenCanvas(3000, 1500);
+    canvas.getContext("2d").fillRect(0, 0, 1, 1);
+    const photograph = await canvas.convertToBlob();
+    globalThis.photograph = new File([photograph], "Müller & Co: 100% (final).png", { type: "image/png" });
+  })()`);
+  await until("it is taken", () => page.evaluate("globalThis.photograph !== undefined"));
+  await paste(page, "photograph");
+  await paste(page, 'new File(["At ten"], "minutes etc.", { type: "text/plain" })');
+  await ask(page, "Look");
+  await shows(page, "You wrote: Look");
+  const mount = `/workspace/${program.ids[0]}/opencode/session`;
+  const [{ id }] = (await program.call("GET", mount)).body;
+  const [{ parts }] = (await program.call("GET", `${mount}/${id}/message`)).body;
+  const [picture] = parts.filter(({ type }: { type: string }) => type === "file");
+  const { width, height } = decode(Buffer.from(picture.url.split(",")[1], "base64"));
+  expect([picture.mime, width, height]).toEqual(["image/jpeg", 1568, 784]);
+  const places = JSON.stringify(parts).match(/(?<=filePath[\\":]+)\/[^"\\]+/g) ?? [];
+  expect(places.map((place) => basename(place))).toEqual(["Müller & Co_ 100% (final).png", "minutes etc"]);
+  expect((await readFile(places[0] ?? "")).toString("latin1", 1, 4)).toBe("PNG");
+  await program.call("DELETE", `${mount}/${id}`);
+  await until("nothing of them is left", async () => {
+    const left = await readdir(join(program.home, "work/.opencode/tidewell/inbox"));
+    return left.length === 0;
+  });
 });
 
 /** Until `isAway` is false, the engine answers neither to prompts nor to whoever listens to it. */
@@ -295,7 +325,7 @@ test("a pasted text that is too long for a message goes along as a file", async 
   await paste(page, '"A line of a table\\n".repeat(100_000), "text/plain"');
   await page.type("What is in it?");
   await page.press("Enter");
-  await shows(page, "-Pasted text.txt");
+  await shows(page, "/Pasted text.txt");
 });
 
 test("whoever has chosen, stopped, renamed or deleted goes on writing; a double click deletes nothing", async () => {

@@ -4,6 +4,7 @@ import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { PNG } from "pngjs";
 import { expect, onTestFinished, test } from "vitest";
 import { cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
 import { makePdf } from "../packages/pdf-attachments/pdf.fixture.ts";
@@ -75,6 +76,11 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   const guided = requests.filter(({ body }) => JSON.stringify(body).includes("What the app can do"));
   expect(guided.map(({ body }) => "tools" in body)).toEqual([true]);
 
+  const dot = `data:image/png;base64,${PNG.sync.write(new PNG({ width: 1, height: 1 })).toString("base64")}`;
+  const dots = Array.from({ length: 101 }, () => ({ type: "file", mime: "image/png", url: dot }));
+  // The model refuses more than 100 images, as providers do.
+  expect(await (await converse()).say("Many pictures", ...dots)).toContain("You wrote: Many pictures");
+
   const second = await converse();
   await second.say(
     `/read ${work}/${INBOX}/logo.svg`,
@@ -84,8 +90,11 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   expect(await readDocuments()).toHaveLength(1);
   await send("DELETE", second.path);
   expect(await readDocuments()).toEqual([]);
-  const inbox = async () => (await readdir(join(work, INBOX))).filter((name) => name.includes("."));
-  expect(await inbox()).toEqual(["logo.svg", "my data.json", expect.stringMatching(/a\.doc$/)]);
+  const inbox = async () =>
+    (await readdir(join(work, INBOX), { recursive: true }))
+      .filter((name) => /(svg|data\.json|doc)$/.test(name))
+      .sort();
+  expect(await inbox()).toEqual(["logo.svg", "my data.json", expect.stringMatching(/^prt_\w+\/a\.doc$/)]);
   const fork = await send("POST", `${first.path}/fork`, {});
   await send("DELETE", first.path);
   expect(await inbox()).toHaveLength(3);
@@ -109,8 +118,8 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   expect(await say("What did I give you?")).toContain("What did I give you?");
   await until("the file is out of the message", async () => !(await stored()).includes("base64"));
   expect(await say('/tool tidewell_pdf_pages {"pages":[5]}')).toContain("Its image follows.\nSigned");
-  // The attached file, the first pages of the one that was read, and the page that was asked for.
-  expect(JSON.stringify(requests.at(-1)).match(/data:image\/png/g)).toHaveLength(1 + 3 + 1);
+  // Of the first pages those without a text, and the page that was asked for.
+  expect(JSON.stringify(requests.at(-1)).match(/data:image\/png/g)).toHaveLength(2 + 1);
   // What would hold up all other folders.
   await put("list.txt", Array.from({ length: 2000 }, (_, index) => `a${index}`).join("\n"));
   const all = { filePath: join(work, "list.txt"), oldString: "a", newString: "b", replaceAll: true };

@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { endProcessesOf } from "../../tests/support/processes.ts";
-import { makePdf } from "./pdf.fixture.ts";
+import { type FixturePage, makePdf } from "./pdf.fixture.ts";
 
 const built = fileURLToPath(new URL("../../dist/opencode-plugins", import.meta.url));
 const PROGRAM = `
@@ -44,7 +44,8 @@ afterEach(() => rmSync(folder, { recursive: true }));
 test("runs with nothing but PDFium's file beside it, and finds that as soon as it is there", () => {
   for (const name of ["tidewell-pdf-attachments.js", "pdf-worker.js"])
     copyFileSync(join(built, name), join(folder, name));
-  writeFileSync(join(folder, "scan.pdf"), makePdf([{ lines: ["Cover"] }, { scan: true, size: [90, 120] }]));
+  const pages: FixturePage[] = [{ lines: ["Cover"] }, { scan: true, size: [90, 120] }, {}];
+  writeFileSync(join(folder, "scan.pdf"), makePdf(pages));
   writeFileSync(join(folder, "other.pdf"), makePdf([{}]));
   writeFileSync(join(folder, "run.mjs"), PROGRAM);
   const output = execFileSync(process.execPath, ["run.mjs", join(built, "pdfium.wasm")], {
@@ -58,7 +59,7 @@ test("runs with nothing but PDFium's file beside it, and finds that as soon as i
     ),
   ]);
   expect(text).toContain("--- page 1 ---\nCover\n\n--- page 2 (no text layer) ---");
-  expect(images).toEqual(["image/png", "image/jpeg"]);
+  expect(images).toEqual(["image/jpeg", "image/png"]);
 });
 
 test("a worker in the middle of an endless page doesn't outlive the engine", async () => {

@@ -118,7 +118,7 @@ async function deriveText(
   bytes: Uint8Array,
 ): Promise<DerivedPdf> {
   const safeName = safePdfFilename(filename);
-  const { pageCount, files, pages, budgetExhausted, loadError } = await extractText(bytes);
+  const { pageCount, files, pages, picturedPages, budgetExhausted, loadError } = await extractText(bytes);
   const derived: DerivedPdf = {
     scope: root,
     sha256: digest,
@@ -132,6 +132,7 @@ async function deriveText(
     textPages: pages.length,
     textBudgetExhausted: budgetExhausted,
     pagesWithoutText: pages.flatMap((text, index) => (text === "" ? [index + 1] : [])),
+    ...(picturedPages.length > 0 && { picturedPages }),
     renderedPages: [],
     renderBudgetExhausted: false,
     loadError,

@@ -20,6 +20,8 @@ export interface DerivedPdf {
   readonly textPages: number;
   readonly textBudgetExhausted: boolean;
   readonly pagesWithoutText: readonly number[];
+  /** Of the first pages, those whose text can't say it all for their large pictures. */
+  readonly picturedPages?: readonly number[];
   readonly renderedPages: readonly RenderedPdfPage[];
   readonly renderBudgetExhausted: boolean;
   /** Why the attachment could not be read. */

@@ -19,8 +19,8 @@ export const PAGE_LONG_EDGE_PX = 1568;
 /** Tried in this order while an image is too large. */
 export const PAGE_FALLBACK_EDGES_PX = [1100, 800];
 export const PAGE_IMAGE_MAX_BYTES = 1.5 * MIB;
-/** The same for pictures: the engine makes none larger. */
-export const SHOWN_EDGES_PX = [2000, 1400, 1000];
+/** Pictures without a longer edge are left alone, by the engine too. Larger ones become as large as pages. */
+export const PICTURE_EDGE_PX = 2000;
 /** Else the engine would make them smaller, and serve nobody meanwhile: a longer wait is better. */
 export const PICTURE_MS = 30_000;
 /** A PNG above this size is worth a try as JPEG. */

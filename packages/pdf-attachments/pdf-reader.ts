@@ -9,9 +9,9 @@ import {
   OPENING_MS,
   PAGE_GRACE_MS,
   PAGE_IMAGE_MAX_BYTES,
+  PICTURE_EDGE_PX,
   PICTURE_MS,
   RENDER_TIME_BUDGET_MS,
-  SHOWN_EDGES_PX,
   TEXT_TIME_BUDGET_MS,
 } from "./limits.ts";
 import type { PdfJob, PdfWorkerMessage } from "./pdf-worker.ts";
@@ -25,6 +25,8 @@ export interface PdfText {
   files: EmbeddedFiles;
   /** The text of page 1 and on. */
   pages: string[];
+  /** Of the first pages, those with large pictures. */
+  picturedPages: number[];
   budgetExhausted: boolean;
   loadError: string | null;
 }
@@ -50,21 +52,24 @@ let lastJob: Promise<unknown> = Promise.resolve();
 /** Never fails: what can't be read is said in `loadError`. */
 export async function extractText(bytes: Uint8Array): Promise<PdfText> {
   const files = { count: 0, names: [] };
-  const text: PdfText = { pageCount: 0, files, pages: [], budgetExhausted: false, loadError: null };
+  const nothing = () => ({ pageCount: 0, pages: [], picturedPages: [] });
+  const text: PdfText = { ...nothing(), files, budgetExhausted: false, loadError: null };
   if (!looksLikePdf(bytes)) return { ...text, loadError: "The attachment is not a PDF file." };
   try {
     const job: PdfJob = { kind: "text", source: sourceOf(bytes), budgetMs: TEXT_TIME_BUDGET_MS };
     text.budgetExhausted = await inTurn(() =>
       run(job, (message) => {
         if (message.kind === "opened") ({ pageCount: text.pageCount, files: text.files } = message);
-        if (message.kind === "text") text.pages.push(message.text);
+        if (message.kind !== "text") return;
+        text.pages.push(message.text);
+        if (message.isPictured) text.picturedPages.push(text.pages.length);
       }),
     );
     if (text.pageCount === 0 && text.budgetExhausted) throw new Error(TOO_SLOW);
     return text;
   } catch (error) {
     const reason = error instanceof Error ? error.message : error;
-    return { ...text, pageCount: 0, pages: [], loadError: `PDF could not be opened: ${reason}` };
+    return { ...text, ...nothing(), loadError: `PDF could not be opened: ${reason}` };
   }
 }
 
@@ -110,8 +115,7 @@ export async function renderPages(
 /** Of a picture that is too large for models, one that isn't; undefined when there is none, or it takes too long. */
 export async function smallerPicture(bytes: Buffer): Promise<PageRender | undefined> {
   const head = pictureHead(bytes);
-  const [longest = 0] = SHOWN_EDGES_PX;
-  if (!head || (Math.max(head.width, head.height) <= longest && bytes.length <= PAGE_IMAGE_MAX_BYTES))
+  if (!head || (Math.max(head.width, head.height) <= PICTURE_EDGE_PX && bytes.length <= PAGE_IMAGE_MAX_BYTES))
     return undefined;
   const job: PdfJob = { kind: "picture", source: bytes, budgetMs: PICTURE_MS };
   let smaller: PageRender | undefined;

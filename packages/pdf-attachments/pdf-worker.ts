@@ -1,6 +1,5 @@
 // The worker's side: reads the one document it is given at a time and reports page by page.
 import { Worker } from "node:worker_threads";
-import { SHOWN_EDGES_PX } from "./limits.ts";
 import type { PdfDocumentView } from "./pdfium.ts";
 import { pageOfPicture } from "./picture-page.ts";
 import { type PageRender, readPages, readTexts } from "./read-pdf.ts";
@@ -16,7 +15,7 @@ export type PdfJob = { source: Uint8Array | FilePlace; budgetMs: number } & (
 
 export type PdfWorkerMessage =
   | ({ kind: "opened" } & PdfDocumentView["info"])
-  | { kind: "text"; text: string }
+  | { kind: "text"; text: string; isPictured: boolean }
   | { kind: "page"; render: PageRender }
   | { kind: "done"; budgetExhausted: boolean }
   | { kind: "failed"; reason: string };
@@ -55,9 +54,8 @@ async function read(job: PdfJob, report: (message: PdfWorkerMessage) => void): P
   const bytes = await bytesOf(job.source);
   const reportPage = (render: PageRender) => report({ kind: "page", render });
   if (job.kind === "pages") return readPages(bytes, budgetMs, job.pages, reportPage);
-  if (job.kind === "picture") {
-    return readPages(pageOfPicture(Buffer.from(bytes)), budgetMs, [1], reportPage, SHOWN_EDGES_PX);
-  }
+  if (job.kind === "picture") return readPages(pageOfPicture(Buffer.from(bytes)), budgetMs, [1], reportPage);
   const opened = (info: PdfDocumentView["info"]) => report({ kind: "opened", ...info });
-  return readTexts(bytes, budgetMs, { opened, text: (text) => report({ kind: "text", text }) }, job.pages);
+  const text = (text: string, isPictured: boolean) => report({ kind: "text", text, isPictured });
+  return readTexts(bytes, budgetMs, { opened, text }, job.pages);
 }

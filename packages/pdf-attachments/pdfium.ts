@@ -7,6 +7,7 @@ import { fileURLToPath } from "node:url";
 import { PDFiumModule } from "@hyzyla/pdfium";
 import { type EmbeddedFiles, readEmbeddedFiles } from "./embedded-files.ts";
 import { openFilledForm, type Pdfium } from "./filled-form.ts";
+import { hasLargePictures } from "./page-pictures.ts";
 
 export const PDFIUM_WASM_FILENAME = "pdfium.wasm";
 
@@ -22,6 +23,8 @@ export interface PdfPageBitmap {
 export interface PdfDocumentView {
   info: { pageCount: number; files: EmbeddedFiles };
   pageText(page: number): Promise<string>;
+  /** Whether pictures cover much of the page. */
+  isPictured(page: number): Promise<boolean>;
   renderPage(page: number, longEdgePx: number): Promise<PdfPageBitmap>;
 }
 
@@ -163,6 +166,7 @@ function openDocument(pdfium: Pdfium, bytes: Uint8Array): { view: PdfDocumentVie
       info: { pageCount, files: readEmbeddedFiles(pdfium, document) },
       // One damaged page is no reason to lose the text of the others.
       pageText: (page) => withPage(page, (handle) => normaliseText(readText(pdfium, handle)), ""),
+      isPictured: (page) => withPage(page, (handle) => hasLargePictures(pdfium, handle), false),
       renderPage: (page, longEdgePx) =>
         withPage(page, (handle) => ({ page, ...renderBitmap(pdfium, handle, longEdgePx) })),
     },

@@ -1,7 +1,13 @@
 // Takes text and page images out of a PDF, page by page, until the time is up.
 import type { RenderedPdfPage } from "./derived-pdf.ts";
 import { pageFileName } from "./formats.ts";
-import { MAX_TEXT_PAGES, PAGE_FALLBACK_EDGES_PX, PAGE_IMAGE_MAX_BYTES, PAGE_LONG_EDGE_PX } from "./limits.ts";
+import {
+  EAGER_RENDERED_PAGES,
+  MAX_TEXT_PAGES,
+  PAGE_FALLBACK_EDGES_PX,
+  PAGE_IMAGE_MAX_BYTES,
+  PAGE_LONG_EDGE_PX,
+} from "./limits.ts";
 import { encodeBitmap, type PdfPageImage } from "./page-image.ts";
 import { type PdfDocumentView, withPdfDocument } from "./pdfium.ts";
 
@@ -10,11 +16,14 @@ export interface PageRender {
   image: Uint8Array;
 }
 
-/** Hands on the texts of the pages, else of page 1 and on. Gives whether the time was up before the last one. */
+/**
+ * Hands on the texts of the pages, else of page 1 and on, and which of the first pages have large pictures. Gives whether
+ * the time was up before the last one.
+ */
 export function readTexts(
   bytes: Uint8Array,
   budgetMs: number,
-  report: { opened(info: PdfDocumentView["info"]): void; text(text: string): void },
+  report: { opened(info: PdfDocumentView["info"]): void; text(text: string, isPictured: boolean): void },
   pages?: readonly number[],
 ): Promise<boolean> {
   let isOver: (() => boolean) | undefined;
@@ -26,8 +35,9 @@ export function readTexts(
       return pages ?? Array.from({ length: Math.min(pageCount, MAX_TEXT_PAGES) }, (_, index) => index + 1);
     },
     isOver: () => isOver?.() === true,
-    read: async ({ pageText }, page) => report.text(await pageText(page)),
-    skip: () => report.text(""),
+    read: async ({ pageText, isPictured }, page) =>
+      report.text(await pageText(page), page <= EAGER_RENDERED_PAGES && (await isPictured(page))),
+    skip: () => report.text("", false),
   });
 }
 
@@ -37,13 +47,12 @@ export function readPages(
   budgetMs: number,
   pages: readonly number[],
   report: (render: PageRender) => void,
-  edges?: readonly number[],
 ): Promise<boolean> {
   return throughPages(bytes, {
     pagesOf: () => pages,
     isOver: startBudget(budgetMs),
     async read(document, page) {
-      const { mime, bytes: image, width, height } = await pageImage(document, page, edges);
+      const { mime, bytes: image, width, height } = await pageImage(document, page);
       const fileName = pageFileName(page, mime);
       report({ page: { page, width, height, bytes: image.length, mime, fileName }, image });
     },
@@ -86,10 +95,9 @@ async function throughPages(bytes: Uint8Array, reading: Reading): Promise<boolea
 export async function pageImage(
   document: Pick<PdfDocumentView, "renderPage">,
   page: number,
-  [edge = PAGE_LONG_EDGE_PX, ...smaller]: readonly number[] = [PAGE_LONG_EDGE_PX, ...PAGE_FALLBACK_EDGES_PX],
 ): Promise<PdfPageImage> {
-  let image = await encodeBitmap(await document.renderPage(page, edge));
-  for (const edge of smaller) {
+  let image = await encodeBitmap(await document.renderPage(page, PAGE_LONG_EDGE_PX));
+  for (const edge of PAGE_FALLBACK_EDGES_PX) {
     if (image.bytes.length <= PAGE_IMAGE_MAX_BYTES) break;
     image = await encodeBitmap(await document.renderPage(page, edge));
   }

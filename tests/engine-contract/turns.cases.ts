@@ -2,6 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { PNG } from "pngjs";
 import { expect } from "vitest";
 import { OPENCODE_VERSION } from "../../apps/server/platform/model/versions.ts";
 import { until } from "../support/until.ts";
@@ -106,6 +107,14 @@ export const TURNS: Cases = {
     );
     const message = "The scripted model refuses with 429";
     expect(retry.status).toEqual({ type: "retry", attempt: 1, message, next: expect.any(Number) });
+  },
+
+  async "a picture of at most 2000 pixels stays as it is, behind words that only the model gets"(scene) {
+    const png = PNG.sync.write(new PNG({ width: 2000, height: 1 })).toString("base64");
+    const words = { type: "text", synthetic: true, text: "It lies elsewhere" };
+    const picture = { type: "file", mime: "image/png", url: `data:image/png;base64,${png}` };
+    await scene.say("", { parts: [words, picture] });
+    expect((await scene.messages())[0].parts).toMatchObject([words, picture]);
   },
 
   async "an attached text is read into the prompt, any other file is taken in as it is"(scene) {

@@ -11,6 +11,9 @@ export const PROVIDER = "scripted";
 export const MODEL = "demo";
 
 const PIECE_MS = 25;
+/** Like the providers of real models it refuses larger requests. */
+const MAX_BYTES = 32_000_000;
+const MAX_IMAGES = 100;
 
 export async function startScriptedModel({ introduction = "", onRequest = (_request) => {} } = {}) {
   const server = createServer((request, response) => {
@@ -34,10 +37,13 @@ function describeProvider(baseURL) {
 }
 
 async function answer(request, response, { introduction, onRequest }) {
-  const body = parseJson(await text(request));
+  const json = await text(request);
+  const body = parseJson(json);
   const isChat = request.url.endsWith("/chat/completions") && Array.isArray(body?.messages);
   if (!isChat || !namesLoopback(request.headers)) return refuse(response, 404);
   onRequest({ authorization: request.headers.authorization, body });
+  const images = body.messages.flatMap(({ content }) => content).filter((part) => part?.type === "image_url");
+  if (json.length > MAX_BYTES || images.length > MAX_IMAGES) return refuse(response, 400);
   const step = nextStep(body, introduction);
   if (step.status) return refuse(response, step.status);
   response.writeHead(200, { "content-type": "text/event-stream" });

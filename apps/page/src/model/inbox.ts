@@ -3,6 +3,7 @@ import type { AttachedFile } from "../server/client.ts";
 import { fileUrl } from "../server/values.ts";
 import type { Attempt } from "./attempt.ts";
 import type { Connection } from "./connection.ts";
+import { addressHolding, smallerPicture } from "./smaller-picture.ts";
 import type { Store } from "./state.ts";
 
 export interface Inbox {
@@ -19,12 +20,16 @@ export function createInbox(store: Store, connection: Pick<Connection, "client">
         const { workspaceId, workspaces } = store.get();
         const folder = workspaces.find(({ id }) => id === workspaceId)?.folder;
         if (!connection.client) throw new Error("The engine isn't ready yet.");
-        const path = await connection.client.upload(workspaceId, file);
+        const [path, smaller] = await Promise.all([
+          connection.client.upload(workspaceId, file),
+          smallerPicture(file),
+        ]);
         attached = {
           name: file.name,
           type: file.type || "application/octet-stream",
           url: fileUrl(`${folder}/.opencode/tidewell/inbox/${path}`),
           workspaceId,
+          ...(smaller && { smaller: () => addressHolding(smaller) }),
         };
       });
       return attached;

@@ -1,5 +1,7 @@
 // Talks to the local server, and through it to the engine of one workspace.
 
+import { portableFileName } from "@tidewell/base/file-name.ts";
+import { announcePath } from "@tidewell/types/attached-path.ts";
 import { write } from "./own-writes.ts";
 import { type ModelOffer, readOffer, USABLE_PROVIDERS } from "./providers.ts";
 import { readMessage } from "./read-message.ts";
@@ -23,8 +25,6 @@ import {
 import { isRecord, list, number, record, text } from "./values.ts";
 
 const UPLOAD_LIMIT_MS = 600_000;
-/** Disks take 255 bytes, and most scripts need three for a letter. */
-const NAME_LENGTH = 80;
 
 export type PermissionReply = "once" | "always" | "reject";
 
@@ -42,6 +42,8 @@ export interface AttachedFile {
   url: string;
   /** The workspace in whose inbox it lies. */
   workspaceId: string;
+  /** For a picture with more than models look at, a smaller one as a `data:` address. It is known only to this page. */
+  smaller?(): Promise<string>;
 }
 
 /** A workspace of another computer, as a person names it. */
@@ -135,10 +137,9 @@ export function createClient(address: ServerAddress): Client {
       const { toolProviders } = record(await get("/capabilities"));
       requireRoom(file, number(record(record(toolProviders).files).maxBytes));
       const body = new FormData();
-      const name = file.name.slice(-NAME_LENGTH).replace(/[^\p{L}\p{M}\p{N}. _-]+/gu, "_");
       // Names repeat, above all those of pasted pictures; several may come at one moment.
-      const prefix = Date.now().toString(36) + Math.random().toString(36).slice(2, 8);
-      body.set("path", `${prefix}-${name}`);
+      const folder = Date.now().toString(36) + Math.random().toString(36).slice(2, 8);
+      body.set("path", `${folder}/${portableFileName(file.name)}`);
       body.set("file", file);
       const path = `/workspace/${encodeURIComponent(workspaceId)}/inbox`;
       return text(record(await ask(address, "POST", path, { body, limitMs: UPLOAD_LIMIT_MS })).path);
@@ -174,6 +175,22 @@ function requireRoom({ name, size }: File, maxBytes: number): void {
 /** Whether a question about a conversation has failed because its workspace has none such. */
 export function isGone(error: unknown): boolean {
   return error instanceof Refusal && error.status === 404 && error.code !== "workspace_not_found";
+}
+
+function filePart({ name, type, url }: AttachedFile) {
+  return { type: "file", mime: type, filename: name, url };
+}
+
+/** With a smaller picture the engine needs not read the whole one, but the agent is to know where that lies. */
+async function partsOf(file: AttachedFile) {
+  const whole = filePart(file);
+  const url = await file.smaller?.();
+  if (!url) return [whole];
+  const text = announcePath(decodeURIComponent(new URL(file.url).pathname));
+  return [
+    { type: "text", synthetic: true, text },
+    { ...whole, mime: "image/jpeg", url },
+  ];
 }
 
 function createEngineClient(address: ServerAddress, workspaceId: string): EngineClient {
@@ -214,12 +231,7 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
       return readActivity(status);
     },
     async prompt(id, { text, files = [], model }) {
-      const attached = files.map(({ name, type, url }) => ({
-        type: "file",
-        mime: type,
-        filename: name,
-        url,
-      }));
+      const attached = files.map(filePart);
       const [, command, words = ""] = /^\/(\S+)(?:\s+([\s\S]*))?$/.exec(text) ?? [];
       // A message that begins with the name of one of the engine's commands stands for that command's text.
       if (command && list(await get("/command")).some((known) => record(known).name === command)) {
@@ -227,7 +239,8 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
         const named = model && `${model.providerID}/${model.modelID}`;
         await deliver(`${session(id)}/command`, { command, arguments: words, parts: attached, model: named });
       } else {
-        await deliver(`${session(id)}/prompt_async`, { parts: [{ type: "text", text }, ...attached], model });
+        const parts = [{ type: "text", text }, ...(await Promise.all(files.map(partsOf))).flat()];
+        await deliver(`${session(id)}/prompt_async`, { parts, model });
       }
     },
     rename: async (id, title) =>

@@ -2,9 +2,10 @@
 import { join } from "node:path";
 import { unescape as decodePercents } from "node:querystring";
 import { errorCode } from "@tidewell/base/errors.ts";
+import { portableFileName } from "@tidewell/base/file-name.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { confinedDirectory, writeVerifiedFile } from "@tidewell/pdf-attachments/verified-files.ts";
-import { copyName } from "../../engine/calls/attached-files.ts";
+import { copyFolder } from "../../engine/calls/attached-files.ts";
 
 const INBOX = ".opencode/tidewell/inbox";
 /** About what the agent's own tool reads at a time. */
@@ -28,10 +29,11 @@ export function describeFile(file: JsonRecord, path: string | undefined): string
 export async function keepCopy(folder: string, file: JsonRecord): Promise<string | undefined> {
   const content = contentOf(file);
   if (!content) return undefined;
-  const path = join(folder, INBOX, copyName(file));
+  const place = join(folder, INBOX, copyFolder(file));
+  const name = portableFileName(asText(file.filename) || "attachment");
+  const path = join(place, name);
   try {
-    const inbox = await confinedDirectory(folder, join(folder, INBOX));
-    await writeVerifiedFile(inbox, copyName(file), content, "create");
+    await writeVerifiedFile(await confinedDirectory(folder, place), name, content, "create");
     return path;
   } catch (error) {
     // An earlier step has made it, and the agent may have worked on it since.

@@ -38,10 +38,9 @@ test.each([
 
 test("a file without a path gets one in the inbox, whatever it is called, and is written once", async () => {
   const folder = await temporaryFolder();
-  const part = file("application/zip", "PK\0", `${"ä".repeat(300)}/../../../x.zip`);
+  const part = file("application/zip", "PK\0", "../../Müller & Co (final).zip");
   const [note] = await sent(folder, part);
-  const [name = ""] = await readdir(join(folder, INBOX));
-  const path = join(folder, INBOX, name);
+  const path = join(folder, INBOX, "prt_1", ".._.._Müller & Co (final).zip");
   expect(note).toContain(`lies at ${path}.`);
   expect(await readFile(path, "utf8")).toBe("PK\0");
   await writeFile(path, "Changed by the agent");

@@ -109,13 +109,14 @@ export class PdfShelf {
     const known = await this.#recall(root, digest, conversation, late);
     // Another conversation may have read it, and may be deleted first.
     if (known) await this.#kept.addUser(root ?? "", digest, conversation).catch(() => {});
-    const isDrawn = known && (known.pageCount === 0 || known.renderedPages.length > 0 || late.has(1));
-    if (known && (isDrawn || !renderPages)) return known;
+    const isEnough = (derived: DerivedPdf) => !renderPages || !isToBeDrawn(derived, late);
+    if (known && isEnough(known)) return known;
     const bytes = await readBytes();
     // A workspace that took no copies is not among the places of what was read.
     if (!bytes) return known ?? (await this.#recall(null, digest, conversation, late)) ?? NOTHING_LEFT;
-    const derived = await derivePdf(root, name, bytes, { renderPages });
-    if (renderPages) {
+    let derived = await derivePdf(root, name, bytes, { renderPages: false });
+    if (!isEnough(derived)) {
+      derived = await derivePdf(root, name, bytes, { renderPages: true });
       const drawn = new Set(derived.renderedPages.map(({ page }) => page));
       for (const page of firstPages(derived, "user")) if (!drawn.has(page)) late.add(page);
     }
@@ -182,9 +183,18 @@ async function readAgain(pdf: AttachedPdf): Promise<Uint8Array | undefined> {
   return bytes;
 }
 
-/** The pages that come with the document itself. */
-export function firstPages({ pageCount }: DerivedPdf, origin: Origin): number[] {
-  return Array.from({ length: Math.min(pageCount, SHARES[origin].images) }, (_, index) => index + 1);
+/** Whether so many images come with the document that they are drawn all at once. Fewer are drawn when they are needed. */
+function isToBeDrawn(derived: DerivedPdf, late: ReadonlySet<number>): boolean {
+  const pages = firstPages(derived, "user").filter((page) => !late.has(page));
+  return pages.length > MAX_PAGES_PER_REQUEST && derived.renderedPages.length === 0;
+}
+
+/** Whose images come with the document itself: of its first pages those whose text doesn't say it all. */
+export function firstPages(derived: DerivedPdf, origin: Origin): number[] {
+  const { pageCount, textPages, pagesWithoutText, picturedPages = [] } = derived;
+  const pages = Array.from({ length: Math.min(pageCount, SHARES[origin].images) }, (_, index) => index + 1);
+  const unsaid = new Set([...pagesWithoutText, ...picturedPages]);
+  return pages.filter((page) => page > textPages || unsaid.has(page));
 }
 
 function imagesIn(derived: DerivedPdf, pages: readonly number[]): PageImage[] {

@@ -26,7 +26,7 @@ export function describePdf(pdf: AttachedPdf, wanted: readonly number[], shown: 
   const lines = [`${OPENINGS[origin]} the PDF "${name}" with ${pageCount} ${plural(pageCount)}.`];
   if (isGone) lines.push(`${GONE} Only what was read of it before is here.`);
   if (shown.length > 0) lines.push(`Images of ${listPages(shown)} follow its text.`);
-  if (hasImages && pageCount > SHARES[origin].images) lines.push(`To see other pages, call ${PAGE_TOOL}.`);
+  if (hasImages && pageCount > wanted.length) lines.push(`To see how other pages look, call ${PAGE_TOOL}.`);
 
   const missing = hasImages ? wanted.filter((page) => !shown.includes(page)) : [];
   const textless = pagesWithoutText.filter((page) => !missing.includes(page));

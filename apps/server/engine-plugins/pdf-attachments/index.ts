@@ -16,6 +16,7 @@ import { changeAnswer, notePart, toolAnswer } from "../message-parts.ts";
 import { definePlugin, defineTool, type PromptMessage } from "../plugin-host.ts";
 import { type AttachedPdf, firstPages, type PageImage, type PdfFile, PdfShelf } from "./attached-pdf.ts";
 import { describePages, describePdf, PAGE_TOOL, pagesToShow } from "./described-pdf.ts";
+import { keepNewestImages } from "./newest-images.ts";
 import {
   bytesIn,
   digestIn,
@@ -80,6 +81,28 @@ export default definePlugin((engine) => {
     return files.some((file, at) => file !== answer.files[at]) ? changeAnswer(part, { text, files }) : part;
   }
 
+  async function putIntoWords(messages: readonly PromptMessage[]): Promise<void> {
+    // What was stored without this plugin, or while the workspace took no copy, is the whole file.
+    for (const { parts } of messages) {
+      for (const [index, part] of parts.entries()) {
+        const linked = await linkedPart(part, parts[index - 1]);
+        if (linked !== part) void engine.replaceStored(linked).catch(() => {});
+        parts[index] = linked;
+      }
+    }
+    const found = messages.flatMap(({ parts }) => parts.flatMap(pdfsOf));
+    if (found.length === 0) return;
+    const { sessionID, model } = messages.findLast(({ info }) => info.role === "user")?.info ?? {};
+    const known: Documents = turns.get(sessionID) ?? new Map();
+    turns.set(sessionID, known);
+    const canSeeImages = await engine.canSeeImages(model);
+    for (const one of found) {
+      if (known.has(one.file.id)) continue;
+      known.set(one.file.id, await shelf.open(fileOf(one, asText(sessionID)), directory, canSeeImages));
+    }
+    await replaceDocuments(messages, known, shelf, await showAskedPages(messages, known, shelf));
+  }
+
   return {
     async beforeStoring(parts) {
       for (const [index, part] of parts.entries()) {
@@ -94,25 +117,11 @@ export default definePlugin((engine) => {
       for (const [index, part] of content.entries()) content[index] = await withSmallerImage(part);
     },
     async beforeModel(messages) {
-      // What was stored without this plugin, or while the workspace took no copy, is the whole file.
-      for (const { parts } of messages) {
-        for (const [index, part] of parts.entries()) {
-          const linked = await linkedPart(part, parts[index - 1]);
-          if (linked !== part) void engine.replaceStored(linked).catch(() => {});
-          parts[index] = linked;
-        }
+      try {
+        await putIntoWords(messages);
+      } finally {
+        keepNewestImages(messages);
       }
-      const found = messages.flatMap(({ parts }) => parts.flatMap(pdfsOf));
-      if (found.length === 0) return;
-      const { sessionID, model } = messages.findLast(({ info }) => info.role === "user")?.info ?? {};
-      const known: Documents = turns.get(sessionID) ?? new Map();
-      turns.set(sessionID, known);
-      const canSeeImages = await engine.canSeeImages(model);
-      for (const one of found) {
-        if (known.has(one.file.id)) continue;
-        known.set(one.file.id, await shelf.open(fileOf(one, asText(sessionID)), directory, canSeeImages));
-      }
-      await replaceDocuments(messages, known, shelf, await showAskedPages(messages, known, shelf));
     },
     tools: {
       [PAGE_TOOL]: defineTool({

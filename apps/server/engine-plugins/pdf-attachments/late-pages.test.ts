@@ -15,9 +15,8 @@ test("a page that takes far too long is waited for once, not at every step", asy
   const engine = await startPlugin(plugin);
   const pdf = makePdf([{ lines: ["First"] }, { strokes: 100_000 }]);
   const { parts } = await promptWith(engine, pdf);
-  expect(parts).toEqual([expect.stringContaining("First"), "page-1"]);
+  expect(parts).toEqual([expect.stringContaining("First")]);
   expect(parts[0]).toContain("The image of page 2 is missing");
-  expect(parts[0]).not.toContain("other pages");
   expect(await engine.run("tidewell_pdf_pages", { pages: [2] })).toContain("could not be drawn");
   await engine.endTurn();
   const start = performance.now();

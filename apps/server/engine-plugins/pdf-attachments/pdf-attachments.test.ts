@@ -112,6 +112,18 @@ test("of two documents of one name, the agent gets the pages of the one whose pa
   await expect(pageOf("2024/report.pdf")).rejects.toThrow("Read it first");
 });
 
+test("a page comes as an image only when its text doesn't say it all", async () => {
+  const engine = await startPlugin(plugin);
+  const { parts } = await promptWith(
+    engine,
+    makePdf([{ lines: ["Said"] }, { lines: ["Half"], scan: true }, {}]),
+  );
+  expect(parts).toEqual([expect.stringContaining("Said"), "page-2", "page-3"]);
+  expect(parts[0]).toContain(
+    "Images of pages 2-3 follow its text. To see how other pages look, call tidewell_pdf",
+  );
+});
+
 test("of a long scan the agent is told which pages it sees, and how it gets the others", async () => {
   const engine = await startPlugin(plugin);
   const { parts } = await promptWith(engine, makePdf(Array.from({ length: 22 }, () => ({ size: [9, 9] }))));
@@ -121,7 +133,8 @@ test("of a long scan the agent is told which pages it sees, and how it gets the 
 
 test("a damaged page hides no other, and is named", async () => {
   const engine = await startPlugin(plugin);
-  const whole = makePdf([{ lines: ["One"] }, { lines: ["Two"] }, { lines: ["Three"] }]).toString("latin1");
+  const pages = ["One", "Two", "Three"].map((line) => ({ lines: [line], scan: true }));
+  const whole = makePdf(pages).toString("latin1");
   const damaged = Buffer.from(whole.replace("[5 0 R 7 0 R", "[5 0 R 99 0 R"), "latin1");
   const { parts } = await promptWith(engine, damaged);
   expect(parts).toEqual([expect.stringMatching(/One[\s\S]*Three/), "page-1", "page-3"]);
@@ -170,7 +183,7 @@ test("a page that was asked for stays that of its document when the agent reads 
     state: { status: "completed", input, output: "Done", attachments },
   });
   const read = (name: string, length: number) => {
-    const pdf = makePdf(Array.from({ length }, (): FixturePage => ({ lines: [name], size: [200, 800] })));
+    const pdf = makePdf(Array.from({ length }, (): FixturePage => ({ lines: [name], scan: true })));
     const url = `data:application/pdf;base64,${pdf.toString("base64")}`;
     return done("read", { filePath: `/data/${name}` }, [{ id: name, type: "file", url }]);
   };
@@ -195,7 +208,7 @@ test("a workspace that takes no copies doesn't keep the document from the model"
   const folder = await temporaryFolder();
   await symlink(await temporaryFolder(), join(folder, ".opencode"));
   const engine = await startPlugin(plugin, folder);
-  const pdf = makePdf([{ lines: ["Cover"] }]);
+  const pdf = makePdf([{ lines: ["Cover"], scan: true }]);
   const { parts } = await promptWith(engine, pdf);
   expect(parts).toEqual([expect.stringContaining("Cover"), "page-1"]);
 
@@ -232,7 +245,7 @@ function held(photo: Buffer): Buffer {
   return Buffer.concat([photo.subarray(0, 2), note, photo.subarray(2)]);
 }
 
-test("a large picture gets as small as the engine wants it, wherever it comes from", async () => {
+test("a large picture gets as small as models want it, wherever it comes from", async () => {
   const engine = await startPlugin(plugin);
   const file = (mime: string, bytes: Buffer) => ({
     type: "file",
@@ -255,6 +268,6 @@ test("a large picture gets as small as the engine wants it, wherever it comes fr
     const { width, height, data } = PNG.sync.read(Buffer.from(picture ?? "", "base64"));
     return { size: [width, height], right: [...data.subarray((width - 1) * 4, width * 4)] };
   });
-  const white = { size: [240, 2000], right: [255, 255, 255, 255] };
-  expect(seen).toEqual([{ size: [1000, 2000], right: [254, 0, 0, 255] }, white, white]);
+  const white = { size: [188, 1568], right: [255, 255, 255, 255] };
+  expect(seen).toEqual([{ size: [784, 1568], right: [254, 0, 0, 255] }, white, white]);
 });

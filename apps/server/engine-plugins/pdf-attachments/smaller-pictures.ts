@@ -1,5 +1,5 @@
 // The engine makes large pictures smaller itself, and serves nobody meanwhile: a photograph costs all conversations
-// seconds. So they come to it as small as it wants them.
+// seconds. So they come to it as small as models want them. The app's page has done that before already.
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { smallerPicture } from "@tidewell/pdf-attachments";
 

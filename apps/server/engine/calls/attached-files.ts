@@ -2,16 +2,15 @@
 // a sentence of its own that stands before them.
 import { isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
+import { portableFileName } from "@tidewell/base/file-name.ts";
 import { asText, ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
-
-const SENTENCE = "Called the Read tool with the following input: ";
-const MAX_NAME_BYTES = 150;
+import { readAnnouncement } from "@tidewell/types/attached-path.ts";
 
 /** The path that the engine's sentence names; undefined for any other part. */
 export function announcedPath(part: JsonRecord | undefined): string | undefined {
-  const text = asText(part?.text);
-  if (part?.synthetic !== true || !text.startsWith(SENTENCE)) return undefined;
-  const path = asText(ensurePlainObject(parseJsonOrNothing(text.slice(SENTENCE.length))).filePath);
+  const input = part?.synthetic === true && readAnnouncement(asText(part.text));
+  if (!input) return undefined;
+  const path = asText(ensurePlainObject(parseJsonOrNothing(input)).filePath);
   return isAbsolute(path) ? path : undefined;
 }
 
@@ -24,8 +23,7 @@ export function linkedPath({ type, url }: JsonRecord): string | undefined {
   }
 }
 
-/** What the inbox calls its copy of a file that came without a path. It belongs to this one message. */
-export function copyName({ id, filename }: JsonRecord): string {
-  const name = Buffer.from(asText(filename) || "attachment").subarray(-MAX_NAME_BYTES);
-  return `${asText(id)}-${name}`.replace(/[^\p{L}\p{M}\p{N}._-]+|\.+$/gu, "_");
+/** The folder of the inbox with the copy of a file that came without a path. It belongs to this one message. */
+export function copyFolder({ id }: JsonRecord): string {
+  return portableFileName(asText(id));
 }

@@ -4,6 +4,7 @@ import { join, resolve } from "node:path";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { envText } from "@tidewell/base/env.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
 import { slugOf } from "@tidewell/base/slug.ts";
 import { externalFetch } from "@tidewell/base/transports.ts";
@@ -34,6 +35,7 @@ const DEFAULT_API_BASE = "https://api.openai.com";
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 const KEY_NAMES = ["TIDEWELL_OPENAI_IMAGE_API_KEY", "OPENAI_API_KEY"];
 const MAX_SLUG_LENGTH = 48;
+const storing = new KeyedChain();
 
 export const OPENAI_IMAGE_GENERATION_EXTENSION_ACTIONS: readonly ExtensionAction[] = [
   {
@@ -106,13 +108,30 @@ async function generateOpenAiImageArtifact(
   }
   const workspace = await workspaceForContext(config, context);
   const root = resolve(workspace.path);
-  const path = `artifacts/${slugifyImageArtifactName(nonBlank(args.filename) ?? prompt)}.png`;
-  await refuseLinks(root, path);
+  const given = nonBlank(args.filename);
+  const name = slugifyImageArtifactName(given ?? prompt);
+  await refuseLinks(root, pathOf(name));
   const image = await fetchOpenAiImage(apiKey, prompt);
-  await refuseLinks(root, path);
-  await noteWriting(config, workspace, join(root, path));
-  await replaceWithContent({ root, path: join(root, path) }, image);
+  // One after the other: of two pictures that are ready together, the second must see the first one's name.
+  const path = await storing.run(root, async () => {
+    const isChosen = given !== undefined && slugOf(given) !== "";
+    const path = isChosen ? pathOf(name) : await freePath(root, name);
+    await refuseLinks(root, path);
+    await noteWriting(config, workspace, join(root, path));
+    await replaceWithContent({ root, path: join(root, path) }, image);
+    return path;
+  });
   return { path, bytes: image.length, model: OPENAI_IMAGE_MODEL, workspaceId: workspace.id };
+}
+
+const pathOf = (name: string): string => `artifacts/${name}.png`;
+
+/** A name that nobody has chosen must not cost an earlier picture, also one of another prompt. */
+async function freePath(root: string, name: string): Promise<string> {
+  for (let count = 1; ; count++) {
+    const path = pathOf(count === 1 ? name : `${name}-${count}`);
+    if (!(await lstat(join(root, path)).catch(ifMissing))) return path;
+  }
 }
 
 /** What is saved for the server wins as a whole over the process's environment. */

@@ -1,6 +1,6 @@
 // The two folders through which files pass between clients and the agent: the inbox and the outbox.
-import { type FileHandle, lstat, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { type FileHandle, lstat, rm, rmdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
 import { withStats } from "./file-stats.ts";
@@ -70,7 +70,10 @@ export function openInboxItem(workspaceRoot: string, id: string): Promise<BoxFil
 export async function removeFromInbox(workspaceRoot: string, path: string): Promise<void> {
   const inbox = resolveInboxDir(workspaceRoot);
   await requireGenuineBox(workspaceRoot, "inbox");
-  await rm(await requireEntryWithin(inbox, join(inbox, path)), { force: true });
+  const entry = await requireEntryWithin(inbox, join(inbox, path));
+  await rm(entry, { force: true });
+  // An attached file has a folder of its own, which stays only while something else is in it.
+  if (path.includes("/")) await rmdir(dirname(entry)).catch(() => {});
 }
 
 async function openBoxFile(

@@ -3,6 +3,7 @@ import { lstat } from "node:fs/promises";
 import { join, resolve, sep } from "node:path";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
+import { WINDOWS_RESERVED_PATH_COMPONENT } from "@tidewell/base/file-name.ts";
 import { textOrEmpty } from "@tidewell/base/values.ts";
 
 const MAX_PATH_COMPONENT_BYTES = 255;
@@ -14,9 +15,6 @@ const SYSTEM_PATH_BYTES = new Map<string, number>([
 ]);
 /** Leaves some room for the name of a temporary file. */
 const MAX_TARGET_BYTES = (SYSTEM_PATH_BYTES.get(process.platform) ?? 4_096) - 64;
-/** Names that Windows gives to devices, whatever extension follows. */
-const WINDOWS_RESERVED_PATH_COMPONENT =
-  /^(con|prn|aux|nul|clock\$|conin\$|conout\$|(com|lpt)[1-9¹²³])(\..*)?$/is;
 
 /** How clients and agents write the workspace itself in front of a path; each is taken off once, in this order. */
 const WORKSPACE_PREFIXES = [

@@ -15,12 +15,12 @@ test.each([
   ["by its address", [file("file:///inbox/a.txt")], ["a.txt"]],
   ["behind a link", [file("file:///real/a.txt")], ["a.txt"]],
   ["that the engine has taken in", [words(SENTENCE, true)], ["a.txt"]],
-  ["that came without a path", [file("data:;base64,", "prt_1")], ["prt_1-b.zip"]],
+  ["that came without a path", [file("data:;base64,", "prt_1")], ["prt_1/b.zip", "prt_1-b.zip"]],
   ["not of another folder", [file("file:///other/inbox/a.txt")], []],
   ["not for its name", [words("/inbox/a.txt"), words(SENTENCE), words("See /inbox/a.txt\n", true)], []],
   ["not for a mention", [words("Sum up @/inbox/a.txt, please"), file("file:///inbox/a.txt")], []],
 ])("a message has brought a file: %s", (_name, parts, expected) => {
-  const inbox = ["a.txt", "prt_1-b.zip", "prt_2-b.zip"].map((path) => ({
+  const inbox = ["a.txt", "prt_1/b.zip", "prt_1-b.zip", "prt_2/b.zip"].map((path) => ({
     id: "",
     path,
     size: 0,

@@ -2,7 +2,7 @@
 import { relative, sep } from "node:path";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { asText, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
-import { announcedPath, copyName, linkedPath } from "../../engine/calls/attached-files.ts";
+import { announcedPath, copyFolder, linkedPath } from "../../engine/calls/attached-files.ts";
 import type { EngineClient } from "../../engine/proxy/client.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { pathAsNamed } from "../../platform/model/workspace-records.ts";
@@ -91,13 +91,15 @@ export function filesOf(
 ): string[] {
   const parts = recordsIn(message.parts);
   const places = parts.flatMap((part) => linkedPath(part) ?? announcedPath(part) ?? []);
-  const attached = new Set([
-    ...places.flatMap((place) => folders.map((folder) => relative(folder, place).replaceAll(sep, "/"))),
-    ...parts.filter(({ type }) => type === "file").map(copyName),
-  ]);
+  const attached = new Set(
+    places.flatMap((place) => folders.map((folder) => relative(folder, place).replaceAll(sep, "/"))),
+  );
+  const copies = new Set(parts.filter(({ type, id }) => type === "file" && id).map(copyFolder));
+  // Older copies lie in no folder: its name begins theirs.
+  const isBrought = (path: string) => attached.has(path) || copies.has(path.split(/[/-]/, 1)[0] ?? "");
   const words = parts.filter(({ synthetic }) => synthetic !== true).map(({ text }) => asText(text));
   const mentions = words.join("\n").match(/(?<!\S)@\S+/g) ?? [];
   return inbox
     .map(({ path }) => path)
-    .filter((path) => attached.has(path) && !mentions.some((mention) => mention.includes(`/${path}`)));
+    .filter((path) => isBrought(path) && !mentions.some((mention) => mention.includes(`/${path}`)));
 }
