@@ -1,7 +1,17 @@
 // Brings a checkout to the point where everything runs: installed and built. Costs next to nothing when it is.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, lstatSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build, root } from "./build.mjs";
@@ -21,6 +31,8 @@ export async function setUp() {
   checkNode();
   const wanted = hash(readFileSync(join(root, "package-lock.json")));
   if (isInstalled(wanted) && isBuilt()) return;
+  // An installation that belongs to somebody else, such as one for all users, is used as it is.
+  if (!isWritable() && isInstalled(wanted) && isComplete()) return;
   waitForLock();
   try {
     if (!isInstalled(wanted)) install(wanted);
@@ -34,6 +46,15 @@ function checkNode() {
   const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
   if (major > 20 || (major === 20 && minor >= 19)) return;
   fail(`Node 20.19 or newer is needed; this is ${process.versions.node}.`);
+}
+
+function isWritable() {
+  try {
+    accessSync(root, constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function hash(content) {
@@ -93,8 +114,12 @@ function npm(args) {
   if (status !== 0) fail("Installing the dependencies failed.");
 }
 
+function isComplete() {
+  return builtFiles.every((file) => existsSync(join(root, file)));
+}
+
 function isBuilt() {
-  if (!builtFiles.every((file) => existsSync(join(root, file)))) return false;
+  if (!isComplete()) return false;
   // The link is the last thing that a build makes.
   const builtAt = lstatSync(join(root, "node_modules/.bin/tidewell-server")).mtimeMs;
   return sourceFolders.every((folder) => newestChange(join(root, folder)) <= builtAt);

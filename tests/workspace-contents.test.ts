@@ -37,6 +37,26 @@ test("folders are allowed without disarming the rules that limit them", async ()
   }
 });
 
+test("a patch that the server can't keep, or the engine can't take, changes nothing and says what it is", async () => {
+  const { call, id } = await startTestServer();
+  const path = `/workspace/${id}/config`;
+  const patch = (opencode: object) => call("PATCH", path, { body: { opencode } });
+  expect((await patch({ default_agent: "mine", disabled_providers: ["a"] })).status).toBe(200);
+  for (const [opencode, words] of [
+    [{ model: "a/b", small_model: "a/c" }, "model, small_model"],
+    [{ permission: { bash: "ask" } }, "permission.bash"],
+    [{ default_agent: 5 }, "default_agent"],
+    [{ disabled_providers: "openai" }, "disabled_providers"],
+  ] as const) {
+    expect(await patch(opencode)).toMatchObject({
+      status: 400,
+      body: { message: expect.stringContaining(words) },
+    });
+  }
+  const kept = { default_agent: "mine", disabled_providers: ["a"] };
+  expect((await call("GET", path)).body.opencode).toMatchObject(kept);
+});
+
 test("an unchanged list of folders changes no rule, and an inner folder gets past the one around it", async () => {
   const { call, id, folder } = await startTestServer();
   const order = async () => {

@@ -13,6 +13,7 @@ import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts"
 import { guardStandardOutputs, limitWaitingErrors } from "./platform/log/stdout.ts";
 import type { ServerConfig } from "./platform/model/types.ts";
 import { SERVER_VERSION } from "./platform/model/versions.ts";
+import { EnvService } from "./platform/store/env-store.ts";
 import { ServerRun } from "./server-run.ts";
 
 /** For a starter that goes on in the same process; undefined if no server runs. */
@@ -42,6 +43,7 @@ async function run(config: ServerConfig, verbose: boolean): Promise<ServerConfig
   const server = new ServerRun(config, {
     logger,
     manageEngine: process.env.TIDEWELL_MANAGE_OPENCODE === "1",
+    engineVariables: () => EnvService.readForInjection(),
     incompleteCleanupMessage: "Managed engine startup failed and cleanup was incomplete",
   });
   let ending = false;

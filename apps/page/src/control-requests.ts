@@ -5,10 +5,15 @@ import { ask, Refusal, readJson, type ServerAddress, send } from "./server/reque
 import { list, record, text } from "./server/values.ts";
 
 const RETRY_MS = 3_000;
+/** Missing where the page came over plain HTTP from another computer. There nobody waits. */
+const locks: LockManager | undefined = navigator.locks;
 /** Whoever may only read is not asked for anything. */
 const REFUSED_RETRY_MS = 60_000;
 
-/** For as long as the page lives. One that nobody sees asks for nothing: browsers make few connections to a server. */
+/**
+ * For as long as the page lives. Browsers make six connections to a server for all of its pages together, so a page that
+ * nobody sees asks for nothing, and of several that are seen only one waits for requests.
+ */
 export async function answerControlRequests(
   surface: ControlSurface,
   address: () => ServerAddress | undefined,
@@ -18,8 +23,12 @@ export async function answerControlRequests(
     let pauseMs = 0;
     try {
       const server = address();
-      if (server) await answerNext(surface, server);
-      else pauseMs = RETRY_MS;
+      if (!server) pauseMs = RETRY_MS;
+      else if (locks) await locks.request("control-requests", () => waitForNext(surface, server));
+      else {
+        await answerNext(surface, server);
+        pauseMs = RETRY_MS;
+      }
     } catch (error) {
       pauseMs = error instanceof Refusal ? REFUSED_RETRY_MS : RETRY_MS;
     }
@@ -27,12 +36,17 @@ export async function answerControlRequests(
   }
 }
 
-async function answerNext(surface: ControlSurface, server: ServerAddress): Promise<void> {
+/** Another page may have had its turn until now, and this one been hidden meanwhile. */
+async function waitForNext(surface: ControlSurface, server: ServerAddress): Promise<void> {
+  if (!document.hidden) await answerNext(surface, server, "?wait=1");
+}
+
+async function answerNext(surface: ControlSurface, server: ServerAddress, query = ""): Promise<void> {
   const hidden = new AbortController();
   const onChange = () => document.hidden && hidden.abort();
   document.addEventListener("visibilitychange", onChange);
   const { signal } = hidden;
-  const items = await send(server, "GET", "/ui-control/pending?wait=1", { signal })
+  const items = await send(server, "GET", `/ui-control/pending${query}`, { signal })
     .then(readJson)
     .finally(() => document.removeEventListener("visibilitychange", onChange));
   const answers = list(record(items).items).map(async (item) => {

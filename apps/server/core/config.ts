@@ -1,6 +1,8 @@
 // The configuration of one server: command line over environment over server.json over defaults.
+import { accessSync, constants } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
+import { parentsOf } from "@tidewell/base/contain.ts";
 import { shortId } from "@tidewell/base/digests.ts";
 import { parseFlag } from "@tidewell/base/env.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
@@ -72,6 +74,7 @@ export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
 async function readConfigFile(path: string): Promise<JsonRecord> {
   const content = await readJsonFile(path).catch((cause) => {
     const code = errorCode(cause);
+    if (code === "EACCES") throw forbidden(path, cause);
     throw unusable(path, code ? `can't be read (${code})` : "is not valid JSON", cause);
   });
   if (content === undefined) return {};
@@ -87,6 +90,22 @@ async function readTokenFile(path: string | undefined): Promise<string | undefin
   // With an empty file ignored, another token than the person believes would open the server.
   if (!/^\s*\S+\s*$/.test(text)) throw unusable(path, "does not hold one token");
   return text.trim();
+}
+
+/** One start as root leaves folders that nobody else may open: the file need not even be there. */
+function forbidden(path: string, cause: unknown): Error {
+  const isClosed = (place: string) => {
+    try {
+      accessSync(place, constants.R_OK);
+      return false;
+    } catch (error) {
+      return errorCode(error) === "EACCES";
+    }
+  };
+  const place = [...parentsOf(path).reverse(), path].find(isClosed) ?? path;
+  return new Error(`You may not read ${place}: it belongs to somebody else, or its permissions forbid it.`, {
+    cause,
+  });
 }
 
 function unusable(path: string, fault: string, cause?: unknown): Error {

@@ -1,4 +1,5 @@
 // Says in one sentence why the server did not start, and what to do about it.
+import { dirname } from "node:path";
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 import { OPENCODE_VERSION } from "../platform/model/versions.ts";
@@ -45,8 +46,12 @@ export function describeStartFailure(failure: unknown, config: ServerConfig | un
     const fault = code === "ENOENT" ? "isn't there" : `can't be started (${code})`;
     return `The engine ${path} ${fault}; name another program with TIDEWELL_OPENCODE_BIN.`;
   }
-  if (path && Object.hasOwn(FILE_TROUBLE, code))
-    return `${nearestThere(String(path))} ${FILE_TROUBLE[code]}.`;
+  if (path && Object.hasOwn(FILE_TROUBLE, code)) {
+    const place = nearestThere(String(path));
+    // Nobody is to change the root of the system: a service without a home has its files there.
+    if (dirname(place) === place) return `${path} can't be made; set HOME to a folder of your own.`;
+    return `${place} ${FILE_TROUBLE[code]}.`;
+  }
   if (!(failure instanceof AggregateError)) return diskFailure(failure)?.message ?? errorMessage(failure);
   return [failure.message, ...failure.errors.map((error) => describeStartFailure(error, config))].join("\n");
 }

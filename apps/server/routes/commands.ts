@@ -4,6 +4,7 @@ import { asText } from "@tidewell/base/values.ts";
 import * as z from "zod";
 import { requireHost } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
+import { haveFilesReadAgain } from "../engine/sync/reload.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ReloadTrigger, ServerConfig } from "../platform/model/types.ts";
 import { beginningOf } from "../workspace/changes/approval-details.ts";
@@ -41,7 +42,7 @@ export function registerCommandRoutes(route: AddRoute): void {
   });
 
   route("POST /workspace/:id/commands", { body: command }, async (context) => {
-    const { workspace, body } = context;
+    const { config, workspace, body } = context;
     const { name } = body;
     return clientWrite(context, {
       action: "commands.upsert",
@@ -52,6 +53,7 @@ export function registerCommandRoutes(route: AddRoute): void {
         return {
           summary: `Upserted command ${name}`,
           reload: reload(name, "updated", path),
+          push: () => haveFilesReadAgain(config, workspace),
           answer: async () => ({ items: await listCommands(workspace.path, "workspace") }),
         };
       },
@@ -59,7 +61,7 @@ export function registerCommandRoutes(route: AddRoute): void {
   });
 
   route("DELETE /workspace/:id/commands/:name", async (context) => {
-    const { workspace, params } = context;
+    const { config, workspace, params } = context;
     const { name } = params;
     const path = await commandFilePath(workspace.path, name);
     const commands = await listCommands(workspace.path, "workspace");
@@ -74,7 +76,11 @@ export function registerCommandRoutes(route: AddRoute): void {
       },
       async act() {
         await deleteCommand(workspace.path, name);
-        return { summary: `Deleted command ${name}`, reload: reload(name, "removed", path) };
+        return {
+          summary: `Deleted command ${name}`,
+          reload: reload(name, "removed", path),
+          push: () => haveFilesReadAgain(config, workspace),
+        };
       },
     });
   });

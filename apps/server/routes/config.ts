@@ -85,7 +85,7 @@ export function registerConfigRoutes(route: AddRoute): void {
       await managedDesktopPolicy(config).assert("provider");
     }
     requireAcceptedProviders(ensurePlainObject(engine.provider));
-    requireAcceptedSettings({ permission: engineWideFolders(engine.permission) });
+    requireStorable(engine);
     // A refusal comes before the host is asked.
     if ("mcp" in engine)
       replacedMcp(runtimeMcpMap(await readRuntimeOpencodeConfig(config, workspace.id)), engine.mcp);
@@ -159,6 +159,24 @@ export function registerConfigRoutes(route: AddRoute): void {
       },
     });
   });
+}
+
+/** What the server keeps of the engine's settings. All others belong into one of the engine's own files. */
+const KEPT = ["$schema", "default_agent", "disabled_providers", "plugin"];
+
+function requireStorable(engine: JsonRecord): void {
+  const { provider: _provider, mcp: _mcp, permission, ...others } = engine;
+  const rules = Object.keys(ensurePlainObject(permission)).map((name) => `permission.${name}`);
+  const names = [...Object.keys(others).filter((name) => !KEPT.includes(name)), ...rules].filter(
+    (name) => name !== "permission.external_directory",
+  );
+  if (names.length > 0) {
+    const message = `These settings aren't kept here: ${names.join(", ")}. Write them with POST …/opencode-config`;
+    throw new ApiError(400, "invalid_payload", message, { names });
+  }
+  // "null" takes a setting away.
+  const given = Object.entries(others).filter(([, value]) => value !== null);
+  requireAcceptedSettings({ ...Object.fromEntries(given), permission: engineWideFolders(permission) });
 }
 
 async function patchDocument(

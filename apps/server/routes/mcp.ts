@@ -6,6 +6,7 @@ import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import * as z from "zod";
 import type { RouteContext } from "../core/route-table.ts";
+import { requireAcceptedSettings } from "../engine/configuration/accepted-settings.ts";
 import { engineMcpSyncStateInState } from "../engine/sync/mcp/mcp-evidence.ts";
 import { connectMcpAnew } from "../engine/sync/mcp/mcp-live-status.ts";
 import {
@@ -15,7 +16,6 @@ import {
   signOutOfEngineMcp,
 } from "../mcp/entries/engine-clients.ts";
 import { readEngineSignIns } from "../mcp/entries/engine-sign-ins.ts";
-import { validateMcpMembers } from "../mcp/entries/entry-members.ts";
 import { listMcp, shownMcpItems } from "../mcp/entries/listing.ts";
 import { addManagedMcp, readManagedMcpRequest, requireFreeMcpName } from "../mcp/entries/managed-add.ts";
 import { missingMcpServers } from "../mcp/entries/missing-servers.ts";
@@ -158,7 +158,7 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     if (!body.config) throw new ApiError(400, "invalid_payload", "MCP config is required");
     const entry = ensurePlainObject(body.config);
     validateMcpConfig(entry);
-    validateMcpMembers(entry);
+    requireAcceptedSettings({ mcp: { [name]: entry } });
     return changeServers(context, {
       action: "mcp.add",
       summary: `Add MCP ${name}`,

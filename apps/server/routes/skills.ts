@@ -2,6 +2,7 @@
 import { readdir } from "node:fs/promises";
 import { ApiError } from "@tidewell/base/errors.ts";
 import * as z from "zod";
+import { haveFilesReadAgain } from "../engine/sync/reload.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { beginningOf } from "../workspace/changes/approval-details.ts";
 import {
@@ -35,7 +36,7 @@ export function registerSkillRoutes(route: AddRoute): void {
   });
 
   route("POST /workspace/:id/skills", { body: payload }, async (context) => {
-    const { workspace, body } = context;
+    const { config, workspace, body } = context;
     const { name, description } = body;
     const target = await skillFilePath(workspace.path, name);
     return clientWrite(context, {
@@ -47,6 +48,7 @@ export function registerSkillRoutes(route: AddRoute): void {
         return {
           summary: `Upserted skill ${name}`,
           reload: { reason: "skills", trigger: { type: "skill", name, action, path } },
+          push: () => haveFilesReadAgain(config, workspace),
           answer: () => ({ name, path, description, scope: "project" }),
         };
       },
@@ -73,6 +75,7 @@ export function registerSkillRoutes(route: AddRoute): void {
           target: path,
           summary: `Deleted skill ${name}`,
           reload: { reason: "skills", trigger: { type: "skill", name, action: "removed", path } },
+          push: () => haveFilesReadAgain(config, workspace),
           answer: () => ({ ok: true, name, path }),
         };
       },

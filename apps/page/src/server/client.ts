@@ -6,7 +6,7 @@ import { write } from "./own-writes.ts";
 import { type ModelOffer, readOffer, USABLE_PROVIDERS } from "./providers.ts";
 import { readMessage } from "./read-message.ts";
 import { readPermissionRequests, type ToolCall } from "./read-request.ts";
-import { ANSWER_LIMIT_MS, ask, Refusal, readJson, type ServerAddress, send } from "./request.ts";
+import { ask, exchange, Refusal, type ServerAddress, send } from "./request.ts";
 import {
   type Activity,
   type Approval,
@@ -204,12 +204,9 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
   const calls = new Map<string, ToolCall>();
   const history = async (id: string, limit: number, cursor = ""): Promise<History> => {
     const query = new URLSearchParams({ limit: String(limit), ...(cursor && { before: cursor }) });
-    const signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
-    const response = await send(address, "GET", `${mount}${session(id)}/message?${query}`, { signal });
-    return {
-      messages: list(await readJson(response)).flatMap(readMessage),
-      cursor: response.headers.get("X-Next-Cursor") ?? "",
-    };
+    const path = `${mount}${session(id)}/message?${query}`;
+    const { answer, headers } = await exchange(address, "GET", path);
+    return { messages: list(answer).flatMap(readMessage), cursor: headers.get("X-Next-Cursor") ?? "" };
   };
   return {
     async conversations(limit) {

@@ -48,7 +48,7 @@ export interface RequestOptions {
   /** A record is sent as JSON. */
   body?: unknown;
   headers?: Record<string, string>;
-  /** Infinity for what must not be given up, as it might be done all the same. */
+  /** How long the server may be silent. Infinity for what must not be given up, as it might be done all the same. */
   limitMs?: number;
 }
 
@@ -57,23 +57,75 @@ export async function ask(
   address: ServerAddress,
   method: string,
   path: string,
-  { body, headers, limitMs = ANSWER_LIMIT_MS }: RequestOptions = {},
+  options?: RequestOptions,
 ): Promise<unknown> {
-  const response = await send(address, method, path, {
-    ...(Number.isFinite(limitMs) && { signal: AbortSignal.timeout(limitMs) }),
-    headers,
-    ...(body instanceof FormData ? { body } : body !== undefined && { json: JSON.stringify(body) }),
-  });
-  return readJson(response);
+  return (await exchange(address, method, path, options)).answer;
 }
 
-export async function readJson(response: Response): Promise<unknown> {
-  const answer = await response.text().catch(explainSilence);
+export async function exchange(
+  address: ServerAddress,
+  method: string,
+  path: string,
+  { body, headers, limitMs = ANSWER_LIMIT_MS }: RequestOptions = {},
+): Promise<{ answer: unknown; headers: Headers }> {
+  const silence = new Silence(limitMs);
+  try {
+    const response = await send(address, method, path, {
+      signal: silence.signal,
+      headers,
+      ...(body instanceof FormData ? { body } : body !== undefined && { json: JSON.stringify(body) }),
+    });
+    return { answer: await readJson(response, () => silence.end()), headers: response.headers };
+  } finally {
+    silence.stop();
+  }
+}
+
+/** A long answer over a slow line takes its time; only one that doesn't come on is given up. */
+class Silence {
+  readonly #limitMs: number;
+  readonly #over = new AbortController();
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(limitMs: number) {
+    this.#limitMs = limitMs;
+    this.end();
+  }
+
+  get signal(): AbortSignal {
+    return this.#over.signal;
+  }
+
+  end(): void {
+    this.stop();
+    if (!Number.isFinite(this.#limitMs)) return;
+    const timeout = new DOMException("The server is silent", "TimeoutError");
+    this.#timer = setTimeout(() => this.#over.abort(timeout), this.#limitMs);
+  }
+
+  stop(): void {
+    clearTimeout(this.#timer);
+  }
+}
+
+export async function readJson(response: Response, onPiece?: () => void): Promise<unknown> {
+  const answer = await readText(response, onPiece).catch(explainSilence);
   try {
     return answer.trim() ? JSON.parse(answer) : undefined;
   } catch {
     throw new Error("The local server gave an answer that can't be read.");
   }
+}
+
+async function readText(response: Response, onPiece = () => {}): Promise<string> {
+  const decoder = new TextDecoder();
+  let text = "";
+  const reader = response.body?.getReader();
+  for (let piece = await reader?.read(); piece && !piece.done; piece = await reader?.read()) {
+    onPiece();
+    text += decoder.decode(piece.value, { stream: true });
+  }
+  return text + decoder.decode();
 }
 
 export async function send(

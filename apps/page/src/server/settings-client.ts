@@ -16,7 +16,7 @@ export class HostTokenMissing extends Error {
 
 /** What the engine has read when it began with a workspace. The first three hold in all of them. */
 const READ_ONCE =
-  /^(\/workspace\/[^/]+)\/(?:(authorized-folders|plugins|disabled-providers)|skills|commands|cloud-plugins|claude-plugins)(?:\/|$)/;
+  /^(\/workspace\/[^/]+)\/(?:(authorized-folders|plugins|disabled-providers)|cloud-plugins|claude-plugins)(?:\/|$)/;
 
 export interface SettingsClient {
   read(path: string): Promise<unknown>;

@@ -5,7 +5,11 @@ const ERROR = "\u001b[91m\u001b[1mError: \u001b[0mUnexpected error\n\n";
 
 it.each([
   ["file is not a database", "conversations_damaged", "/d/opencode/opencode.db, is damaged"],
-  ["database disk image is malformed", "conversations_damaged", "is damaged. Put back a copy"],
+  [
+    "database disk image is malformed",
+    "conversations_damaged",
+    "is damaged. Move it away, with all files beside it",
+  ],
   ["database or disk is full", "disk_full", "is full. Make room"],
   ["disk I/O error", "disk_full", "is full. Make room"],
   ["unable to open database file", "file_not_permitted", "may not write to /d/opencode/opencode.db"],

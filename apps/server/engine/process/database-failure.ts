@@ -10,8 +10,8 @@ const SIGNS: readonly (readonly [signs: RegExp, code: string, words: (file: stri
     /file is not a database|disk image is malformed/,
     DAMAGED_CONVERSATIONS,
     (file) =>
-      `The file with all conversations, ${file}, is damaged. ` +
-      "Put back a copy of it from a backup, or move it away to begin without conversations.",
+      `The file with all conversations, ${file}, is damaged. Move it away, with all files beside it whose names ` +
+      "begin like its own, and put back all of those from a backup; or begin without conversations.",
   ],
   [
     /disk is full|disk I\/O error|ENOSPC|no space left/i,

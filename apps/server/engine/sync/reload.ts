@@ -81,6 +81,19 @@ export async function reloadOtherWorkspaces(
   }
 }
 
+const READ_AGAIN_MS = 2000;
+
+/**
+ * After a skill or command was saved: the engine reads them once for each folder. Only with an engine of our own, for
+ * that interrupts nothing; a busy one takes the change up later. Never fails.
+ */
+export async function haveFilesReadAgain(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
+  if (!enginePoolForConfig(config)) return;
+  const options = { reason: "files_saved", manual: true, awaitPostRefreshSync: false };
+  const reload = () => reloadOpencodeEngine(config, workspace, undefined, options);
+  await withDeadline(READ_AGAIN_MS, reload).catch(() => {});
+}
+
 const MAX_REASON_CHARS = 4000;
 
 /** The reason may quote what an engine printed that could not be started, so it is cleaned and cut. */

@@ -106,7 +106,12 @@ it("a whole map that a client sends leaves managed connections as they are", asy
 
 it("a whole map brings no entry that the engine would refuse; one that is stored already holds up nothing", () => {
   const map = { odd: { ...LOCAL, environment: { PORT: 1 } } };
-  expect(() => replacedMcp({}, map)).toThrow("environment must be an object of strings");
+  expect(() => replacedMcp({}, map)).toThrow("odd.environment.PORT must be a text");
+  for (const wrong of [
+    { ...REMOTE, url: 5 },
+    { ...LOCAL, command: "node server.js" },
+  ])
+    expect(() => replacedMcp({}, { wrong })).toThrow("must be");
   expect(replacedMcp(map, structuredClone(map))).toEqual(map);
 });
 
@@ -174,6 +179,6 @@ it.each([
   ["headers", { ...REMOTE, headers: { version: 2 } }],
   ["oauth", { ...REMOTE, oauth: true }],
 ])("refuses an entry whose %s the engine would refuse", async (member, entry) => {
-  await expect(addMcp(config, "one", "odd", entry)).rejects.toThrow(`MCP config ${member} must be`);
+  await expect(addMcp(config, "one", "odd", entry)).rejects.toThrow(`mcp.odd.${member}`);
   expect(await stored()).toEqual({});
 });

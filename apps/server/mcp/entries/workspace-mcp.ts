@@ -3,6 +3,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { requireAcceptedSettings } from "../../engine/configuration/accepted-settings.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
@@ -12,7 +13,6 @@ import {
   validateUserMcpName,
 } from "../../workspace/resources/validators.ts";
 import { isManagedGatewayRuntimeEntry } from "../managed/gateway-entry.ts";
-import { validateMcpMembers } from "./entry-members.ts";
 
 /** Replaces an entry of the same name, but never the one of a managed connection. */
 export async function addMcp(
@@ -23,7 +23,7 @@ export async function addMcp(
 ): Promise<{ action: "added" | "updated" }> {
   validateUserMcpName(name);
   validateMcpConfig(entry);
-  validateMcpMembers(entry);
+  requireAcceptedSettings({ mcp: { [name]: entry } });
   let action: "added" | "updated" = "added";
   await editMcp(config, workspaceId, (mcp) => {
     if (isManagedGatewayRuntimeEntry(mcp.get(name))) throw mcpExists(name);
@@ -72,9 +72,8 @@ export function replacedMcp(stored: JsonRecord, given: unknown): JsonRecord {
     if (!isManagedGatewayRuntimeEntry(sent) || sent.enabled !== entry.enabled) throw mcpExists(name);
     next.set(name, entry);
   }
-  for (const [name, entry] of next) {
-    if (isRecord(entry) && !isDeepStrictEqual(entry, stored[name])) validateMcpMembers(entry);
-  }
+  const isNew = ([name, entry]: [string, unknown]) => !isDeepStrictEqual(entry, stored[name]);
+  requireAcceptedSettings({ mcp: Object.fromEntries([...next].filter(isNew)) });
   return Object.fromEntries(next);
 }
 

@@ -248,3 +248,23 @@ function defer() {
   });
   return { promise, resolve };
 }
+
+test("answers to other computers are compressed, and a proxy is told not to hold events back", async () => {
+  const text = JSON.stringify({ text: "word ".repeat(1000) });
+  const { url } = await listen((request) => {
+    const { pathname } = new URL(request.url);
+    const body = pathname === "/stream" ? Readable.from([text]) : text;
+    const type = pathname === "/events" ? "text/event-stream" : "application/json";
+    return new DirectResponse(body, { headers: { "content-type": type } });
+  });
+  const ask = async (path: string, headers = {}) => {
+    const answer = await fetch(url + path, { headers: { "accept-encoding": "gzip", ...headers } });
+    const { headers: told } = answer;
+    return [await answer.text(), told.get("content-encoding"), told.get("x-accel-buffering")];
+  };
+  const elsewhere = { "x-forwarded-for": "192.0.2.7" };
+  expect(await ask("/whole", elsewhere)).toEqual([text, "gzip", null]);
+  expect(await ask("/stream", elsewhere)).toEqual([text, "gzip", null]);
+  expect(await ask("/whole")).toEqual([text, null, null]);
+  expect(await ask("/events", elsewhere)).toEqual([text, null, "no"]);
+});

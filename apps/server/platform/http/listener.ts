@@ -6,6 +6,7 @@ import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { serverUrl } from "@tidewell/base/http-url.ts";
+import { compressedFor } from "./compression.ts";
 import { IncomingRequest } from "./incoming-request.ts";
 import { isWritable, isWriteAfterEnd, writeWebResponse } from "./response-writer.ts";
 
@@ -104,7 +105,7 @@ async function answer(
   let request: IncomingRequest | undefined;
   try {
     request = new IncomingRequest(incoming, origin);
-    await writeWebResponse(await fetch(request), outgoing);
+    await writeWebResponse(compressedFor(incoming, await fetch(request)), outgoing);
   } catch (failure) {
     answerFailure(failure, outgoing);
   } finally {

@@ -7,6 +7,7 @@ import { DirectResponse } from "./direct-response.ts";
 import { writeTogether } from "./write-together.ts";
 
 const SMALL_BODY_BYTES = 16 * 1024;
+const UNBUFFERED = "x-accel-buffering";
 
 /** Completes when the response has been ended or given up. */
 export async function writeWebResponse(response: Response, outgoing: ServerResponse): Promise<void> {
@@ -69,6 +70,9 @@ function headerLines(headers: Headers): string[] {
   headers.forEach((value, name) => {
     lines.push(name, value);
   });
+  // A proxy in front would otherwise collect events until its buffer is full.
+  const isStream = headers.get("content-type")?.startsWith("text/event-stream");
+  if (isStream && !headers.has(UNBUFFERED)) lines.push(UNBUFFERED, "no");
   return lines;
 }
 

@@ -33,6 +33,8 @@ export const MISREAD_FOLDER = "workspace_path_misread";
 const LOST_ON_THE_WAY: readonly (readonly [sign: RegExp, name: string])[] = [
   [/[\x00-\x08\x0a-\x1f\x7f]/, "line break"],
   [/\s$/, "blank at the end"],
+  // What isn't UTF-8 reaches the program as this sign, and would name another folder.
+  [/\uFFFD/, "sign that isn't UTF-8"],
   ...(process.platform === "win32" ? [] : [[/\\/, "backslash"] as const]),
 ];
 

@@ -1,0 +1,43 @@
+// Answers to other computers travel compressed: over a slow line a long conversation takes a minute otherwise. On this
+// computer that would only cost time.
+import type { IncomingMessage } from "node:http";
+import { pipeline, Readable } from "node:stream";
+import { createGzip } from "node:zlib";
+import { DirectResponse } from "./direct-response.ts";
+
+/** Smaller answers fit into one packet as they are. */
+const MIN_BYTES = 1400;
+/** Text, except streams of events, which must go out piece by piece. */
+const COMPRESSIBLE = /^(?:text\/(?!event-stream)|application\/(?:json|javascript|manifest)|image\/svg)/i;
+const LOOPBACK = /^(?:::1$|(?:::ffff:)?127\.)/;
+
+/** The answer itself where compressing it is not wanted, or gains nothing. */
+export function compressedFor(request: IncomingMessage, response: Response): Response {
+  if (!isElsewhere(request) || !/\bgzip\b/.test(String(request.headers["accept-encoding"]))) return response;
+  const { status, headers } = response;
+  const isWhole = status === 200 && request.method !== "HEAD" && !headers.has("content-encoding");
+  if (!isWhole || !COMPRESSIBLE.test(headers.get("content-type") ?? "")) return response;
+  const source = sourceOf(response);
+  if (!source) return response;
+  const changed = new Headers(headers);
+  changed.delete("content-length");
+  changed.set("content-encoding", "gzip");
+  changed.append("vary", "accept-encoding");
+  // A failure of the source reaches whoever reads the end of the pipeline.
+  const payload = pipeline(source, createGzip(), () => {});
+  return new DirectResponse(payload, { status, headers: changed });
+}
+
+/** Behind a proxy every connection comes from this computer, but the client may sit anywhere. */
+function isElsewhere({ socket, headers }: IncomingMessage): boolean {
+  return !LOOPBACK.test(socket.remoteAddress ?? "") || headers["x-forwarded-for"] !== undefined;
+}
+
+function sourceOf(response: Response): Readable | undefined {
+  const payload = response instanceof DirectResponse ? response.payload : undefined;
+  if (payload instanceof Readable) return payload;
+  if (payload !== undefined) {
+    return Buffer.byteLength(payload) < MIN_BYTES ? undefined : Readable.from([Buffer.from(payload)]);
+  }
+  return response.body ? Readable.fromWeb(response.body) : undefined;
+}

@@ -1,0 +1,42 @@
+// What docs/clients.md promises to whoever writes a client.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { readFile } from "node:fs/promises";
+import { text } from "node:stream/consumers";
+import { expect, test } from "vitest";
+import { startProgram } from "./support/program.ts";
+
+const manual = await readFile("docs/clients.md", "utf8");
+
+test("the example holds a conversation, and each route of the tables is there", async () => {
+  const program = await startProgram({ env: { TIDEWELL_APPROVAL_MODE: "auto" } });
+  const here = `/workspace/${program.ids[0]}`;
+  await program.call("PUT", `${here}/permissions/mode`, { body: { mode: "approve" } });
+
+  const [, example = ""] = /```sh\n([\s\S]*?)```/.exec(manual) ?? [];
+  const script = example
+    .replace("http://127.0.0.1:8787", program.url)
+    .replace("token=…", "token=client-token")
+    .replace("What lies here?", "/run echo allowed");
+  const shell = spawn("bash", ["-c", script], { stdio: ["ignore", "pipe", "inherit"] });
+  const ended = once(shell, "exit");
+  expect(await text(shell.stdout)).toContain("allowed");
+  expect(await ended).toEqual([0, null]);
+
+  const [{ id }] = (await program.call("GET", `${here}/opencode/session`)).body;
+  const [ofEngine = "", ofServer = ""] = manual.split("These are the server's own:");
+  const routesIn = (tables: string) => [...tables.matchAll(/^\| `([A-Z]+) ([^`]+)`/gm)];
+  for (const [, method = "", path = ""] of routesIn(ofEngine)) {
+    if (method !== "GET" || path === "/event") continue;
+    const answer = await program.call(method, `${here}/opencode${path.replace("<id>", id)}`);
+    expect([path, answer.status, typeof answer.body]).toEqual([path, 200, "object"]);
+  }
+  expect(routesIn(ofServer).length).toBeGreaterThan(5);
+  for (const [, method = "", path = ""] of routesIn(ofServer)) {
+    const target = path.replace("/workspace/<id>", here).replace("<id>", "none");
+    const { body } = await program.call(method, target, {
+      as: path.startsWith("/tokens") ? "host" : "client",
+    });
+    expect(body?.code, `${method} ${path}`).not.toBe("not_found");
+  }
+});
