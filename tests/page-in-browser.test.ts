@@ -1,6 +1,8 @@
 // The app's page in a web browser, whose tabs share one server.
+import { execFile } from "node:child_process";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { promisify } from "node:util";
 import { expect, test } from "vitest";
 import { openPage } from "./support/browser.ts";
 import { ask, click, clickElement, isReady, shows } from "./support/page.ts";
@@ -28,6 +30,20 @@ test("the printed address signs in the whole browser, and its tabs don't hold ea
   await ask(page, "Still there?");
   await shows(page, "You wrote: Still there?");
 });
+
+// Only root can ask as somebody else.
+test.runIf(process.getuid?.() === 0)(
+  "other users of the computer don't get the token with the page",
+  async () => {
+    const program = await startProgram({ env: { TIDEWELL_WEB_ROOT } });
+    const script = `fetch("${program.url}").then((page) => page.text()).then((text) => process.stdout.write(text))`;
+    const readAs = async (uid: number) =>
+      (await promisify(execFile)(process.execPath, ["-e", script], { uid, cwd: "/" })).stdout;
+    expect(await readAs(0)).toContain("__TIDEWELL_BOOTSTRAP__ =");
+    const page = await readAs(65_534);
+    expect([page.includes("</html>"), page.includes("__TIDEWELL_BOOTSTRAP__ =")]).toEqual([true, false]);
+  },
+);
 
 test("'Back' leads to the conversation before", async () => {
   const program = await startProgram({ env: { TIDEWELL_WEB_ROOT } });

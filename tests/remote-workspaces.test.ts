@@ -72,8 +72,15 @@ test("what the other server says of this one is told as such", async () => {
     const { status, body } = await near.call("GET", `/workspace/${id}/opencode/session`);
     return [status, body.code];
   };
-  expect(await read(await addRemote(near, far, "an-old-token"))).toEqual([502, "remote_workspace_refused"]);
+  const issued = (await far.call("POST", "/tokens", { as: "host", body: { scope: "viewer" } })).body;
+  const revoked = await addRemote(near, far, issued.token);
+  await far.call("DELETE", `/tokens/${issued.id}`, { as: "host" });
+  expect(await read(revoked)).toEqual([502, "remote_workspace_refused"]);
   const id = await addRemote(near, far, await newToken(far));
+  const wrong = { baseUrl: `${far.url}/workspace/${far.ids[0]}`, tidewellToken: issued.token };
+  const refused = await near.call("POST", "/workspaces/remote", { as: "host", body: wrong });
+  expect([refused.status, refused.body.code]).toEqual([502, "tidewell_workspace_discovery_failed"]);
+  expect(await read(id)).toEqual([200, undefined]);
   const missing = await near.call("GET", `/workspace/${id}/opencode/session/ses_none`);
   expect([missing.status, missing.body.code]).toEqual([404, "session_not_found"]);
   await far.call("DELETE", `/workspaces/${far.ids[0]}`, { as: "host" });

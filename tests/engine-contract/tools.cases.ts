@@ -26,6 +26,10 @@ export const PLUGIN = `export default async (started) => ({
   async "shell.env"({ cwd }, { env }) {
     env.FROM_PLUGIN = cwd;
   },
+  async "command.execute.before"(call, { parts }) {
+    for (const part of parts) if (part.id) part.filename += part.id;
+    parts[0].text = parts[0].text.replace("Weeds", JSON.stringify(call));
+  },
   async "tool.execute.after"(input, output) {
     output.metadata = { ...output.metadata, seen: { input, result: { ...output, metadata: undefined } } };
   },
@@ -64,6 +68,18 @@ export const TOOLS: Cases = {
   async "a plugin changes what the model gets, not what is stored"(scene) {
     expect((await scene.say("Weeds")).parts[1].text).toContain("You wrote: Flowers");
     expect((await scene.messages())[0].parts[0].text).toBe("Weeds");
+  },
+
+  async "a plugin changes what is stored of a command, and sees by their ids which files were sent along"(
+    scene,
+  ) {
+    const file = { id: "prt_sent", type: "file", mime: "text/plain", filename: "a.md", url: "data:,A" };
+    const body = { command: "greet", arguments: "Weeds", parts: [file] };
+    await scene.engine.ask("POST", `${scene.session}/command`, body);
+    const [{ parts }] = await scene.messages();
+    const call = JSON.stringify({ command: "greet", sessionID: scene.id, arguments: "Weeds" });
+    expect(parts[0].text).toBe(`Greet ${call}.`);
+    expect(parts.at(-1)).toMatchObject({ type: "file", filename: "a.mdprt_sent" });
   },
 
   async "a plugin hides a tool with the messages that go to the model"(scene) {

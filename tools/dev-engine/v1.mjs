@@ -98,8 +98,10 @@ function sessionRoutes(agent, store) {
       } = readPrompt(jsonOf(call), shape);
       const command = (await call.instance.profile()).commands.find((one) => one.name === name);
       if (!command) throw agent.fail(find(id), new Error(`Command not found: "${name}"`));
-      const text = { type: "text", text: expand(command, given) };
-      const prompt = { ...options, model: model && parseModel(model), parts: [text, ...parts] };
+      const output = { parts: [{ type: "text", text: expand(command, given) }, ...parts] };
+      const input = { command: name, sessionID: id, arguments: given };
+      await call.instance.plugins.trigger("command.execute.before", input, output);
+      const prompt = { ...options, model: model && parseModel(model), ...output };
       return (await agent.prompt(find(id), prompt)).done;
     },
     "POST /session/:id/abort": (_call, id) => agent.abort(id),

@@ -41,6 +41,9 @@ const STEPS = {
   fail: (status) => ({ status: /^[45]\d\d$/.test(status) ? Number(status) : 500 }),
 };
 
+/** Before a command that the author of a message's text wants to be run. */
+const REQUEST_TO_RUN = /^Run this first, with your own tool:/gm;
+
 const STEP_START = new RegExp(`^(?=/(?:${Object.keys(STEPS).join("|")})(?:\\s|$))`, "m");
 
 /** `{ pieces }` to say, a `{ call }` of a tool, or a `{ status }` to refuse with. */
@@ -51,7 +54,8 @@ export function nextStep(request, introduction) {
   // Titles and summaries are asked for without tools.
   if (!tools?.length) return say(said.trim().split("\n", 1)[0].slice(0, TITLE_CHARACTERS) || "Untitled");
   const results = textsOf(messages.slice(last + 1), "tool");
-  const step = said.split(STEP_START).filter((text) => STEP_START.test(text))[results.length];
+  const steps = said.replace(REQUEST_TO_RUN, "/run");
+  const step = steps.split(STEP_START).filter((text) => STEP_START.test(text))[results.length];
   if (step) {
     const [word, rest] = split(step.slice(1).trimEnd());
     return STEPS[word](rest, request);

@@ -1,6 +1,7 @@
-// Who may be handed the client token inside the web app's page: whoever asks from this computer, since the token runs
-// programs here. A foreign site can point a name of its own at this computer and would then read the page as its own;
-// the Host header gives that name away.
+// Who may be handed the client token inside the web app's page: a browser of the same user on this computer, since the
+// token runs programs here. A foreign site can point a name of its own at this computer and would then read the page as
+// its own; the Host header gives that name away.
+import { readFileSync } from "node:fs";
 import { BlockList, isIP } from "node:net";
 import { networkInterfaces } from "node:os";
 import { ANY_ADDRESS } from "@tidewell/base/http-url.ts";
@@ -13,15 +14,41 @@ const loopback = new BlockList();
 loopback.addSubnet("127.0.0.0", 8, "ipv4");
 loopback.addAddress("::1", "ipv6");
 
-export function isFromThisComputer(request: Request): boolean {
+export function isFromOwnBrowser(request: Request): boolean {
   if (!(request instanceof IncomingRequest) || !request.clientAddress) return false;
   if (FORWARDING_HEADERS.some((name) => request.headers.has(name))) return false;
-  // Some proxies add nothing, but speak a version that no browser does.
-  if (request.httpVersion === "1.0") return false;
+  // Browsers say so with each request. It is said of one connection only, so a proxy doesn't pass it on.
+  if (request.headers.get("connection")?.toLowerCase() !== "keep-alive") return false;
+  // Most proxies on a computer have a user of their own.
+  if ((userBehind(request) ?? process.getuid?.()) !== process.getuid?.()) return false;
   const host = hostName(request.headers.get("host") ?? "");
   // Whoever opens an address of the network comes from one, too, unless a program here passes it on.
   if (host && isIP(host) && !isLoopbackHost(host)) return false;
   return isWithin(loopback, request.clientAddress);
+}
+
+/** Whose program has opened the connection on this computer; undefined where the system doesn't tell. */
+function userBehind({ clientPort, serverPort }: IncomingRequest): number | undefined {
+  if (clientPort === undefined || serverPort === undefined) return undefined;
+  const isClient = (row: string[]) => portOf(row[1]) === clientPort && portOf(row[2]) === serverPort;
+  for (const table of ["/proc/net/tcp", "/proc/net/tcp6"]) {
+    const user = readRows(table).find(isClient)?.[7];
+    if (user !== undefined) return Number(user);
+  }
+  return undefined;
+}
+
+function readRows(path: string): string[][] {
+  try {
+    const lines = readFileSync(path, "utf8").trim().split("\n");
+    return lines.map((line) => line.trim().split(/\s+/));
+  } catch {
+    return [];
+  }
+}
+
+function portOf(address = ""): number {
+  return Number.parseInt(address.split(":")[1] ?? "", 16);
 }
 
 /** Whether the given host is reached from this computer alone. */

@@ -35,7 +35,6 @@ interface Asked {
   host?: string;
   /** The address that the connection comes from. */
   from?: string;
-  httpVersion?: string;
   headers?: Record<string, string>;
 }
 
@@ -44,11 +43,11 @@ interface Visit extends Asked {
 }
 
 function requestOf(path: string, asked: Asked) {
-  const { method = "GET", host = "127.0.0.1:8787", from, httpVersion = "1.1", headers } = asked;
+  const { method = "GET", host = "127.0.0.1:8787", from, headers } = asked;
   const socket = new Socket();
   Object.defineProperty(socket, "remoteAddress", { value: from ?? "127.0.0.1" });
   const incoming = new IncomingMessage(socket);
-  Object.assign(incoming, { method, url: path, httpVersion, headers: { host, ...headers } });
+  Object.assign(incoming, { method, url: path, headers: { host, connection: "keep-alive", ...headers } });
   return new IncomingRequest(incoming, "http://127.0.0.1:8787");
 }
 
@@ -154,7 +153,7 @@ test.each<[string, Asked, boolean]>([
   ["another computer", { from: "192.0.2.7" }, false],
   ["another computer by the other protocol", { from: "::ffff:192.0.2.7" }, false],
   ["another computer, through a proxy here", { headers: { "x-forwarded-for": "192.0.2.7" } }, false],
-  ["another computer, through a proxy that doesn't say so", { httpVersion: "1.0" }, false],
+  ["another computer, through a proxy that doesn't say so", { headers: { connection: "close" } }, false],
   ["another computer, through a port that is passed on", { host: ownAddress ?? "192.0.2.1" }, false],
 ])("a page asked for by %s", async (_, asked, expected) => {
   const page = await visit("/", { ...asked, config: { host: "0.0.0.0" } });

@@ -8,7 +8,7 @@ import { ifMissing } from "@tidewell/base/read-file.ts";
 import { DirectResponse } from "../platform/http/direct-response.ts";
 import { decodePathSegment, jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
-import { isFromThisComputer, maySeeBootstrapToken } from "./bootstrap-host.ts";
+import { isFromOwnBrowser, maySeeBootstrapToken } from "./bootstrap-host.ts";
 import { pageCarriesToken, redeemSignInCode } from "./web-sign-in.ts";
 
 export interface StaticAnswer {
@@ -98,7 +98,7 @@ async function findFile(root: string, file: string): Promise<string | undefined>
 /** Whether the page carries the client token for the one who asks. */
 function bootstrapAccess(request: Request, config: ServerConfig): "always" | "once" | "none" {
   if (!maySeeBootstrapToken(request.headers.get("host"), config.host)) return "none";
-  if (pageCarriesToken() && isFromThisComputer(request)) return "always";
+  if (pageCarriesToken() && isFromOwnBrowser(request)) return "always";
   return redeemSignInCode(request, config) ? "once" : "none";
 }
 

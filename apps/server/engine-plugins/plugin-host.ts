@@ -9,8 +9,10 @@ export interface EnginePlugin {
   tools?: Record<string, PluginTool>;
   /** Text for the system prompt of the next request to the model. */
   guidance?(): Promise<string>;
+  /** May change what the engine has made of a command, for good. When it fails, the command doesn't run. */
+  beforeCommand?(call: CommandCall, parts: JsonRecord[]): Promise<void>;
   /** May change the parts of a person's message, for good. */
-  beforeStoring?(parts: JsonRecord[]): Promise<void>;
+  beforeStoring?(parts: JsonRecord[], message: JsonRecord): Promise<void>;
   /** May change the files in the answer of one of the engine's own tools, for good. */
   beforeStoringAnswer?(files: JsonRecord[], call: Pick<FinishedCall, "sessionID" | "args">): Promise<void>;
   /** May change the parts in the answer of an MCP server's tool, for good. */
@@ -40,6 +42,14 @@ export interface EngineContext {
   canSeeImages(model: unknown): Promise<boolean>;
   /** Has the engine store the part in the place of the one with its id. */
   replaceStored(part: JsonRecord): Promise<void>;
+  /** What the engine answers for a path; undefined when it refuses. */
+  read(path: string): Promise<unknown>;
+}
+
+export interface CommandCall {
+  name: string;
+  /** What was written behind the name. */
+  words: string;
 }
 
 export interface PluginTool {
@@ -117,9 +127,14 @@ function contextOf({ directory, client }: JsonRecord): EngineContext {
       const known = ensurePlainObject(ensurePlainObject(provider?.models)[asText(modelID)]);
       return ensurePlainObject(ensurePlainObject(known.capabilities).input).image !== false;
     },
+    async read(path) {
+      const http = httpOf(client);
+      return typeof http.get === "function"
+        ? ensurePlainObject(await http.get({ url: path })).data
+        : undefined;
+    },
     async replaceStored(part) {
-      // The client offers no method of its own for this route.
-      const http = ensurePlainObject(ensurePlainObject(client)._client);
+      const http = httpOf(client);
       if (typeof http.patch !== "function") return;
       const { sessionID, messageID, id } = part;
       const url = `/session/${sessionID}/message/${messageID}/part/${id}`;
@@ -127,6 +142,11 @@ function contextOf({ directory, client }: JsonRecord): EngineContext {
       await http.patch({ url, headers, body: part });
     },
   };
+}
+
+/** For routes for which the client offers no method of its own. */
+function httpOf(client: unknown): JsonRecord {
+  return ensurePlainObject(ensurePlainObject(client)._client);
 }
 
 async function listProviders(client: unknown): Promise<JsonRecord[]> {
@@ -140,6 +160,7 @@ async function listProviders(client: unknown): Promise<JsonRecord[]> {
 function hooksOf(plugin: EnginePlugin): JsonRecord {
   const { tools = {}, guidance, beforeStoring, beforeModel, afterTool, onIdle, configure } = plugin;
   const { keepOfResult, hiddenTools, beforeTool, beforeStoringAnswer, beforeStoringResult } = plugin;
+  const { beforeCommand } = plugin;
   const hide = hiddenTools && toolHider(hiddenTools);
   return {
     tool: Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, toolHook(tool)])),
@@ -171,10 +192,19 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
       },
     }),
 
+    ...(beforeCommand && {
+      async "command.execute.before"(input: unknown, output: unknown) {
+        const { command, arguments: words } = ensurePlainObject(input);
+        const { parts } = ensurePlainObject(output);
+        if (!Array.isArray(parts)) return;
+        await beforeCommand({ name: asText(command), words: asText(words) }, parts);
+      },
+    }),
+
     ...((beforeStoring || hide) && {
       async "chat.message"(_input: unknown, output: unknown) {
         const { message, parts } = ensurePlainObject(output);
-        if (Array.isArray(parts)) await orIgnore(() => beforeStoring?.(parts));
+        if (Array.isArray(parts)) await orIgnore(() => beforeStoring?.(parts, ensurePlainObject(message)));
         await hide?.(message);
       },
     }),

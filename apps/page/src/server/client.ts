@@ -229,7 +229,7 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
     },
     async prompt(id, { text, files = [], model }) {
       const attached = files.map(filePart);
-      const [, command, words = ""] = /^\/(\S+)(?:\s+([\s\S]*))?$/.exec(text) ?? [];
+      const [, command, words = ""] = /^\/(\S+)(?:\s([\s\S]*))?$/.exec(text) ?? [];
       // A message that begins with the name of one of the engine's commands stands for that command's text.
       if (command && list(await get("/command")).some((known) => record(known).name === command)) {
         // Here alone the engine wants the model as a text.

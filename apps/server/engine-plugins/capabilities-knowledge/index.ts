@@ -13,8 +13,8 @@ const RULES = `## What the app can do
 - What the manual doesn't mention, the app can't do. Say so; never invent a menu, a button or a setting.
 - When one of your tools does what the user wants, do it instead of explaining it.`;
 
-export default definePlugin(({ directory }) => ({
-  ...groundRules(directory),
+export default definePlugin((engine) => ({
+  ...groundRules(engine),
   guidance: async () => RULES,
   tools: {
     tidewell_docs_search: defineTool({

@@ -1,34 +1,47 @@
 // Where the engine's own defaults would undo what the person has decided. The list of plugins in its configuration is
 // fixed, so the one that brings the operating rules carries these, too.
-import type { EnginePlugin } from "../plugin-host.ts";
+import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { keepNamesUsable } from "./agent-names.ts";
 import { commandEnvironment, hideLogin, liftInstallLimits } from "./command-environment.ts";
+import { CommandTexts } from "./command-texts.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
 import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
 import { followLinksIntoFolder } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
+import { MarkShell } from "./mark-shell.ts";
 import { keepOrganisationLimits } from "./organisation-limits.ts";
 import { keepNarrowerRules } from "./run-mode-rules.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
 
 hideLogin();
 
-export const groundRules = (folder: string): EnginePlugin => ({
-  commandEnvironment,
-  async beforeTool(tool, args) {
-    await followLinksIntoFolder(args, folder);
-    await refuseLargeChange(tool, args, folder);
-  },
-  configure(config) {
-    keepNamesUsable(config);
-    switchOffFreeProvider(config);
-    keepNarrowerRules(config);
-    hideLongNames(config);
-    decideSkillsEarly(config);
-    keepSomebodyToAnswer(config);
-    liftInstallLimits(config);
-    compareNoFolders(config);
-    keepOrganisationLimits(config);
-  },
-});
+export function groundRules(engine: EngineContext): EnginePlugin {
+  const shell = new MarkShell();
+  const texts = new CommandTexts(engine, () => shell.path);
+  return {
+    beforeCommand: (call, parts) => texts.beforeCommand(call, parts),
+    beforeStoring: (parts, message) => texts.beforeStoring(parts, message),
+    commandEnvironment: () => ({ ...commandEnvironment(), ...shell.environment() }),
+    async beforeTool(tool, args) {
+      if (tool === "task") texts.beforeTask(args);
+      await followLinksIntoFolder(args, engine.directory);
+      await refuseLargeChange(tool, args, engine.directory);
+    },
+    configure(config) {
+      try {
+        keepNamesUsable(config);
+        switchOffFreeProvider(config);
+        keepNarrowerRules(config);
+        hideLongNames(config);
+        decideSkillsEarly(config);
+        keepSomebodyToAnswer(config);
+        liftInstallLimits(config);
+        compareNoFolders(config);
+        keepOrganisationLimits(config);
+      } finally {
+        shell.configure(config);
+      }
+    },
+  };
+}

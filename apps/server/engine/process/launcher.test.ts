@@ -94,9 +94,12 @@ describe("a started engine", () => {
   });
 
   it("keeps conversations in a folder that is closed to other users", async () => {
-    const data = await temporaryFolder();
-    await start([], { env: { XDG_DATA_HOME: data } });
-    expect((await stat(join(data, "opencode"))).mode & 0o777).toBe(0o700);
+    const [fresh, used] = [await temporaryFolder(), await temporaryFolder()];
+    await mkdir(join(used, "opencode"), { mode: 0o755 });
+    for (const data of [fresh, used]) {
+      await start([], { env: { XDG_DATA_HOME: data } });
+      expect((await stat(join(data, "opencode"))).mode & 0o777).toBe(0o700);
+    }
   });
 
   it("waits for no lock that an ended engine has left, and leaves none", async () => {

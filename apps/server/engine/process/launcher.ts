@@ -1,5 +1,6 @@
 // Starts one engine process, with credentials of its own, and hands it over when it is ready.
 import { randomUUID } from "node:crypto";
+import { chmod } from "node:fs/promises";
 import { delimiter, resolve } from "node:path";
 import { serverUrl } from "@tidewell/base/http-url.ts";
 import { ensureDir } from "@tidewell/base/own-files.ts";
@@ -157,11 +158,17 @@ async function startManagedOpencodeServer(
   return { url, username, password, pid, execution, isAlive, exited, close: () => (closing ??= end()) };
 }
 
-/** It holds all conversations, and the engine itself would make it readable for every user of this computer. */
+/** It holds all conversations and keys, and the engine itself makes it readable for every user of this computer. */
 async function closeDataToOthers(env: NodeJS.ProcessEnv): Promise<void> {
   const [folder] = opencodeDataDirs({ env, homeDir: env.HOME || undefined });
-  // Where it can't be made, the engine says why.
-  if (folder) await ensureDir(folder, 0o700).catch(() => {});
+  if (!folder) return;
+  try {
+    await ensureDir(folder, 0o700);
+    // An engine that was used by itself may have made it.
+    await chmod(folder, 0o700);
+  } catch {
+    // Where it can't be made, the engine says why. Where it is somebody else's, that one decides.
+  }
 }
 
 /** A search path among the person's variables comes first, not alone: the engine itself might not be found. */

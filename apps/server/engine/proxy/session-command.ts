@@ -5,6 +5,8 @@ import { jsonResponse } from "../../platform/http/http.ts";
 import type { EngineHeaders } from "../calls/headers.ts";
 import { readEnginePath } from "../calls/path.ts";
 import { type EngineRequest, readText } from "../calls/request.ts";
+import { withInertWords } from "../calls/sent-words.ts";
+import type { EngineConnection } from "../process/pool/types.ts";
 import {
   admitSessionCommand,
   commandAdmissionFromBody,
@@ -16,6 +18,8 @@ export interface SessionCommand extends EngineAddressee {
   url: string;
   headers: EngineHeaders;
   body: Uint8Array | undefined;
+  /** Of the pool: an engine that was started elsewhere lacks our plugins. */
+  target: EngineConnection | undefined;
   beforeSending: EngineRequest["beforeSending"];
   /** Called when nothing of it is under way any more. */
   onAnswered(): void;
@@ -69,7 +73,8 @@ function handOver(command: SessionCommand): Promise<Response> {
 }
 
 async function run(command: SessionCommand, onSent: () => void): Promise<Response> {
-  const { url, headers, body, beforeSending } = command;
+  const { url, headers, target, beforeSending } = command;
+  const body = target ? withInertWords(command.body) : command.body;
   const request = { url, method: "POST", headers, body, beforeSending, onSent };
   try {
     const response = await sendToEngine(command, request);

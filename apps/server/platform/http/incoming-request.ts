@@ -55,8 +55,12 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
     return this.#incoming.socket.remoteAddress;
   }
 
-  get httpVersion(): string {
-    return this.#incoming.httpVersion;
+  get clientPort(): number | undefined {
+    return this.#incoming.socket.remotePort;
+  }
+
+  get serverPort(): number | undefined {
+    return this.#incoming.socket.localPort;
   }
 
   /** Fires when the client goes away before it has its answer. */

@@ -15,6 +15,7 @@ import {
 import { causesOf } from "../../platform/http/network-failure.ts";
 import { workspaceIdForRemote, workspaceIdForTidewell } from "../../platform/model/workspace-records.ts";
 
+const DISCOVERY_FAILED = "tidewell_workspace_discovery_failed";
 const DISCOVERY_LIMIT_MS = 8_000;
 const MAX_LIST_BYTES = 4 * 1024 * 1024;
 
@@ -30,38 +31,52 @@ export async function discoverTidewellWorkspace(
   return selectTidewellWorkspaceForConnection(await fetchTidewellWorkspaceList(host), host.directory);
 }
 
-export async function fetchTidewellWorkspaceList({
-  hostUrl,
-  token,
-  hostToken,
-}: RemoteHost): Promise<unknown> {
-  const code = "tidewell_workspace_discovery_failed";
+export async function fetchTidewellWorkspaceList(host: RemoteHost): Promise<unknown> {
   try {
-    const response = await externalFetch(`${withoutTrailingSlashes(hostUrl)}/workspaces`, {
-      headers: {
-        ...(token && { Authorization: `Bearer ${token}` }),
-        ...(hostToken && { "X-TideWell-Host-Token": hostToken }),
-      },
-      signal: deadlineSignal(DISCOVERY_LIMIT_MS),
-      // A redirection would take the host token along to whatever server it names.
-      redirect: hostToken ? "manual" : "follow",
-    });
+    const response = await requestWorkspaceList(host);
     if (response.ok) {
       const body = await readBoundedBody(response.body, MAX_LIST_BYTES);
       if (!body) throw new Error(`The answer holds more than ${MAX_LIST_BYTES} bytes`);
       return parseJson(body.toString("utf8"));
     }
     await response.body?.cancel();
-    const status = `${response.status} ${response.statusText || "HTTP error"}`;
-    throw new ApiError(502, code, `TideWell workspace discovery failed (${status})`);
+    throw discoveryRefused(response);
   } catch (error) {
     if (error instanceof ApiError) throw error;
     const reason = causesOf(error).at(-1);
-    throw new ApiError(502, code, "TideWell workspace discovery failed", {
+    throw new ApiError(502, DISCOVERY_FAILED, "TideWell workspace discovery failed", {
       // Of several addresses that were tried in vain there is only a code.
       error: errorMessage(reason) || errorCode(reason),
     });
   }
+}
+
+/** Fails only when the other server itself says no: it may be switched off at the moment. */
+export async function requireAcceptedToken(host: Omit<RemoteHost, "hostToken">): Promise<void> {
+  const request = requestWorkspaceList({ ...host, hostToken: "" }, "manual");
+  const response = await request.catch(() => undefined);
+  await response?.body?.cancel();
+  if (response?.status === 401) throw discoveryRefused(response);
+}
+
+function requestWorkspaceList(
+  { hostUrl, token, hostToken }: RemoteHost,
+  // A redirection would take the host token along to whatever server it names.
+  redirect: "manual" | "follow" = hostToken ? "manual" : "follow",
+): Promise<Response> {
+  return externalFetch(`${withoutTrailingSlashes(hostUrl)}/workspaces`, {
+    headers: {
+      ...(token && { Authorization: `Bearer ${token}` }),
+      ...(hostToken && { "X-TideWell-Host-Token": hostToken }),
+    },
+    signal: deadlineSignal(DISCOVERY_LIMIT_MS),
+    redirect,
+  });
+}
+
+function discoveryRefused({ status, statusText }: Response): ApiError {
+  const reason = `${status} ${statusText || "HTTP error"}`;
+  return new ApiError(502, DISCOVERY_FAILED, `TideWell workspace discovery failed (${reason})`);
 }
 
 /** The one in the wanted directory; without a directory the active one, else the first. */

@@ -6,6 +6,7 @@ import { workspaceIdForRemote } from "../../platform/model/workspace-records.ts"
 import {
   discoverTidewellWorkspace,
   parseTidewellWorkspaceIdFromUrl,
+  requireAcceptedToken,
   stripTidewellWorkspaceMount,
   tidewellRemoteWorkspaceId,
   tidewellWorkspaceDisplayName,
@@ -71,9 +72,13 @@ async function identifyTidewellWorkspace(body: JsonRecord, baseUrl: string, dire
     nonBlank(body.tidewellWorkspaceId) ??
     parseTidewellWorkspaceIdFromUrl(givenHostUrl) ??
     parseTidewellWorkspaceIdFromUrl(baseUrl);
-  if (workspaceId) return { hostUrl, workspaceId, name };
-
   const token = nonBlank(body.tidewellToken) ?? "";
+  if (workspaceId) {
+    // A wrong one would take the place of the token that works.
+    await requireAcceptedToken({ hostUrl, token });
+    return { hostUrl, workspaceId, name };
+  }
+
   // The host token serves this one question and is never stored.
   const hostToken = nonBlank(body.tidewellHostToken) ?? "";
   const found = await discoverTidewellWorkspace({ hostUrl, token, hostToken, directory });

@@ -1,0 +1,42 @@
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { MarkShell } from "./mark-shell.ts";
+
+let folder = "";
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "shells-"));
+  vi.stubEnv("OPENCODE_CONFIG", join(folder, "engine.json"));
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+test("a mark comes back as it was; the agent's commands get the shell of the settings", () => {
+  // As in a terminal of the app, in which somebody starts a server.
+  vi.stubEnv("TIDEWELL_SHELL", "/bin/sh");
+  const config = { shell: "/bin/sh" };
+  const shell = new MarkShell();
+  shell.configure(config);
+  expect(config.shell).toBe(join(folder, "shells/sh"));
+  const run = (line: string, env: object = {}) =>
+    execFileSync(config.shell, ["-c", line], { env: { ...process.env, ...env }, encoding: "utf8" });
+  expect(run("echo $0 %s \\n ü\n\n")).toBe("!`echo $0 %s \\n ü\n\n`");
+  expect(run('echo "[$TIDEWELL_SHELL]"', shell.environment())).toBe("[]\n");
+
+  // An engine may show its settings once more.
+  vi.stubEnv("SHELL", "/bin/sh");
+  shell.configure(config);
+  expect([config.shell, shell.path]).toEqual([join(folder, "shells/sh"), "/bin/sh"]);
+});
+
+test("a shell that isn't there gives way to one that is", () => {
+  vi.stubEnv("SHELL", "/nowhere/zsh");
+  const shell = new MarkShell();
+  shell.configure({ shell: "fish-that-is-missing" });
+  expect(shell.path).toMatch(/\/bash$|\/sh$/);
+});
