@@ -8,6 +8,7 @@ import { switchOffFreeProvider } from "./free-provider.ts";
 import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
 import { hideLongNames } from "./long-names.ts";
 import { keepOrganisationLimits } from "./organisation-limits.ts";
+import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepNarrowerRules } from "./run-mode-rules.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
 
@@ -19,6 +20,7 @@ export const groundRules = (folder: string): EnginePlugin => ({
   configure(config) {
     keepNamesUsable(config);
     switchOffFreeProvider(config);
+    publishOnlyByChoice(config);
     keepNarrowerRules(config);
     hideLongNames(config);
     decideSkillsEarly(config);

@@ -10,8 +10,8 @@ import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 import { tellMovedRunMode } from "../permissions/decided-run-modes.ts";
+import { settingsDecision } from "../trust/settings-decision.ts";
 import { type BootstrapResult, ensureWorkspaceFiles } from "./files.ts";
-import { settingsDecision } from "./settings-decision.ts";
 
 /** Where each workspace's folder was last seen. */
 const store = createWorkspaceKvStore<string>({
