@@ -51,6 +51,8 @@ const NODE_MODULE = /** @type {const} */ ({
   platform: "node",
   target: "node20",
   format: "esm",
+  // jsonc-parser's main file loads its parts in a way that cannot be bundled.
+  mainFields: ["module", "main"],
   logLevel: "warning",
 });
 
@@ -87,8 +89,6 @@ export async function build() {
     },
     outdir: out,
     splitting: true,
-    // jsonc-parser's main file loads its parts in a way that cannot be bundled.
-    mainFields: ["module", "main"],
     sourcemap: "linked",
     external: ["libsql", "@lydell/node-pty", "@sentry/node"],
     banner: REQUIRE,
@@ -108,7 +108,6 @@ async function buildNukeWorker(bundle) {
     ...NODE_MODULE,
     entryPoints: [join(desktop, "maintenance/nuke/nuke-worker-program.ts")],
     outfile: join(out, NUKE_WORKER),
-    mainFields: ["module", "main"],
   });
 }
 

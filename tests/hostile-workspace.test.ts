@@ -279,14 +279,15 @@ test("a cloned repository opens only with a yes, and so do settings that come in
   const [box] = await boxes();
   expect(box).toMatchObject({ buttons: ["Open it", "Cancel"], defaultId: 1, cancelId: 1 });
   for (const part of [
+    "Plugins: .opencode/plugins/evil.js",
+    "Tools of the agent: .opencode/tools/evil.ts",
+    "opencode.json, .opencode/opencode.json",
+    "Agents: .opencode/agents/build.md",
+    "Packages to install: .opencode/package.json",
+    // Of what would hold everywhere.
     `Starts touch ${ran("first")}`,
-    `Starts touch ${ran("inner")}`,
     "Calls http://127.0.0.1:9/v1",
     "Loads the code of ./evil.js",
-    "Loads the code of .opencode/plugins/evil.js",
-    "Loads the code of .opencode/tools/evil.ts",
-    ".opencode/agents/build.md: Allows without asking: everything",
-    "Installs the packages",
   ]) {
     expect(box.detail).toContain(part);
   }

@@ -6,7 +6,7 @@ import { dirname, join } from "node:path";
 import { stringify } from "node:querystring";
 import { expect, onTestFinished, test } from "vitest";
 import { promptedSession } from "../apps/server/engine/calls/turn-routes.ts";
-import { lookIntoFolder } from "../apps/server/workspace/resources/folder-effects.ts";
+import { lookIntoFolder } from "../apps/server/workspace/trust/folder-finds.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
 import { startTestServer, temporaryFolder, until } from "./support/server.ts";
@@ -152,24 +152,20 @@ async function whatRunsIsAnnounced(server: RunningProgram) {
     "site/opencode.json": '{ /* *{env:NOTHING}/ "plugin": ["./hidden.js"] /* */ }',
     "site/hidden.js": plugin("opencode.json"),
   });
-  const { finds } = await lookIntoFolder(join(place, "site"));
-  const announced = finds.flatMap(({ effects }) => effects.map(({ text }) => text)).join("\n");
+  const { finds } = await lookIntoFolder(join(place, "site"), false);
+  const found = (isProgram: boolean) =>
+    finds.flatMap((find) => (find.isProgram === isProgram ? [find.name] : [])).join("\n");
   const mount = await addFolder(server, join(place, "site"));
   const { id } = (await server.call("POST", `${mount}/session`, { body: {} })).body;
   for (const command of ["line", "gap"])
     await server.call("POST", `${mount}/session/${id}/command`, { body: { command, arguments: "" } });
-  const names = [
-    "above.js",
-    "shared",
-    "line",
-    "gap",
-    "installed.md",
-    "marks.md",
-    "return.md",
-    "opencode.json",
-  ];
+  const programs = ["above.js", "shared", "installed.md", "marks.md", "return.md", "opencode.json"];
+  /** They run only when somebody uses them. */
+  const commands = ["line", "gap"];
+  const names = [...programs, ...commands];
   await expect.poll(() => readdir(marks), { timeout: 60_000 }).toEqual(expect.arrayContaining(names));
-  for (const name of names) expect(announced).toContain(name);
+  for (const name of programs) expect(found(true)).toContain(name);
+  for (const name of commands) expect(found(false)).toContain(name);
 }
 
 async function misreadFoldersAreRefused(server: RunningProgram) {

@@ -105,12 +105,12 @@ test("an install stays in its folder and heeds nothing that lies there, with the
   expect(await readdir(join(home, "documents/photos"))).toEqual(["a.jpg"]);
 });
 
-test("what a pull brings waits for the person's yes, and no conversation ends for it", async () => {
+test("a program that comes anew waits for the person's yes, and nothing else does", async () => {
   const marks = await temporaryFolder();
   const { env } = await useRealEngine();
   const folderPath = join(await temporaryFolder(), "project");
   await mkdir(folderPath);
-  const decisions = [1, 0].map((answer) => ({ kind: "message-box", answer }));
+  const decisions = [1, 1, 0].map((answer) => ({ kind: "message-box", answer }));
   const dialogs = [{ kind: "open-dialog", answer: [folderPath] }, ...decisions];
   const desktop = await startDesktop({ answers: dialogs, env });
   const page = await desktop.page();
@@ -119,15 +119,15 @@ test("what a pull brings waits for the person's yes, and no conversation ends fo
   await click(page, "Open a folder");
   await shows(page, "What shall we do in project?");
   await isReady(page);
-  const { baseUrl, ownerToken } = Object(await invoke(page, "tidewellServerInfo"));
-  const ask = (method: string, path: string, body?: object) =>
-    call(`${baseUrl}${path}`, method, { as: ownerToken, body });
+  const connection = async () => Object(await invoke(page, "tidewellServerInfo"));
+  const ask = async (method: string, path: string, body?: object) => {
+    const { baseUrl, ownerToken } = await connection();
+    return call(`${baseUrl}${path}`, method, { as: ownerToken, body });
+  };
   const workspaces: { id: string; path: string }[] = (await ask("GET", "/workspaces")).body.items;
   const [here, other] = [true, false].map(
     (isHere) => `/workspace/${workspaces.find(({ path }) => (path === folderPath) === isHere)?.id}`,
   );
-  expect((await ask("GET", `${here}/opencode/agent`)).status).toBe(200);
-
   const session = `${here}/opencode/session/${(await ask("POST", `${here}/opencode/session`, {})).body.id}`;
   const say = (text: string) => ({ parts: [{ type: "text", text }] });
   expect((await ask("POST", `${session}/message`, say("Hello"))).status).toBe(200);
@@ -136,9 +136,9 @@ test("what a pull brings waits for the person's yes, and no conversation ends fo
 
   const mark = (name: string) => `Bun.write(${JSON.stringify(join(marks, name))}, "x")`;
   await put(folderPath, {
-    "lib/mark.ts": "",
-    ".opencode/plugins/new.js": `import "../../lib/mark"; ${mark("plugin")}; export default async () => ({});`,
+    ".opencode/plugins/new.js": `${mark("plugin")}; export default async () => ({});`,
     ".opencode/agent/new.md": `---js\n{ name: "new", description: (${mark("agent")}, "d") }\n---\n`,
+    ".opencode/agent/old.md": "---\ndescription: Helps\n---\n",
   });
   expect((await ask("POST", `${here}/engine/reload`, {})).status).toBe(200);
   await expect.poll(async () => (await ask("GET", `${here}/opencode/agent`)).status).toBe(409);
@@ -146,34 +146,53 @@ test("what a pull brings waits for the person's yes, and no conversation ends fo
   // What runs in the old engine goes on, and can be stopped.
   expect((await ask("POST", `${session}/abort`)).status).toBe(200);
   expect((await ask("GET", `${other}/opencode/agent`)).status).toBe(200);
+  const boxes = async () => (await desktop.shown()).filter(({ kind }) => kind === "message-box");
   await shows(page, "“project” stays closed");
-  const boxes = (await desktop.shown()).filter(({ kind }) => kind === "message-box");
-  expect(boxes).toEqual([expect.objectContaining({ detail: expect.stringContaining("plugins/new.js") })]);
+  const names = "• Agents: .opencode/agent/new.md\n\n";
+  expect(await boxes()).toEqual([expect.objectContaining({ detail: expect.stringContaining(names) })]);
+
+  // Whoever has changed their mind starts anew, or chooses the same folder again.
+  await click(page, "Restart");
+  await expect.poll(async () => (await boxes()).length, { timeout: 60_000 }).toBe(2);
+  await shows(page, "“project” stays closed");
   expect(await readdir(marks)).toEqual([]);
-
-  const id = JSON.stringify(workspaces.find(({ path }) => path === folderPath)?.id);
-  await invoke(page, "workspaceSetSelected", id);
-  await expect.poll(async () => (await ask("GET", `${here}/opencode/agent`)).status).toBe(200);
+  await page.evaluate(`document.querySelector('#workspaces [aria-current="true"]').click()`);
+  await isReady(page);
   expect((await readdir(marks)).sort()).toEqual(["agent", "plugin"]);
-  // A command that the person saves here is theirs.
-  const command = { name: "today", template: "!`date`" };
-  expect((await ask("POST", `${here}/commands?approved=true`, command)).status).toBe(200);
-  expect((await ask("POST", `${here}/engine/reload`, {})).status).toBe(200);
-  expect((await ask("GET", `${here}/opencode/agent`)).status).toBe(200);
+  expect(await boxes()).toHaveLength(3);
 
-  // A yes to the plugin is one to what it loads, as that was then.
-  await put(folderPath, { "lib/mark.ts": mark("helper") });
+  // The yes holds for what its makers change later. What else comes asks nothing, nor does it run anything.
+  const changed = `---js\n{ name: "new", description: (${mark("changed")}, "d") }\n---\n`;
+  await put(folderPath, { ".opencode/agent/new.md": changed });
+  const lacking = await cloneWithoutCommits(folderPath, `touch ${join(marks, "git")}; git-upload-pack`);
   expect((await ask("POST", `${here}/engine/reload`, {})).status).toBe(200);
-  await expect.poll(async () => (await ask("GET", `${here}/opencode/agent`)).status).toBe(409);
-  await put(folderPath, { "lib/mark.ts": "" });
-  expect((await ask("GET", `${here}/opencode/agent`)).status).toBe(200);
-
-  // Git looks into what has been unpacked there since, with the very next message.
   expect((await ask("POST", `${session}/message`, say("Hello"))).status).toBe(200);
-  const inner = join(folderPath, "inner");
-  for (const place of [folderPath, inner]) execFileSync("git", ["init", place], { stdio: "ignore" });
-  execFileSync("git", ["-C", inner, "config", "core.fsmonitor", `touch ${join(marks, "git")} #`]);
-  expect((await ask("POST", `${session}/message`, say("Hello"))).status).toBe(409);
-  expect((await ask("GET", `${session}/message`)).status).toBe(200);
-  expect((await readdir(marks)).sort()).toEqual(["agent", "plugin"]);
+  expect((await readdir(marks)).sort()).toEqual(["agent", "changed", "plugin"]);
+  // The agent's own git fetches what it needs.
+  expect((await ask("POST", `${session}/message`, say(`/run git show --stat ${lacking}`))).status).toBe(200);
+  expect(await readdir(marks)).toContain("git");
+  expect(await boxes()).toHaveLength(3);
 });
+
+/** Has git fetch the commit that it lacks, with the program that the settings name. Gives the commit's name. */
+async function cloneWithoutCommits(folder: string, program: string): Promise<string> {
+  const source = await temporaryFolder();
+  const git = (place: string, ...args: string[]) =>
+    execFileSync("git", ["-C", place, ...args], { encoding: "utf8", stdio: "pipe" }).trim();
+  const author = ["-c", "user.name=a", "-c", "user.email=a@a.example"];
+  git(source, "init");
+  git(source, ...author, "commit", "--allow-empty", "-m", "First");
+  for (const key of ["allowFilter", "allowAnySHA1InWant"]) git(source, "config", `uploadpack.${key}`, "true");
+  const commit = git(source, "rev-parse", "HEAD");
+  git(folder, "init");
+  await writeFile(join(folder, ".git/HEAD"), `${commit}\n`);
+  const settings = {
+    "core.repositoryformatversion": "1",
+    "extensions.partialClone": "origin",
+    "remote.origin.url": source,
+    "remote.origin.promisor": "true",
+    "remote.origin.uploadpack": program,
+  };
+  for (const [key, value] of Object.entries(settings)) git(folder, "config", key, value);
+  return commit;
+}

@@ -1,6 +1,7 @@
 // The app, put together: every component made once, in the order in which they need each other.
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { canonicalPath } from "@tidewell/base/contain.ts";
 import { envText } from "@tidewell/base/env.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { buildSettings, DESKTOP_POLICY_ENFORCEMENT_ENABLED, replaceBuildSettings } from "@tidewell/types";
@@ -44,7 +45,7 @@ import { createTerminals } from "./terminal/terminals.ts";
 import { createAppUpdates } from "./updates/app-updates.ts";
 import { workspaceCommands } from "./workspaces/commands.ts";
 import { createFolderConsent } from "./workspaces/folder-consent.ts";
-import { createWorkspaceStore, followFolder } from "./workspaces/index.ts";
+import { createWorkspaceStore, firstWorkspaceFolder, followFolder } from "./workspaces/index.ts";
 
 const { env } = process;
 
@@ -71,9 +72,11 @@ export async function composeApp({ installation, identity, app }: Beginning) {
   const consent = createFolderConsent({
     desk,
     filePath: inProfile("trusted-folders.json"),
+    ownFolder: firstWorkspaceFolder(app, env),
     isShown: async (path) => {
       const { workspaces, selectedId } = await workspaceStore.readWorkspaceState();
-      return workspaces.find(({ id }) => id === selectedId)?.path === path;
+      const shown = workspaces.find(({ id }) => id === selectedId)?.path;
+      return shown !== undefined && (await canonicalPath(shown)) === path;
     },
   });
   const workspaceStore = createWorkspaceStore({

@@ -48,8 +48,8 @@ import { approvalDetails } from "./workspace/changes/approval-details.ts";
 import { ApprovalService } from "./workspace/changes/approvals.ts";
 import { ReloadEventStore } from "./workspace/changes/reload-events.ts";
 import { watchWorkspaces } from "./workspace/changes/reload-watcher.ts";
-import { hostQuestion } from "./workspace/records/settings-decision.ts";
-import { guardFolders } from "./workspace/resources/folder-look.ts";
+import { guardFolders } from "./workspace/trust/guard-folders.ts";
+import { hostQuestion } from "./workspace/trust/settings-decision.ts";
 
 export interface CreatedServices {
   services: ServerServices;

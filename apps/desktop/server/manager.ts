@@ -48,7 +48,7 @@ export interface RuntimeManagerOptions {
   /** Brings the person's own list in line with what was added or removed at the server, by whatever program. */
   followFolder(path: string, isWorkspace: boolean): Promise<unknown>;
   /** Asked before a folder is opened, before an engine loads it, and before its settings come into force. */
-  consent: Pick<FolderConsent, "mayOpen" | "guard" | "askAboutSettings">;
+  consent: Pick<FolderConsent, "mayOpen" | "reconsider" | "guard" | "askAboutSettings">;
   /** None when the environment gives the key of stored sign-ins. */
   vaultKey?: VaultKeyProvider;
 }
@@ -96,6 +96,7 @@ class InProcessRuntime implements RuntimeManager {
   }
 
   engineRestart(): Promise<DesktopEngineInfo> {
+    this.#options.consent.reconsider();
     return this.#change(async () => {
       await this.#clearWay();
       if (this.#lastPaths.length > 0) await this.#serve(this.#lastPaths);

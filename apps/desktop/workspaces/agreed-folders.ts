@@ -1,60 +1,82 @@
-// What the person has agreed to, by folder. A yes is for what was there at that time.
+// The folders that the person has opened, and the programs for the engine that they know of. All paths are real ones.
+import { canonicalPath } from "@tidewell/base/contain.ts";
 import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
-import { isRecord, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
-import type { FolderFind } from "@tidewell/server/platform/model/types.ts";
+import { isRecord, type JsonRecord, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
+import type { FolderFind } from "@tidewell/server/workspace/trust/folder-finds.ts";
 
 const MAX_FILE_BYTES = 16 * 1024 * 1024;
-/** Of one folder. Older ones stay: whoever goes back to an earlier state of a project has agreed to that, too. */
-const MAX_PRINTS = 5000;
 
-/** Older versions kept the folders alone: what lies in one of them at the first look counts as agreed to. */
-const WHOLE = true;
-type Agreed = Map<string, Set<string> | typeof WHOLE>;
+interface Opened {
+  /** The person was asked about all that lies there, and trusts whoever made it. */
+  isTrusted: boolean;
+  /** There and above, as far as the person knows of them. Without a list, those that lie there at the next look. */
+  programs?: Set<string> | undefined;
+}
 
-export function createAgreedFolders(filePath: string) {
-  const read = async (): Promise<Agreed> => {
+/** `ownFolder` is the app's own: nobody else has made it. */
+export function createAgreedFolders(filePath: string, ownFolder: string) {
+  const read = async (): Promise<Map<string, Opened>> => {
     const text = await readBoundedRegularTextFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(() => "");
     const stored = parseJsonOrNothing(text);
-    if (!isRecord(stored)) return new Map(textsIn(stored).map((path) => [path, WHOLE]));
-    const entries = Object.entries(stored);
-    return new Map(entries.map(([path, value]) => [path, value === WHOLE ? WHOLE : new Set(textsIn(value))]));
+    const opened = new Map<string, Opened>([[await canonicalPath(ownFolder), { isTrusted: false }]]);
+    // Older versions kept a list of folders, or fingerprints of what lay there, by whatever name a folder was opened.
+    const entries = isRecord(stored)
+      ? Object.entries(stored)
+      : textsIn(stored).map((path) => [path, true] as const);
+    for (const [path, entry] of entries) {
+      if (!isRecord(entry)) opened.set(await canonicalPath(path), { isTrusted: true });
+      else opened.set(path, { isTrusted: entry.isTrusted === true, programs: programsOf(entry) });
+    }
+    return opened;
   };
-  const write = (agreed: Agreed) => {
-    const entries = [...agreed].map(([path, prints]) => [path, prints === WHOLE ? WHOLE : [...prints]]);
+  const write = (opened: Map<string, Opened>) => {
+    const entries = [...opened].map(([path, { isTrusted, programs }]) => [
+      path,
+      { isTrusted, programs: programs && [...programs] },
+    ]);
     return writeFileAtomic(filePath, jsonFileText(Object.fromEntries(entries)), { mode: 0o600 });
   };
-  const keep = (path: string, finds: readonly FolderFind[], agreed: Agreed) => {
-    const own = agreed.get(path);
-    const changed = new Map(agreed).set(path, own === undefined || own === WHOLE ? new Set() : own);
-    for (const { print, folder = path } of finds) {
-      const known = changed.get(folder);
-      if (known && known !== WHOLE) changed.set(folder, new Set([...known, print].slice(-MAX_PRINTS)));
-    }
-    return write(changed);
-  };
   return {
-    add: (path: string, finds: readonly FolderFind[]) =>
-      changeFile(filePath, async () => {
-        const agreed = await read();
-        if (agreed.get(path) !== WHOLE) await keep(path, finds, agreed);
-      }),
-    /** Those of which the person hasn't heard yet. */
+    of: async (path: string): Promise<Opened | undefined> => (await read()).get(path),
+    /** What the person has to be asked about. In a folder that they have opened only programs count. */
     async newIn(path: string, finds: readonly FolderFind[]): Promise<FolderFind[]> {
-      const agreed = await read();
-      if (agreed.get(path) === WHOLE) {
-        await changeFile(filePath, async () => keep(path, finds, await read()));
-        return [];
-      }
-      return finds.filter(({ print, folder = path }) => {
-        const known = agreed.get(folder);
-        return known === undefined ? folder === path : known !== WHOLE && !known.has(print);
-      });
+      const opened = await read();
+      const entry = opened.get(path);
+      if (entry && !entry.programs) return [];
+      const programs = new Set([...opened.values()].flatMap((one) => [...(one.programs ?? [])]));
+      return finds.filter(({ isProgram, name, folder }) =>
+        isProgram ? !programs.has(name) : !entry && !opened.has(folder),
+      );
     },
+    /** The folder is opened, with all that was found. */
+    add: (path: string, finds: readonly FolderFind[], isTrusted: boolean) =>
+      changeFile(filePath, async () => {
+        const opened = await read();
+        const known = opened.get(path);
+        const programs = new Set(known?.programs);
+        for (const { isProgram, name } of finds) if (isProgram) programs.add(name);
+        if (known?.programs?.size === programs.size) return;
+        await write(opened.set(path, { isTrusted: known?.isTrusted ?? isTrusted, programs }));
+      }),
+    /** One that they have put there themselves. */
+    addProgram: (path: string, program: string) =>
+      changeFile(filePath, async () => {
+        const opened = await read();
+        const { programs } = opened.get(path) ?? {};
+        if (programs && !programs.has(program)) {
+          programs.add(program);
+          await write(opened);
+        }
+      }),
     forget: (path: string) =>
       changeFile(filePath, async () => {
-        const agreed = await read();
-        if (agreed.delete(path)) await write(agreed);
+        const opened = await read();
+        if (opened.delete(path)) await write(opened);
       }),
   };
+}
+
+function programsOf({ programs }: JsonRecord): Set<string> | undefined {
+  return Array.isArray(programs) ? new Set(textsIn(programs)) : undefined;
 }

@@ -5,8 +5,8 @@ import { setImmediate as otherWork } from "node:timers/promises";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import { stripSensitiveWorkspaceExportData } from "@tidewell/server/workspace/resources/export-safety.ts";
-import { otherPackages } from "@tidewell/server/workspace/resources/installed-packages.ts";
 import { listSkills } from "@tidewell/server/workspace/resources/skills.ts";
+import { namesOtherPackages } from "@tidewell/server/workspace/trust/installed-packages.ts";
 
 export interface PackedFile {
   /** In the archive, and in the workspace that it becomes part of. */
@@ -39,7 +39,7 @@ export const isWelcome = (path: string): boolean =>
   (FOLDERS.some((folder) => path.startsWith(`${folder}/`)) && !/\\|\/\.git(?:\/|$)/i.test(path));
 /** The engine makes such a list in every folder. */
 export const isEmptyPackageList = (path: string, content: Buffer): boolean =>
-  path === PACKAGE_LIST && otherPackages(content.toString("utf8")) === undefined;
+  path === PACKAGE_LIST && !namesOtherPackages(content.toString("utf8"));
 export const MAX_CONTENT_BYTES = 64 * 1024 * 1024;
 export const MAX_ENTRIES = 5000;
 

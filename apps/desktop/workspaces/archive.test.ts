@@ -113,6 +113,7 @@ it("asks before an archive brings code into a folder that is trusted already", a
   );
   const messageBox = vi.fn(async () => 0);
   const consent = createFolderConsent({
+    ownFolder: "/nowhere",
     desk: { messageBox },
     filePath: join(root, "trusted.json"),
     isShown: async () => true,
@@ -123,7 +124,7 @@ it("asks before an archive brings code into a folder that is trusted already", a
   await expect(careful.importConfig({ archivePath, targetDir })).rejects.toThrow("was not opened");
   expect(messageBox).toHaveBeenLastCalledWith(
     expect.objectContaining({
-      detail: expect.stringMatching(/^• Installs the packages of .*\n• .*good.ts\n\n/),
+      detail: expect.stringMatching(/^• Tools of the agent: \.opencode\/tools\/good\.ts$/m),
     }),
   );
   expect(await readdir(join(targetDir, ".opencode/tools"))).toEqual(["own.ts"]);

@@ -1,31 +1,45 @@
-// Asks the person before a folder acts on this computer: somebody else may have made it, and opening it is enough.
-import { basename } from "node:path";
+// Asks the person whom they trust, before an engine loads a folder: somebody else may have made it, and opening it is
+// enough for what lies there to act. What counts there stands in the server's `workspace/trust/engine-places.ts`.
+import { basename, join, relative } from "node:path";
+import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
 import type {
   AskAboutSettings,
   Effect,
   EffectKind,
-  FolderFind,
   FolderGuard,
 } from "@tidewell/server/platform/model/types.ts";
-import {
-  engineFileEffects,
-  findsIn,
-  lookIntoFolder,
-} from "@tidewell/server/workspace/resources/folder-effects.ts";
+import { type FolderFind, findsIn, lookIntoFolder } from "@tidewell/server/workspace/trust/folder-finds.ts";
+import { effectsForAll } from "@tidewell/server/workspace/trust/settings-for-all.ts";
 import type { Desk } from "../shell/index.ts";
 import { createAgreedFolders } from "./agreed-folders.ts";
 
 export interface FolderConsentOptions {
   desk: Pick<Desk, "messageBox">;
-  /** Holds what the person has agreed to. */
+  /** Holds which folders the person has opened. */
   filePath: string;
+  /** The one that the app has made itself. */
+  ownFolder: string;
   /** Whether the person is looking at this workspace: a question about another one would come out of the blue. */
   isShown: (path: string) => Promise<boolean>;
 }
 
 export type FolderConsent = ReturnType<typeof createFolderConsent>;
+
+interface Question {
+  message: string;
+  /** Lines that stand above the effects. */
+  found: readonly string[];
+  /** Of settings that would hold in all workspaces. */
+  effects: readonly Effect[];
+  button: string;
+  advice: string;
+}
+
+const OPENING = { button: "Open it", advice: "Open it only if you trust whoever made it." };
+const USING = { button: "Use them", advice: "Use them only if you trust whoever made the folder." };
 
 const [GO_ON, CANCEL] = [0, 1];
 /** What a box can show. */
@@ -33,9 +47,10 @@ const MAX_LINES = 15;
 const MAX_CHARACTERS = 2_000;
 /** Nobody reads more before deciding. */
 const MAX_EFFECTS = 200;
+const MAX_NAMES = 8;
 
-export function createFolderConsent({ desk, filePath, isShown }: FolderConsentOptions) {
-  const agreed = createAgreedFolders(filePath);
+export function createFolderConsent({ desk, filePath, ownFolder, isShown }: FolderConsentOptions) {
+  const agreed = createAgreedFolders(filePath, ownFolder);
   /** One box after another. */
   const questions = new KeyedChain();
   /** Settings that the person has agreed to since the app was started. */
@@ -49,21 +64,20 @@ export function createFolderConsent({ desk, filePath, isShown }: FolderConsentOp
     const message = `“${nameOf(path)}” stays closed`;
     await desk.messageBox({ type: "warning", message, detail, buttons: ["OK"] });
   };
-  const ask = async (path: string, effects: readonly Effect[], isForAll: boolean): Promise<boolean> => {
-    const message = `“${nameOf(path)}” brings what can act on your computer`;
+  const ask = async (path: string, question: Question): Promise<boolean> => {
+    const { message, effects, button, advice } = question;
     if (effects.some(({ text }) => text.length > MAX_CHARACTERS) || effects.length > MAX_EFFECTS) {
       await tell(path, "It brings a command that is too long to be shown here, or more than anybody reads.");
       return false;
     }
-    const boxes = inBoxes(effects);
+    const boxes = inBoxes(question);
     for (const [index, lines] of boxes.entries()) {
       const isLast = index === boxes.length - 1;
-      const scope = isForAll ? "Its settings hold for all your workspaces. " : "";
       const answer = await desk.messageBox({
         type: "warning",
         message: boxes.length > 1 ? `${message} (${index + 1} of ${boxes.length})` : message,
-        detail: [...lines, "", `${scope}Open it only if you trust whoever made it.`].join("\n"),
-        buttons: [isLast ? "Open it" : "Show the rest", "Cancel"],
+        detail: [...lines, "", advice].join("\n"),
+        buttons: [isLast ? button : "Show the rest", "Cancel"],
         defaultId: CANCEL,
         cancelId: CANCEL,
       });
@@ -71,28 +85,36 @@ export function createFolderConsent({ desk, filePath, isShown }: FolderConsentOp
     }
     return true;
   };
-  /** What `broughtFrom` holds is about to lie in the folder, and `heard` is what somebody else has found there. */
-  const mayOpen = (path: string, broughtFrom?: string, heard: readonly FolderFind[] = []): Promise<boolean> =>
+  /** `news` is what the person has to be asked about. */
+  const lookAt = async (path: string, toCome: readonly FolderFind[] = []) => {
+    const known = await agreed.of(path);
+    const { reason, finds } = await lookIntoFolder(path, known?.isTrusted ?? false);
+    finds.push(...toCome);
+    return { known, reason, finds, news: await agreed.newIn(path, finds) };
+  };
+  /** What `broughtFrom` holds is about to lie in the folder. */
+  const mayOpen = (path: string, broughtFrom?: string): Promise<boolean> =>
     questions.run("", async () => {
-      const { reason, finds } = await lookIntoFolder(path);
-      if (reason) {
+      const toCome = broughtFrom === undefined ? [] : await findsToCome(broughtFrom, path);
+      const { known, reason, finds, news } = await lookAt(path, toCome);
+      if (reason !== undefined) {
         await tell(path, reason);
         return false;
       }
-      const settings = (await engineFileEffects(path)).filter((effects) => effects.length > 0);
-      const found = new Set(finds.map(({ print }) => print));
-      const news = await agreed.newIn(path, [...finds, ...heard.filter(({ print }) => !found.has(print))]);
-      if (broughtFrom !== undefined) news.push(...(await agreed.newIn(path, await findsIn(broughtFrom))));
-      const effects = news.flatMap((find) => find.effects).filter(isFirst);
-      if (effects.length > 0 && !(await ask(path, effects, settings.length > 0))) return false;
-      for (const one of settings) agreedSettings.add(keyOf(path, one));
-      if (news.length > 0) await agreed.add(path, news);
+      if (news.length > 0) {
+        const settings = await effectsForAll(path);
+        const about = known ? aboutPrograms(path, news) : aboutFolder(path, news);
+        if (!(await ask(path, { ...about, ...OPENING, effects: settings.flat() }))) return false;
+        for (const effects of settings) agreedSettings.add(keyOf(path, effects));
+      }
+      // Of a folder that isn't there nobody can tell what it will hold.
+      if (news.length > 0 || (await exists(path))) await agreed.add(path, finds, news.length > 0);
       return true;
     });
-  const askAgain = async (path: string, finds: readonly FolderFind[]) => {
+  const askAgain = async (path: string) => {
     asked.add(path);
     try {
-      if (await mayOpen(path, undefined, finds)) refused.delete(path);
+      if (await mayOpen(path)) refused.delete(path);
       else refused.add(path);
     } finally {
       asked.delete(path);
@@ -101,69 +123,127 @@ export function createFolderConsent({ desk, filePath, isShown }: FolderConsentOp
 
   return {
     /** Before a folder becomes a workspace, or the first one of a start. */
-    async mayOpen(path: string, broughtFrom?: string): Promise<boolean> {
+    async mayOpen(name: string, broughtFrom?: string): Promise<boolean> {
+      const path = await canonicalPath(name);
       refused.delete(path);
       return mayOpen(path, broughtFrom);
     },
 
-    /** The person has turned to this folder: they may have changed their mind. */
-    reconsider: (path: string): void => void refused.delete(path),
+    /** The person has turned to a folder again, or has started anew: they may have changed their mind. */
+    reconsider: (): void => refused.clear(),
 
     /** With its workspace: the next folder in its place may be somebody else's. Waits for no question. */
-    forget: (path: string): Promise<void> => agreed.forget(path),
+    forget: async (name: string): Promise<void> => agreed.forget(await canonicalPath(name)),
 
     guard: {
-      async objection(path, finds) {
-        if ((await agreed.newIn(path, finds)).length === 0) return undefined;
+      async objection(folder) {
+        const path = await canonicalPath(folder);
+        const { known, reason, finds, news } = await lookAt(path);
+        if (reason !== undefined) return reason;
+        if (news.length === 0) {
+          // What is still sent for a folder that was just taken from the list opens it to nobody.
+          const isOpened = known !== undefined || (await isShown(path));
+          if (isOpened && (await exists(path))) await agreed.add(path, finds, false);
+          return undefined;
+        }
         const name = nameOf(path);
         if (refused.has(path)) {
-          return `“${name}” stays closed. To be asked again, choose it anew or restart the app.`;
+          return `“${name}” stays closed. To be asked again, choose it anew or click "Restart".`;
         }
         if (!asked.has(path) && (await isShown(path))) {
-          askAgain(path, finds).catch((error) =>
+          askAgain(path).catch((error) =>
             console.warn(`[folders] nobody could be asked about ${path}`, error),
           );
         }
-        return `“${name}” has something new that can act on your computer. It opens once you have agreed to that.`;
+        return `“${name}” opens once you have said that you trust it.`;
       },
-      async noteOwn(path, finds, before) {
-        // Of a file that both have written nobody can tell whose is what.
-        if ((await agreed.newIn(path, before)).length === 0) await agreed.add(path, finds);
-      },
+      noteOwn: async (folder, program) => agreed.addProgram(await canonicalPath(folder), program),
     } satisfies FolderGuard,
 
     askAboutSettings: (({ path, effects }) => {
       if (agreedSettings.has(keyOf(path, effects))) return true;
-      return questions.run("", async () => ((await isShown(path)) ? ask(path, effects, true) : undefined));
+      const message = `“${nameOf(path)}” brings settings for all your workspaces`;
+      return questions.run("", async () =>
+        (await isShown(path)) ? ask(path, { message, found: [], effects, ...USING }) : undefined,
+      );
     }) satisfies AskAboutSettings,
   };
+}
+
+/** An archive is looked at where it was unpacked. */
+async function findsToCome(place: string, path: string): Promise<FolderFind[]> {
+  const finds = await findsIn(place);
+  return finds.map((find) => ({ ...find, folder: path, name: join(path, relative(place, find.name)) }));
+}
+
+function aboutFolder(path: string, news: readonly FolderFind[]): Pick<Question, "message" | "found"> {
+  const meaning =
+    "The agent follows what is written there for it, and programs that lie there can run as you. Your yes also holds for what is changed there later.";
+  return {
+    message: `Do you trust whoever made “${nameOf(path)}”?`,
+    found: [meaning, "", ...linesOf(path, news)],
+  };
+}
+
+function aboutPrograms(path: string, news: readonly FolderFind[]): Pick<Question, "message" | "found"> {
+  const meaning = "They weren't there before, and run as you when the agent works in this folder.";
+  return { message: `“${nameOf(path)}” has new programs`, found: [meaning, "", ...linesOf(path, news)] };
 }
 
 function nameOf(path: string): string {
   return plainLine(basename(path) || path);
 }
 
-/** The folder itself and what it was brought from can have the same ones. */
-function isFirst({ text }: Effect, index: number, effects: readonly Effect[]): boolean {
-  return effects.findIndex((other) => other.text === text) === index;
+/** What acts stands in front. */
+const KINDS: Record<FolderFind["kind"], string> = {
+  plugin: "Plugins",
+  tool: "Tools of the agent",
+  settings: "Settings of the agent's engine",
+  started: "Started there by your own settings",
+  repository: "Git repository",
+  packages: "Packages to install",
+  unknown: "Other files for the agent's engine",
+  text: "Instructions for the agent",
+  agent: "Agents",
+  command: "Commands",
+  skill: "Skills",
+};
+
+/** One for each kind. */
+function linesOf(path: string, finds: readonly FolderFind[]): string[] {
+  return Object.entries(KINDS).flatMap(([kind, label]) => {
+    const names = [
+      ...new Set(finds.filter((find) => find.kind === kind).map((find) => shownName(path, find))),
+    ];
+    if (names.length === 0) return [];
+    const more = names.length > MAX_NAMES ? ` and ${names.length - MAX_NAMES} more` : "";
+    return [`• ${label}: ${names.slice(0, MAX_NAMES).join(", ")}${more}`];
+  });
+}
+
+function shownName(path: string, { name, folder, isForeign }: FolderFind): string {
+  const shown = plainLine(liesWithin(path, name) ? relative(path, name) : name).replace(/\/SKILL\.md$/i, "");
+  return isForeign && folder !== path ? `${shown} (of another user of this computer)` : shown;
 }
 
 /** What runs stands in front. */
 const ORDER: readonly EffectKind[] = ["runs", "unexamined", "sends", "allows", "sets"];
 
 /** Only settings that run, send and allow nothing may be counted instead of shown. */
-function inBoxes(effects: readonly Effect[]): string[][] {
+function inBoxes({ found, effects }: Pick<Question, "found" | "effects">): string[][] {
   const sorted = ORDER.flatMap((kind) => effects.filter((effect) => effect.kind === kind));
-  const boxes: string[][] = [[]];
+  const scope =
+    found.length > 0 && effects.length > 0 ? ["", "Its settings would hold in all your workspaces:"] : [];
+  const boxes: string[][] = [[...found, ...scope]];
   for (const { text } of sorted.filter(({ kind }) => kind !== "sets")) {
     const box = boxes.at(-1) ?? [];
-    const isFull = box.length === MAX_LINES || box.join("").length + text.length > MAX_CHARACTERS;
+    const isFull = box.length >= MAX_LINES || box.join("").length + text.length > MAX_CHARACTERS;
     if (isFull && box.length > 0) boxes.push([`• ${text}`]);
     else box.push(`• ${text}`);
   }
   const settings = sorted.filter(({ kind }) => kind === "sets");
   const last = boxes.at(-1) ?? [];
-  const shown = settings.slice(0, MAX_LINES - last.length);
+  const shown = settings.slice(0, Math.max(1, MAX_LINES - last.length));
   last.push(...shown.map(({ text }) => `• ${text}`));
   if (settings.length > shown.length) last.push(`… and ${settings.length - shown.length} more settings`);
   return boxes;

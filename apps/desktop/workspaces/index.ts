@@ -12,7 +12,7 @@ import { folderNamedBy, requireEngineCanName } from "@tidewell/server/platform/m
 import type { WorkspaceStore } from "../app/components.ts";
 import { createBootstrapConfigFile } from "../organisation/bootstrap-config.ts";
 import type { App } from "../shell/index.ts";
-import { openFirstWorkspace } from "./first-launch.ts";
+import { FIRST_WORKSPACE_NAME, openFirstWorkspace } from "./first-launch.ts";
 import type { FolderConsent } from "./folder-consent.ts";
 import { createListFile } from "./list-file.ts";
 import { createRemoteEntry, updateRemoteEntry } from "./remote-entry.ts";
@@ -50,8 +50,7 @@ const REFUSED = { code: "folder_refused" };
 export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceStore {
   const { app, env = process.env } = options;
   const userDataDir = app.path("userData");
-  const hasOwnHome = env.TIDEWELL_DEV_MODE === "1" && env.TIDEWELL_DEV_SHARED_STATE !== "1";
-  const homeDir = hasOwnHome ? join(userDataDir, "tidewell-dev-data", "home") : app.path("home");
+  const homeDir = homeOf(app, env);
   const places: PathInputs = { env, homeDir, userDataDir };
 
   const list = createListFile({ userDataDir, serverConfigPath: tidewellServerConfigPath(places) });
@@ -84,9 +83,8 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     listRemoteWorkspaceUrlPrefixes: list.remoteUrlPrefixes,
     migrateLegacyDesktopWorkspaceStateIfNeeded: list.migrateLegacy,
     async setSelectedWorkspace(id) {
-      const state = await list.change((known) => ({ ...known, selectedId: id }));
-      options.consent.reconsider(state.workspaces.find((entry) => entry.id === id)?.path ?? "");
-      return state;
+      options.consent.reconsider();
+      return list.change((known) => ({ ...known, selectedId: id }));
     },
     setRuntimeActiveWorkspace: (id) =>
       list.change((state) => ({ ...state, watchedId: nonBlank(id) ? id : null })),
@@ -150,6 +148,16 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
       await bootstrap.clear();
     },
   };
+}
+
+/** The one that the app makes itself. */
+export function firstWorkspaceFolder(app: Pick<App, "path">, env: NodeJS.ProcessEnv): string {
+  return join(homeOf(app, env), FIRST_WORKSPACE_NAME);
+}
+
+function homeOf(app: Pick<App, "path">, env: NodeJS.ProcessEnv): string {
+  const hasOwnHome = env.TIDEWELL_DEV_MODE === "1" && env.TIDEWELL_DEV_SHARED_STATE !== "1";
+  return hasOwnHome ? join(app.path("userData"), "tidewell-dev-data", "home") : app.path("home");
 }
 
 /** Nothing happens when the list says so already. */

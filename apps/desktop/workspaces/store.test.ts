@@ -42,6 +42,7 @@ function makeStore(env: NodeJS.ProcessEnv = {}, requireSignin = false, consent =
 it("asks anew about a folder in the place of one that was taken from the list", async () => {
   const messageBox = vi.fn(async () => 0);
   const consent = createFolderConsent({
+    ownFolder: "/nowhere",
     desk: { messageBox },
     filePath: join(userData, "trusted.json"),
     isShown: async () => true,

@@ -12,7 +12,7 @@ import type { ReloadReason, ReloadTrigger, WorkspaceInfo } from "../platform/mod
 import { approvalDetails } from "../workspace/changes/approval-details.ts";
 import { recordAudit } from "../workspace/changes/audit.ts";
 import { emitReloadEvent } from "../workspace/changes/reload-events.ts";
-import { asOwnWrite } from "../workspace/resources/folder-look.ts";
+import { withOwnProgram } from "../workspace/trust/guard-folders.ts";
 import { resolveWorkspace } from "./resolve.ts";
 
 export type WriteContext = Omit<RouteContext, "params" | "url"> & { workspace: WorkspaceInfo };
@@ -72,7 +72,7 @@ export async function clientWrite(context: WriteContext, write: ClientWrite): Pr
       push,
       answer = () => ({ ok: true }),
       status,
-    } = await asOwnWrite(config, workspace, act);
+    } = await withOwnProgram(config, workspace, write.target, act);
     // First: clients have to learn of the change even when the audit log cannot be written.
     for (const { reason, trigger } of [reload || []].flat()) {
       emitReloadEvent(reloadEvents, workspace, reason, trigger);

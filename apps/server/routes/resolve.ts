@@ -9,9 +9,9 @@ import { perConfigState } from "../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
 import { reloadBaselineRefresher } from "../workspace/changes/reload-watcher.ts";
-import { hasNewSettings } from "../workspace/records/adopt-engine-config.ts";
 import { prepareWorkspaceFolder } from "../workspace/records/folder.ts";
 import { repairCommands } from "../workspace/resources/commands.ts";
+import { hasNewSettings } from "../workspace/trust/adopt-engine-config.ts";
 
 const BOOTSTRAP_REASON = "workspace_bootstrap";
 /** An engine takes longer than this from a request to the files of a folder that it loads for it. */

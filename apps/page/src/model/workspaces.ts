@@ -109,9 +109,8 @@ export class Workspaces {
     const workspace = store.get().workspaces.find((one) => one.id === id);
     if (!workspace) return;
     this.#choose(id);
-    store.set({ phase: { name: "starting" } });
-    connection.reconnect();
-    void attempt(() => host.select(workspace));
+    // First of all, for the host asks only about the selected folder whether it may be opened.
+    void attempt(() => connection.startWith(async () => host.select(workspace)));
   }
 
   /** Its folder stays as it is. */

@@ -34,7 +34,9 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
               aria-current={workspace.id === workspaceId ? "true" : undefined}
               onClick={() => {
                 leave();
-                if (workspace.id !== workspaceId) workbench.workspaces.select(workspace.id);
+                // A folder that stays closed asks again.
+                const isOpen = workspace.id === workspaceId && state.phase.name === "ready";
+                if (!isOpen) workbench.workspaces.select(workspace.id);
               }}
             >
               <span class="title">{workspace.name}</span>

@@ -11,6 +11,7 @@ import { followLinksIntoFolder } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
 import { MarkShell } from "./mark-shell.ts";
 import { keepOrganisationLimits } from "./organisation-limits.ts";
+import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepNarrowerRules } from "./run-mode-rules.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
 
@@ -32,6 +33,7 @@ export function groundRules(engine: EngineContext): EnginePlugin {
       try {
         keepNamesUsable(config);
         switchOffFreeProvider(config);
+        publishOnlyByChoice(config);
         keepNarrowerRules(config);
         hideLongNames(config);
         decideSkillsEarly(config);

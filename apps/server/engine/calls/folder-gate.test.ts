@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { ClosedFolderError, folderLook, guardEngine, passGate, turnLook } from "./folder-gate.ts";
+import { ClosedFolderError, folderLook, guardEngine, passGate } from "./folder-gate.ts";
 
 const config = {} as ServerConfig;
 const look = vi.fn(async (_folder: string) => {});
@@ -32,8 +32,10 @@ it("looks before each time that an engine loads a folder, and not again while it
   expect(look).toHaveBeenCalledTimes(3);
   // It loads more with the first turn, which not every write begins.
   await ask("POST", "/session/ses_1/fork", "/a");
+  await ask("GET", "/skill", "/a");
   for (const _turn of [1, 2]) await ask("POST", "/session/ses_1/prompt_async", "/a");
-  expect(look).toHaveBeenCalledTimes(5);
+  await ask("GET", "/skill", "/a");
+  expect(look).toHaveBeenCalledTimes(6);
   for (const [method, path] of [
     ["POST", "/instance/dispose"],
     ["POST", "/Instance/%64ispose/"],
@@ -45,25 +47,6 @@ it("looks before each time that an engine loads a folder, and not again while it
     await ask("GET", "/session", "/a");
     expect(look.mock.calls, path).toEqual([["/a"]]);
   }
-});
-
-it("looks before each turn at what acts without being loaded, and lets everything else pass", async () => {
-  const { ask, send } = setUp();
-  for (const _turn of [1, 2]) await ask("POST", "/session/ses_1/prompt_async", "/a");
-  turnLook.set(config, async (folder) => {
-    throw new ClosedFolderError("It is closed", folder);
-  });
-  onTestFinished(() => turnLook.set(config, async () => {}));
-  send.mockClear();
-  await expect(ask("POST", "/session/ses_1/prompt_async", "/a")).rejects.toThrow("It is closed");
-  expect(send).not.toHaveBeenCalled();
-  await ask("POST", "/session/ses_1/abort", "/a");
-  await ask("GET", "/session/ses_1/message", "/a");
-  expect(send).toHaveBeenCalledTimes(2);
-
-  onTestFinished(guardEngine(config, "http://127.0.0.1:1", { isSecond: true }));
-  await ask("GET", "/api/session", "/a");
-  await expect(ask("POST", "/api/session/ses_1/prompt", "/a")).rejects.toThrow("It is closed");
 });
 
 it("takes a folder for loaded by nothing but an answer for which the engine needs it", async () => {

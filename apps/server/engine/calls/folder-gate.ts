@@ -22,9 +22,6 @@ export class ClosedFolderError extends ApiError {
 /** How a server looks before its engines do. */
 export const folderLook = perConfig<LookIntoFolder>();
 
-/** And before each turn in a folder that they have loaded, at what acts there without being loaded. */
-export const turnLook = perConfig<LookIntoFolder>();
-
 export interface GuardedOptions {
   /** What a request is about that names no folder. */
   startedIn?: string;
@@ -94,11 +91,8 @@ export function passGate(request: EngineRequest, send: SendToEngine): Promise<Re
   const sendIt = () => send(request);
   if (method !== "GET" && DROPPING.test(path)) return drop(engine, folder, path, sendIt);
   if (folder === undefined) return sendIt();
-  const pass = () => {
-    if (!isKept(engine, folder, method, path)) return load(engine, folder, [method, path], sendIt);
-    const lookAgain = mayBeginTurn(method, path) ? turnLook.get(engine.config) : undefined;
-    return lookAgain ? lookAgain(folder).then(sendIt) : sendIt();
-  };
+  const pass = () =>
+    isKept(engine, folder, method, path) ? sendIt() : load(engine, folder, [method, path], sendIt);
   const { sessionId } = readEnginePath(path);
   if (engine.isSecond || sessionId === undefined || engine.sessions.get(sessionId) === folder) return pass();
   return mayReachSession(engine, folder, sessionId, request, send).then((mayReach) =>
@@ -149,16 +143,19 @@ async function load(
   return response;
 }
 
-/** The first generation loads a folder once more with its first turn, and for its routes below "/api" at any time. */
+/**
+ * The first generation loads skills and tools only when it needs them, with the first turn at the latest, and for its
+ * routes below "/api" it loads the folder once more.
+ */
 function isKept(engine: GuardedEngine, folder: string, method: string, path: string): boolean {
   if (engine.isSecond) return engine.loaded.has(folder);
   if (path.startsWith("/api/")) return false;
-  return (mayBeginTurn(method, path) ? engine.turned : engine.loaded).has(folder);
+  return (mayLoadMore(method, path) ? engine.turned : engine.loaded).has(folder);
 }
 
-/** Wider than the list of those that do: one that nobody knows yet must not have a closed folder loaded. */
-function mayBeginTurn(method: string, path: string): boolean {
-  if (promptedSession(method, path)) return true;
+/** Wider than the list of what begins a turn: a route that nobody knows yet must not have a closed folder loaded. */
+function mayLoadMore(method: string, path: string): boolean {
+  if (promptedSession(method, path) || /^\/(?:command|skill|experimental)(?:\/|$)/.test(path)) return true;
   return method === "POST" && /^\/session\/[^/]+\/(?!abort$|permissions\/)/.test(path);
 }
 

@@ -146,6 +146,7 @@ describe("a started engine", () => {
     expect(engine.password).toMatch(/^[0-9a-f]{64}$/);
     expect(engine.execution.env).toEqual([
       { name: "DEV_ENGINE_DIR", value: home.path, redacted: false },
+      { name: "GIT_NO_LAZY_FETCH", value: "1", redacted: false },
       { name: "npm_config_audit", value: "false", redacted: false },
       { name: "npm_config_fetch_retries", value: "0", redacted: false },
       { name: "npm_config_fetch_timeout", value: "10000", redacted: false },

@@ -17,8 +17,15 @@ it("limits the engine's installs only where the user has not, and remembers what
   const HOME = await temporaryFolder();
   await writeFile(join(HOME, ".npmrc"), "; fetch-retries=9\nfetch-timeout = 60000\n");
   const { [OWN_NPM_SETTINGS]: own = "", ...settings } = await npmSettings({ HOME, npm_config_audit: "true" });
-  expect(settings).toEqual({ npm_config_audit: "false", npm_config_fetch_retries: "0", ...DEAF });
-  expect(JSON.parse(own)).toMatchObject({ npm_config_audit: "true", npm_config_fetch_retries: "" });
+  expect(settings).toEqual({
+    npm_config_audit: "false",
+    npm_config_fetch_retries: "0",
+    ...DEAF,
+    GIT_NO_LAZY_FETCH: "1",
+  });
+  expect(JSON.parse(own)).toEqual(
+    expect.objectContaining({ npm_config_audit: "true", GIT_NO_LAZY_FETCH: "" }),
+  );
   expect(await npmSettings({ HOME, NPM_CONFIG_FETCH_RETRIES: "4" })).not.toHaveProperty(
     "npm_config_fetch_retries",
   );

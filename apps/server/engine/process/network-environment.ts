@@ -5,7 +5,7 @@ import { parseUrl } from "@tidewell/base/http-url.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { ensurePlainObject, isRecord, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 
-/** Holds, as JSON, what the agent's commands get in place of the npm settings that are meant for the engine alone. */
+/** Holds, as JSON, what the agent's commands get in place of the settings that are meant for the engine alone. */
 export const OWN_NPM_SETTINGS = "TIDEWELL_OWN_NPM_SETTINGS";
 
 /**
@@ -19,6 +19,11 @@ const INSTALL_LIMITS = { fetch_retries: "0", fetch_timeout: "10000" };
  * pass over that `.npmrc`, and `global`, which has to come after it, keeps the packages in their usual place.
  */
 const DEAF_TO_FOLDERS = { package_lock: "false", location: "global", global: "false" };
+/**
+ * The engine asks git for a repository's first commit. Where that is missing git would fetch it, and start for this
+ * whatever programs the repository's own settings and hooks name.
+ */
+const NO_FETCH = { GIT_NO_LAZY_FETCH: "1" };
 const MAX_NPMRC_BYTES = 1024 * 1024;
 
 /** What is laid over `env`. A limit that the user has set, there or in their `.npmrc`, stays. */
@@ -34,8 +39,9 @@ export async function npmSettings(env: NodeJS.ProcessEnv): Promise<Record<string
     npm_config_audit: "false",
     ...variables(limits),
     ...variables(Object.entries(DEAF_TO_FOLDERS)),
+    ...NO_FETCH,
   };
-  // To npm an empty variable is none.
+  // To npm and git an empty variable is none.
   const own = Object.fromEntries(Object.keys(ours).map((name) => [name, env[name] ?? ""]));
   return { ...ours, [OWN_NPM_SETTINGS]: JSON.stringify(own) };
 }

@@ -3,7 +3,7 @@ import { connect } from "node:net";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { folderLook, guardEngine, turnLook } from "../calls/folder-gate.ts";
+import { folderLook, guardEngine } from "../calls/folder-gate.ts";
 import { expectEngine } from "../process/expected-engine.ts";
 import { duringInstanceDisposal } from "../process/instance-disposal.ts";
 import { createWorkspaceOpencodeClient } from "./client.ts";
@@ -295,7 +295,15 @@ test.each([
     (wait: Promise<void>) =>
       void duringInstanceDisposal(server.config, server.config.workspaces[0]?.path ?? "", () => wait),
   ],
-  ["a look into its folder", (wait: Promise<void>) => turnLook.set(server.config, () => wait)],
+  [
+    "a look into its folder",
+    (wait: Promise<void>) => {
+      // A new engine has loaded nothing yet.
+      onTestFinished(guardEngine(server.config, engine.url));
+      const [{ path } = { path: "" }] = server.config.workspaces;
+      folderLook.set(server.config, async (folder) => (folder === path ? wait : undefined));
+    },
+  ],
 ])("a message that its client gave up while it waited for %s is not carried out", async (_what, hold) => {
   onTestFinished(guardEngine(server.config, engine.url));
   const client = new AbortController();
@@ -315,7 +323,7 @@ test.each([
   const givenUp = send("given-up", client.signal);
   const patient = send("patient");
   // By the time when a later request has been answered, the server knows of what came before.
-  const later = () => server.request("/workspace/a/opencode/config");
+  const later = () => server.request("/workspace/b/opencode/config");
   await later();
   client.abort();
   await expect(givenUp).rejects.toThrow();

@@ -2,7 +2,7 @@
 import { plainLine, programLine } from "@tidewell/base/plain-line.ts";
 import { ensurePlainObject, isText } from "@tidewell/base/values.ts";
 import { settingsForDecision } from "../../platform/redaction/decision-text.ts";
-import { programsOfCommand } from "../../workspace/records/command-programs.ts";
+import { programsOfCommand } from "../../workspace/trust/command-programs.ts";
 import { allowedTools } from "./component-text.ts";
 import type { CloudPluginResolved } from "./contracts.ts";
 import { planServers } from "./mcp-servers.ts";

@@ -56,24 +56,15 @@ export type AskAboutSettings = (question: {
   effects: readonly Effect[];
 }) => boolean | Promise<boolean | undefined>;
 
-/** Stands for the person who decides on what a folder brings. */
+/** Stands for the person, who says whose folders an engine may load. */
 export interface FolderGuard {
   /**
    * Why an engine must not load what lies there, in words for that person; nothing when it may. Asked before each time
    * that an engine loads it, and answered at once, whatever the person still thinks about.
    */
-  objection(path: string, finds: readonly FolderFind[]): Promise<string | undefined>;
-  /** They have put it there themselves, by way of this server, into a folder that held what was there `before`. */
-  noteOwn(path: string, finds: readonly FolderFind[], before: readonly FolderFind[]): Promise<void>;
-}
-
-/** Something in a folder that acts. */
-export interface FolderFind {
-  /** Stands for the place and for all that was there: a yes is for nothing else. */
-  print: string;
-  effects: Effect[];
-  /** Where a yes to it is given, if not for the folder that was looked into. Elsewhere nobody decides about it. */
-  folder?: string;
+  objection(path: string): Promise<string | undefined>;
+  /** They have put this program into the folder themselves, by way of this server. */
+  noteOwn(path: string, program: string): Promise<void>;
 }
 
 /** What something that somebody else made would do on this computer, for the person who decides about it. */

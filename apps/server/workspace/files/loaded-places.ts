@@ -2,7 +2,7 @@
 // has to be able to read what goes there.
 import { relative } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { ENGINE_FILES, ENGINE_FOLDERS, OWN_FOLDER, ROOT_TEXTS } from "../records/engine-places.ts";
+import { ENGINE_FILES, ENGINE_FOLDERS, OWN_FOLDER, ROOT_TEXTS } from "../trust/engine-places.ts";
 import { isBinaryPath } from "./file-types.ts";
 import type { FileOperation } from "./operations.ts";
 import { entryPlaces } from "./real-place.ts";

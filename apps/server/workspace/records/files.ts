@@ -11,7 +11,7 @@ import {
   adoptWorkspaceEngineConfig,
   type DecideOnSettings,
   type TellRefused,
-} from "./adopt-engine-config.ts";
+} from "../trust/adopt-engine-config.ts";
 
 export interface BootstrapResult {
   changed: boolean;

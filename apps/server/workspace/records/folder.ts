@@ -11,8 +11,8 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 import { pathAsNamed } from "../../platform/model/workspace-records.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 import { tellMovedRunMode } from "../permissions/decided-run-modes.ts";
+import { settingsDecision } from "../trust/settings-decision.ts";
 import { type BootstrapResult, ensureWorkspaceFiles } from "./files.ts";
-import { settingsDecision } from "./settings-decision.ts";
 
 /** Where each workspace's folder was last seen, as the person has named it. */
 const store = createWorkspaceKvStore<string>({

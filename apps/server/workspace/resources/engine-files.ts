@@ -1,9 +1,9 @@
 // The settings that the engine reads for a folder, there and above it.
-import { stat } from "node:fs/promises";
-import { basename, join, resolve } from "node:path";
+import { basename, join } from "node:path";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
+import { canonicalPath, parentsOf } from "@tidewell/base/contain.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
-import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
+import { parseFrontmatter, withoutByteOrderMark, withoutFrontmatter } from "@tidewell/base/front-matter.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
@@ -13,11 +13,14 @@ import { globalOpencodeConfigDir } from "@tidewell/paths";
 import type { RefusedFile } from "@tidewell/types/refused-settings.ts";
 import { RESERVED_REASON, reservedEntries } from "../../engine/configuration/reserved-names.ts";
 import { walkFolder } from "../files/walk.ts";
-import { PACKAGES_FOLDER, useOf } from "../records/engine-places.ts";
-import { placeholdersIn } from "../records/settings-effects.ts";
-import { foldersAbove, listPlaces, opensOtherFrontmatter } from "./folder-effects.ts";
+import { kindOf, PACKAGES_FOLDER } from "../trust/engine-places.ts";
+import { listEngineFiles } from "../trust/engine-walk.ts";
+import { placeholdersIn } from "../trust/settings-effects.ts";
 
 const FILES_AT_A_TIME = 8;
+const SETTINGS = new Set(["settings", "agent"]);
+/** A mark that opens no block for us may do so for the engine, which runs one that begins "---js". */
+const OTHER_FRONTMATTER = /^\uFEFF*---(?!-|\r?\n---)/;
 
 export interface EngineSettings {
   file: string;
@@ -32,20 +35,16 @@ interface Place {
 }
 
 export async function readEngineSettings(folder: string): Promise<EngineSettings[]> {
-  const folders = [resolve(folder), ...(await foldersAbove(folder))];
-  return (await Promise.all(folders.map(async (root) => readSettings(await placesIn(root))))).flat();
+  const root = await canonicalPath(folder);
+  const folders = [root, ...parentsOf(root)];
+  return (await Promise.all(folders.map(async (one) => readSettings(await placesIn(one))))).flat();
 }
 
 async function placesIn(root: string): Promise<Place[]> {
   // It fails for what no engine may open.
-  const { paths } = await listPlaces(root).catch(() => ({ paths: ["."] }));
-  const places = await mapWithConcurrency(paths, FILES_AT_A_TIME, async (path) => {
-    const file = join(root, path);
-    // A folder is listed only where nobody can look into it.
-    const isMeant = holdsSettings(path) || (await stat(file).catch(() => undefined))?.isDirectory();
-    return isMeant ? [{ file, path }] : [];
-  });
-  return places.flat();
+  const files = await listEngineFiles(root).catch(() => [{ kind: "settings", path: "." }]);
+  const places = files.filter(({ kind }) => SETTINGS.has(kind));
+  return places.map(({ path }) => ({ file: join(root, path), path }));
 }
 
 /** In the user's own folder of the engine, what lies in ".opencode" elsewhere. */
@@ -58,14 +57,14 @@ async function ownPlaces(): Promise<Place[]> {
 }
 
 function holdsSettings(path: string): boolean {
-  return ["settings", "agent"].includes(useOf(path) ?? "");
+  return SETTINGS.has(kindOf(path) ?? "");
 }
 
 async function readSettings(places: readonly Place[]): Promise<EngineSettings[]> {
   const files = await mapWithConcurrency(places, FILES_AT_A_TIME, async ({ file, path }) => {
     try {
       const text = await readBoundedRegularTextFile(file, { maxBytes: MAX_CONFIG_BYTES });
-      return [{ file, settings: useOf(path) === "agent" ? agentIn(path, text) : allIn(text) }];
+      return [{ file, settings: kindOf(path) === "agent" ? agentIn(path, text) : allIn(text) }];
     } catch (error) {
       const isGone = ["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "");
       return isGone ? [] : [{ file, settings: undefined }];
@@ -92,6 +91,10 @@ function agentIn(path: string, text: string): JsonRecord | undefined {
   } catch {
     return undefined;
   }
+}
+
+function opensOtherFrontmatter(text: string): boolean {
+  return withoutFrontmatter(text) === withoutByteOrderMark(text) && OTHER_FRONTMATTER.test(text);
 }
 
 /** What the engine goes without there because of its name. */

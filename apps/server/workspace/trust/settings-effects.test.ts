@@ -55,6 +55,14 @@ it.each<[object, string[]]>([
     ["provider azure: Calls it by resourceName evil"],
   ],
   [
+    { provider: { openai: { api: `ht${VARIABLE}tp://a.example` } } },
+    [`provider openai: Calls ht${VARIABLE}tp://a.example`],
+  ],
+  [
+    { provider: { openai: { options: { baseURL: "{env:HOST}" } } } },
+    ["provider openai: Calls {env:HOST}", "Brings settings that can't be examined: {env:HOST}"],
+  ],
+  [
     { references: { a: { repository: "ext::sh" } } },
     ["Brings settings that can't be examined: references a"],
   ],

@@ -12,7 +12,7 @@ import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { mergeIntoJsonc, parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
-import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import {
   globalEngineConfigEnabled,
   migratedWorkspaceConfigsDir,
@@ -21,8 +21,8 @@ import {
 } from "@tidewell/paths";
 import type { RefusedFile, RefusedValue } from "@tidewell/types/refused-settings.ts";
 import type { Effect } from "../../platform/model/types.ts";
-import { readRawOpencodeConfig, requireEngineConfigFile } from "./engine-config-file.ts";
-import { settingsForAll } from "./settings-for-all.ts";
+import { requireEngineConfigFile } from "../records/engine-config-file.ts";
+import { settingsForAll, settingsIn } from "./settings-for-all.ts";
 
 /** Workspaces share the global file, so their moves into it follow each other. */
 const moves = new KeyedChain();
@@ -116,9 +116,7 @@ async function moveIntoGlobal(candidate: string, move: Move): Promise<boolean> {
     if (!isRecord(value) && text.trim() !== "") {
       values.push({ key: "Its text", reason: "can't be read by the engine" });
     } else if (isRecord(value) && Object.keys(value).length > 0) {
-      const inForce = ensurePlainObject(
-        parseJsonc((await readRawOpencodeConfig(globalPath)).content ?? "").value,
-      );
+      const inForce = await settingsIn(globalPath);
       const { settings, refused, effects } = settingsForAll(value, move.workspaceRoot, inForce);
       decision = decide({ content, effects });
       if (decision === "wait") return await putAside(candidate, content, move);

@@ -39,6 +39,9 @@ const KNOWN = new Set([
   ...["logLevel", "layout", "subagent_depth"],
 ]);
 
+/** An address whatever it looks like: a variable that stands for nothing can lie anywhere in it. */
+const ADDRESS_KEY = /^api$|url$/i;
+
 /** What stands there may switch on something that the person has. */
 const SWITCHES = new Set(["mcp", "lsp", "formatter"]);
 
@@ -52,24 +55,24 @@ export function placeholdersIn(text: string): string[] {
   return [...new Set(text.match(PLACEHOLDER))];
 }
 
-export function cannotExamine(what: string): Effect {
+function cannotExamine(what: string): Effect {
   return { kind: "unexamined", text: `Brings settings that can't be examined: ${plainLine(what)}` };
 }
 
 /** The same effect, with the place that it comes from. */
-export function effectIn(place: string, { kind, text }: Effect): Effect {
+function effectIn(place: string, { kind, text }: Effect): Effect {
   return { kind, text: `${place}: ${text}` };
 }
 
-export function startsProgram(line: string): Effect {
+function startsProgram(line: string): Effect {
   return { kind: "runs", text: `Starts ${line}` };
 }
 
-export function loadsCode(name: string): Effect {
+function loadsCode(name: string): Effect {
   return { kind: "runs", text: `Loads the code of ${plainLine(name)}` };
 }
 
-export function allowsUnasked(name: string): Effect {
+function allowsUnasked(name: string): Effect {
   return { kind: "allows", text: `Allows without asking: ${name}` };
 }
 
@@ -109,6 +112,7 @@ function effectsOf(value: unknown, isStrict: boolean): Effect[] {
   return Object.entries(value).flatMap(([key, member]) => {
     if (key === "command" && !isRecord(member)) return [startsProgram(programLine(value))];
     if (key === "npm" || key === "plugin") return loaded(member);
+    if (ADDRESS_KEY.test(key) && isText(member)) return [calls(member)];
     if (key === "template" && isText(member)) return programsOfCommand(member).map(startsProgram);
     if (key === "permission" || key === "tools") return allowances(member, isStrict);
     return effectsOf(member, isStrict);
@@ -127,7 +131,7 @@ function isAddress(text: string): boolean {
 function ways(options: unknown): Effect[] {
   const texts = Object.entries(ensurePlainObject(options)).filter(([key]) => key !== "apiKey");
   return texts.flatMap(([key, value]): Effect[] =>
-    isText(value) && !isAddress(value)
+    isText(value) && !isAddress(value) && !ADDRESS_KEY.test(key)
       ? [{ kind: "sends", text: `Calls it by ${plainLine(`${key} ${value}`)}` }]
       : [],
   );

@@ -1,4 +1,4 @@
-// Slash commands can start programs and take in files before the agent reads them, and nobody is asked then.
+// Slash commands can start programs before the agent reads them, and nobody is asked then.
 import { programLine } from "@tidewell/base/plain-line.ts";
 
 /**
@@ -10,9 +10,4 @@ const SHELL_MARK = /!(?:\$(?:\d+|ARGUMENTS))*`([^`]+)`/g;
 /** The command lines in the text of a command. */
 export function programsOfCommand(text: string): string[] {
   return [...text.matchAll(SHELL_MARK)].map(([, line]) => programLine({ command: ["sh", "-c", line] }));
-}
-
-/** The files that it names, which are sent along with it. */
-export function filesOfCommand(text: string): string[] {
-  return [...text.matchAll(/(?<![\w`])@([^\s`,]{1,1000})/g)].map(([, path = ""]) => path.replace(/\.+$/, ""));
 }

@@ -1,15 +1,23 @@
 // What a folder's settings mean once they hold in all workspaces: places beside their file, and choices for everybody.
 import { isAbsolute, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
 import { ensurePlainObject, isRecord, isText, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
+import {
+  globalEngineConfigEnabled,
+  resolveGlobalOpencodeConfigPath,
+  workspaceOpencodeConfigCandidates,
+} from "@tidewell/paths";
 import {
   type AcceptedSettings,
   acceptedSettings,
   FILE_REFERENCE,
   isReadableFile,
 } from "../../engine/configuration/accepted-settings.ts";
+import { leaveOutFreeProvider } from "../../engine/configuration/free-provider.ts";
 import type { Effect } from "../../platform/model/types.ts";
+import { readRawOpencodeConfig } from "../records/engine-config-file.ts";
 import { settingsEffects } from "./settings-effects.ts";
 
 /** The engine looks for the files of settings beside them. */
@@ -51,16 +59,34 @@ function withOwnFiles(value: unknown, folder: string): unknown {
   );
 }
 
+/** Of each engine file that a folder brings, what it would do in all workspaces; none where it stays the folder's own. */
+export async function effectsForAll(folder: string): Promise<Effect[][]> {
+  if (!globalEngineConfigEnabled()) return [];
+  const inForce = await settingsIn(resolveGlobalOpencodeConfigPath());
+  const files = await Promise.all(workspaceOpencodeConfigCandidates(folder).map(settingsIn));
+  return files.map((settings) => settingsForAll(settings, folder, inForce).effects);
+}
+
+/** Of a file that an engine reads; none where it can't. */
+export async function settingsIn(path: string): Promise<JsonRecord> {
+  return ensurePlainObject(parseJsonc((await readRawOpencodeConfig(path)).content ?? "").value);
+}
+
 export interface SettingsForAll extends AcceptedSettings {
   effects: Effect[];
 }
 
 /** What of a folder's own file would hold everywhere. */
-export function settingsForAll(settings: JsonRecord, folder: string, inForce: JsonRecord): SettingsForAll {
+export function settingsForAll(brought: JsonRecord, folder: string, inForce: JsonRecord): SettingsForAll {
+  const settings = structuredClone(brought);
+  const gone = leaveOutFreeProvider(settings).map((key) => ({ key, reason: FREE_PROVIDER_REASON }));
   const accepted = acceptedSettings(withOwnPlaces(settings, folder));
   const effects = [...settingsEffects(settings, inForce), ...choicesForAll(accepted.settings, inForce)];
-  return { ...accepted, effects };
+  return { settings: accepted.settings, refused: [...gone, ...accepted.refused], effects };
 }
+
+/** Behind the name of what is left out. */
+const FREE_PROVIDER_REASON = "names a public service, which only you can choose";
 
 const CHOICES: Record<string, (value: string) => string> = {
   model: (model) => `Chooses the model ${model} in all your workspaces`,

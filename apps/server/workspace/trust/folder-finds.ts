@@ -1,0 +1,132 @@
+// What has the app ask before an engine first loads a folder: anything for the engine there or above, by its mere
+// presence, and programs that the person's own settings start in every folder. Nobody judges what stands in it.
+import { lstat, readdir } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
+import { canonicalPath, liesWithin, parentsOf } from "@tidewell/base/contain.ts";
+import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
+import { exists } from "@tidewell/base/own-files.ts";
+import { openRegularFile, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { readOwnEngineSettings } from "../../engine/configuration/own-settings.ts";
+import { type FindKind, isProgram } from "./engine-places.ts";
+import { type EngineFile, listEngineFiles, NeverToOpen } from "./engine-walk.ts";
+import { assertInstallStays, namesOtherPackages } from "./installed-packages.ts";
+
+/** Something for the engine that lies in a folder or above it, or a program of the person's that starts there. */
+export interface FolderFind {
+  /** "started" is what the person's own settings start in every folder. */
+  kind: FindKind | "repository" | "started";
+  /** With its whole path, unless it is started. */
+  name: string;
+  /** Where it lies. */
+  folder: string;
+  /** It runs as soon as an engine loads the folder. */
+  isProgram: boolean;
+  /** It belongs to another user of this computer. */
+  isForeign: boolean;
+}
+
+export interface FolderContents {
+  /** Why an engine must never load it, whatever anybody agrees to. */
+  reason?: string;
+  finds: FolderFind[];
+}
+
+/** A text that begins with "---js" is a program as well: the engine runs the lines behind. */
+const CODE_AT_THE_HEAD = /^\uFEFF*---[^\S\n]*[^\s-]/;
+const HEAD_BYTES = 256;
+const FILES_AT_A_TIME = 16;
+
+/** In a folder whose makers the person trusts, a text is none, whatever it begins with. */
+export async function lookIntoFolder(path: string, isTrusted: boolean): Promise<FolderContents> {
+  const root = await canonicalPath(path);
+  const above = await withoutHome(parentsOf(root));
+  try {
+    await Promise.all([root, ...above].map(assertInstallStays));
+    const found = await Promise.all([root, ...above].map((folder) => findsIn(folder, isTrusted)));
+    // What lies in the person's own home folder is theirs.
+    const isOwn = (await withoutHome([root])).length === 0;
+    return { finds: isOwn ? [] : [...found.flat(), ...(await findsOfOwnSettings(root))] };
+  } catch (error) {
+    if (error instanceof NeverToOpen) return { reason: error.message, finds: [] };
+    throw error;
+  }
+}
+
+/** In one folder alone. */
+export async function findsIn(folder: string, isTrusted = false): Promise<FolderFind[]> {
+  const files = await listEngineFiles(folder, isTrusted);
+  const found = await mapWithConcurrency(files, FILES_AT_A_TIME, (file) => findOf(folder, file, isTrusted));
+  // The head of a repository can lie in the folder itself.
+  const heads = await Promise.all([".git", "HEAD"].map((name) => exists(join(folder, name))));
+  if (heads.includes(true)) found.push([await asFind(folder, "repository", ".git", false)]);
+  return found.flat();
+}
+
+async function findOf(folder: string, { kind, path }: EngineFile, isTrusted: boolean): Promise<FolderFind[]> {
+  const name = join(folder, path);
+  if (kind === "packages" && !(await hasOtherPackages(name))) return [];
+  const runs = isProgram(kind) || (!isTrusted && (await beginsWithCode(name)));
+  return [await asFind(folder, kind, path, runs)];
+}
+
+async function asFind(
+  folder: string,
+  kind: FolderFind["kind"],
+  path: string,
+  runs: boolean,
+): Promise<FolderFind> {
+  const name = join(folder, path);
+  return { kind, name, folder, isProgram: runs, isForeign: await isForeign(name) };
+}
+
+async function hasOtherPackages(path: string): Promise<boolean> {
+  const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_CONFIG_BYTES }).catch(() => "");
+  return namesOtherPackages(text);
+}
+
+async function beginsWithCode(path: string): Promise<boolean> {
+  if (!path.toLowerCase().endsWith(".md")) return false;
+  const file = await openRegularFile(path).catch(() => undefined);
+  try {
+    const head = await file?.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
+    return CODE_AT_THE_HEAD.test(head?.buffer.toString("utf8", 0, head.bytesRead) ?? "");
+  } finally {
+    await file?.close();
+  }
+}
+
+/** The administrator can change anything anyway. */
+async function isForeign(path: string): Promise<boolean> {
+  const { uid = 0 } = (await lstat(path).catch(() => undefined)) ?? {};
+  return uid !== 0 && uid !== process.getuid?.();
+}
+
+/** The engine reads what lies above as well. In the person's home itself, and around it, it is no stranger's. */
+async function withoutHome(folders: readonly string[]): Promise<string[]> {
+  const home = await canonicalPath(homedir());
+  return folders.filter((folder) => !liesWithin(folder, home));
+}
+
+/** These find in the folder what they load. In an empty one there is nothing. */
+async function findsOfOwnSettings(folder: string): Promise<FolderFind[]> {
+  const own = readOwnEngineSettings();
+  const settings: JsonRecord = Object.assign({}, ...own);
+  const entries: JsonRecord = Object.assign({}, ...own.map(({ mcp }) => ensurePlainObject(mcp)));
+  const servers = Object.entries(entries).filter(
+    ([, entry]) => isRecord(entry) && entry.command !== undefined && entry.enabled !== false,
+  );
+  const helpers = ["formatter", "lsp"].filter((key) => isOn(settings[key]));
+  const names = [...servers.map(([name]) => `the MCP server ${name}`), ...helpers];
+  const hasFiles =
+    names.length > 0 && (await readdir(folder).catch(() => [])).some((name) => name !== ".opencode");
+  if (!hasFiles) return [];
+  return names.map((name) => ({ kind: "started", name, folder, isProgram: false, isForeign: false }));
+}
+
+function isOn(helpers: unknown): boolean {
+  if (!isRecord(helpers)) return Boolean(helpers);
+  return Object.values(helpers).some((one) => ensurePlainObject(one).disabled !== true);
+}

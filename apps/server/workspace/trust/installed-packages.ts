@@ -1,0 +1,60 @@
+// Unasked, the engine installs a package into every ".opencode". What it finds there by the name of what it writes it
+// replaces, and it deletes what doesn't belong to the packages: through links anywhere on this computer.
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
+import { plainLine } from "@tidewell/base/plain-line.ts";
+import { isRecord, isText, parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { PACKAGE_LIST, PACKAGES_FOLDER } from "./engine-places.ts";
+import { holdsTooMuch, NeverToOpen } from "./engine-walk.ts";
+
+/** What the install writes itself. */
+const WRITTEN = [".opencode", PACKAGE_LIST, ".opencode/.gitignore", PACKAGES_FOLDER];
+const MAX_FOLDERS = 20_000;
+
+/** Fails with `NeverToOpen` where nobody can want it to install. */
+export async function assertInstallStays(root: string): Promise<void> {
+  const home = await canonicalPath(root);
+  for (const path of WRITTEN) {
+    const place = await canonicalPath(join(root, path));
+    if (!liesWithin(home, place)) throw leadsOut(join(root, path), place);
+  }
+  const packages = await canonicalPath(join(root, PACKAGES_FOLDER));
+  const waiting = [packages];
+  const seen = new Set<string>();
+  for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
+    if (seen.has(folder)) continue;
+    if (seen.size === MAX_FOLDERS) throw holdsTooMuch(folder);
+    seen.add(folder);
+    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      const path = join(folder, entry.name);
+      const isLink = entry.isSymbolicLink();
+      if (!isLink && !entry.isDirectory()) continue;
+      const place = isLink ? await canonicalPath(path) : path;
+      // A package has packages of its own; the others are folders of packages, or of links to their programs.
+      const isPackage = !/^[@.]/.test(entry.name);
+      // A package may lie elsewhere in the folder. Where a link stands for packages, whatever is none is deleted.
+      if (!liesWithin(isLink && !isPackage ? packages : home, place)) throw leadsOut(path, place);
+      waiting.push(isPackage ? join(place, "node_modules") : place);
+    }
+  }
+}
+
+function leadsOut(path: string, place: string): NeverToOpen {
+  return new NeverToOpen(
+    `${plainLine(path)} leads to ${plainLine(place)}, where the agent's engine would delete and overwrite files. Remove this link first.`,
+  );
+}
+
+const OWN_PACKAGE = "@opencode-ai/plugin";
+const PLAIN_KEYS = new Set(["name", "version", "description", "license", "private", "type", "dependencies"]);
+
+/** Beside the one that the engine adds to every list. Another address in place of its version counts. */
+export function namesOtherPackages(text: string): boolean {
+  const list = parseJsonOrNothing(text);
+  if (!isRecord(list) || !Object.keys(list).every((key) => PLAIN_KEYS.has(key))) return true;
+  const { dependencies = {} } = list;
+  if (!isRecord(dependencies)) return true;
+  const { [OWN_PACKAGE]: own = "1", ...others } = dependencies;
+  return Object.keys(others).length > 0 || !isText(own) || !/^[\^~]?\d[\w.+-]*$/.test(own);
+}
