@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
 import { startCloud } from "./support/cloud.ts";
-import { startProgram } from "./support/program.ts";
+import { type RunningProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 
 async function put(root: string, files: Record<string, string>): Promise<void> {
@@ -60,6 +60,25 @@ test("what the agent sends and makes belongs to the workspace in which it works,
       .workspaceId;
   expect(await draw(directory)).toBe(linked);
   expect(await draw(join(home, "first/in"))).toBe(inner);
+});
+
+test("a project that was moved, with a link left in its place, keeps its conversations", async () => {
+  const home = await temporaryFolder();
+  await put(home, { "project/a.txt": "", "disk/b.txt": "" });
+  const start = () => startProgram({ home, args: ["--workspace", join(home, "project")] });
+  const converse = async ({ call, ids }: RunningProgram) => {
+    const sessions = `/workspace/${ids[0]}/opencode/session`;
+    const { id } = (await call("POST", sessions, { body: {} })).body;
+    return { id, list: async () => (await call("GET", sessions)).body.map((one: { id: string }) => one.id) };
+  };
+  const before = await start();
+  const old = await converse(before);
+  before.kill("SIGTERM");
+  await before.exit;
+  await rename(join(home, "project"), join(home, "disk/project"));
+  await symlink("disk/project", join(home, "project"));
+  const fresh = await converse(await start());
+  expect(await fresh.list()).toEqual([fresh.id, old.id]);
 });
 
 test("a link that is pointed elsewhere changes no workspace before the next start", async () => {

@@ -181,6 +181,12 @@ export const TURNS: Cases = {
     expect(await engine.ask("GET", `${many}&limit=200`)).toHaveLength(101);
     expect(await engine.ask("GET", `${many}&search=number 7.`)).toMatchObject([{ title: "Number 7." }]);
     expect(await engine.ask("GET", `/session/${body[0].id}`)).toMatchObject({ directory: body[0].directory });
+    // A project that was moved is asked for by its former place.
+    const moved = await engine.ask(
+      "GET",
+      `/session${scene.scope("elsewhere")}&path=${scene.folder.slice(1)}`,
+    );
+    expect(moved.map(({ directory }: { directory: string }) => directory)).toContain(scene.folder);
   },
 
   async "a conversation is renamed and deleted, and can be stopped after that"(scene) {

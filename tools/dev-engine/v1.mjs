@@ -171,8 +171,11 @@ function jsonOf({ headers, body }) {
 
 function listSessions(sessions, { directory, query }) {
   const search = query.get("search")?.toLowerCase() ?? "";
+  // Without a repository it counts from the root, and reaches into other folders.
+  const path = query.get("path");
+  const folder = path ? `/${path}` : directory;
   return sessions
-    .filter((one) => one.directory === directory && one.title.toLowerCase().includes(search))
+    .filter((one) => one.directory === folder && one.title.toLowerCase().includes(search))
     .filter(({ time }) => time.updated >= Number(query.get("start")))
     .slice(0, Number(query.get("limit") ?? SESSIONS_LISTED));
 }

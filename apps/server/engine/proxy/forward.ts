@@ -30,6 +30,7 @@ import { proxyEngineEventStreams } from "./event-streams.ts";
 import { assertNotManaged, engineRequestBody, isEngineRead, storesMessageOnly } from "./gate.ts";
 import { sendChanging } from "./instance-changes.ts";
 import { instanceKeeper } from "./instance-keeper.ts";
+import { listsSessions, withMovedSessions } from "./moved-sessions.ts";
 import {
   assertAboutOneFolder,
   ownFolderAnswer,
@@ -81,7 +82,11 @@ export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response>
   if (directory === null) return forwardRequest(input);
   assertEngineCanName(directory);
   await requireOpenFolder(servingUrl(input), directory, request.method, proxyPath);
-  return ownFolderAnswer(proxyPath, await forwardRequest(input), directory);
+  const response = await forwardRequest(input);
+  if (input.workspace?.namedPath !== undefined && listsSessions(request.method, proxyPath)) {
+    return withMovedSessions(response, { config: input.config, workspace: input.workspace, url });
+  }
+  return ownFolderAnswer(proxyPath, response, directory);
 }
 
 /** The folder to which this server keeps a request. Another server of this kind does that for its own. */
