@@ -2,6 +2,8 @@
 import type { Host } from "../host/host.ts";
 import type { Client, RemotePlace } from "../server/client.ts";
 import type { Workspace } from "../server/shapes.ts";
+import { reason } from "../server/values.ts";
+import { NOBODY_THERE } from "../server/words.ts";
 import type { Attempt } from "./attempt.ts";
 import type { Connection } from "./connection.ts";
 import type { Memory } from "./memory.ts";
@@ -90,14 +92,19 @@ export class Workspaces {
 
   addRemote(place: RemotePlace): Promise<boolean> {
     const { attempt, connection } = this.#needs;
-    const { address } = place;
+    const address = place.address.trim();
     // Most people name a computer without the beginning.
-    const whole = {
-      ...place,
-      address: /^\w+:\/\//.test(address.trim()) ? address : `http://${address.trim()}`,
+    const schemes = /^\w+:\/\//.test(address) ? [""] : ["https://", "http://"];
+    const add = async ([scheme, ...others]: string[]): Promise<string | undefined> => {
+      try {
+        return await connection.client?.addRemoteWorkspace({ ...place, address: `${scheme}${address}` });
+      } catch (error) {
+        if (others.length === 0 || reason(error) !== NOBODY_THERE) throw error;
+        return add(others);
+      }
     };
     return attempt(async () => {
-      const id = await connection.client?.addRemoteWorkspace(whole);
+      const id = await add(schemes);
       if (!id) throw new Error("The local server isn't ready yet.");
       this.#choose(id);
       connection.reconnect();

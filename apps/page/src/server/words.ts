@@ -21,12 +21,18 @@ const SERVER = new Map([
 
 const MAX_LENGTH = 600;
 
+/** At the address of a workspace that is to be added. */
+export const NOBODY_THERE =
+  "The other computer can't be reached. Look at its address, and whether its server runs.";
+
 export function serverText(code: string, message: string): string {
   if (code === "opencode_unreachable") return "The engine doesn't answer.";
-  if (code === "tidewell_workspace_discovery_failed")
-    return /\(40[13]/.test(message)
-      ? "The other computer refuses this access token."
-      : "The other computer can't be reached. Look at its address, and whether its server runs.";
+  if (code === "tidewell_workspace_discovery_failed") {
+    if (/\(40[13]/.test(message)) return "The other computer refuses this access token.";
+    if (message.includes("(untrusted certificate"))
+      return "The other computer can't prove who it is: this one doesn't trust its certificate.";
+    return NOBODY_THERE;
+  }
   if (code === "tidewell_workspace_not_found")
     return "The other computer doesn't have this folder in its list.";
   if (/ENOSPC|no space left/i.test(message)) return "The disk is full. Make room, and it goes on.";

@@ -1,9 +1,13 @@
-import { expect, test } from "vitest";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import { expect, onTestFinished, test } from "vitest";
 import {
   parseTidewellWorkspaceIdFromUrl,
+  requireAcceptedToken,
   selectTidewellWorkspaceForConnection,
   stripTidewellWorkspaceMount,
   tidewellRemoteWorkspaceId,
+  withoutRedirect,
 } from "./remote-discovery.ts";
 
 test.each([
@@ -40,4 +44,20 @@ test("a wanted directory is matched or nothing is; without one the active worksp
   expect([select("/a/"), select("C:/b"), select("/c")]).toEqual(["a", "b", undefined]);
   expect([select(undefined, "b"), select(undefined, "c"), select()]).toEqual(["b", "a", "a"]);
   expect(selectTidewellWorkspaceForConnection([], "/a")).toBeNull();
+});
+
+test("a server that sends everybody to https is asked there, and one that leads elsewhere is not followed", async () => {
+  const server = createServer(({ url, headers }, response) => {
+    const location = url?.startsWith("/own") ? `https://${headers.host}${url}` : "https://other.example/";
+    response.writeHead(url?.startsWith("/none") ? 404 : 301, { location }).end();
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void server.close());
+  const { port } = Object(server.address());
+  const at = (path: string, scheme = "http") => `${scheme}://127.0.0.1:${port}${path}`;
+  expect(await withoutRedirect(at("/own"))).toBe(at("/own", "https"));
+  for (const path of ["/other", "/none"]) expect(await withoutRedirect(at(path))).toBe(at(path));
+  // Plain HTTP at an address that was taken for https: it isn't merely switched off.
+  const host = { hostUrl: at("/own", "https"), token: "" };
+  await expect(requireAcceptedToken(host)).rejects.toThrow("discovery failed");
 });

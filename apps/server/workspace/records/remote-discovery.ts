@@ -42,21 +42,34 @@ export async function fetchTidewellWorkspaceList(host: RemoteHost): Promise<unkn
     await response.body?.cancel();
     throw discoveryRefused(response);
   } catch (error) {
-    if (error instanceof ApiError) throw error;
-    const reason = causesOf(error).at(-1);
-    throw new ApiError(502, DISCOVERY_FAILED, "TideWell workspace discovery failed", {
-      // Of several addresses that were tried in vain there is only a code.
-      error: errorMessage(reason) || errorCode(reason),
-    });
+    throw error instanceof ApiError ? error : discoveryFailed(error);
   }
 }
 
-/** Fails only when the other server itself says no: it may be switched off at the moment. */
+/** Fails when the other server says no, or the address can't be right: it may also be switched off at the moment. */
 export async function requireAcceptedToken(host: Omit<RemoteHost, "hostToken">): Promise<void> {
   const request = requestWorkspaceList({ ...host, hostToken: "" }, "manual");
-  const response = await request.catch(() => undefined);
+  const response = await request.catch((error) => {
+    if (isTlsFailure(error)) throw discoveryFailed(error);
+  });
   await response?.body?.cancel();
   if (response?.status === 401) throw discoveryRefused(response);
+}
+
+/**
+ * The address to which a server leads that answers plain HTTP by sending everybody to https. Followed with each request,
+ * such a redirect would lose the login, and turn a write into a read.
+ */
+export async function withoutRedirect(hostUrl: string): Promise<string> {
+  const url = parseUrl(hostUrl);
+  if (url?.protocol !== "http:") return hostUrl;
+  const request = requestWorkspaceList({ hostUrl, token: "", hostToken: "" }, "manual");
+  const response = await request.catch(() => undefined);
+  await response?.body?.cancel();
+  const location = response?.headers.get("location");
+  const target = location && URL.canParse(location, hostUrl) ? new URL(location, hostUrl) : url;
+  if (target.protocol !== "https:" || target.hostname !== url.hostname) return hostUrl;
+  return withoutTrailingSlashes(new URL(url.pathname, target.origin).href);
 }
 
 function requestWorkspaceList(
@@ -72,6 +85,25 @@ function requestWorkspaceList(
     signal: deadlineSignal(DISCOVERY_LIMIT_MS),
     redirect,
   });
+}
+
+function discoveryFailed(error: unknown): ApiError {
+  const reason = causesOf(error).at(-1);
+  // Of several addresses that were tried in vain there is only a code.
+  const told = errorMessage(reason) || errorCode(reason);
+  const detail = isUntrusted(error) ? ` (untrusted certificate: ${told})` : "";
+  return new ApiError(502, DISCOVERY_FAILED, `TideWell workspace discovery failed${detail}`, { error: told });
+}
+
+function isUntrusted(error: unknown): boolean {
+  return causesOf(error).some((cause) => /CERT|SIGNATURE|ISSUER/.test(errorCode(cause) ?? ""));
+}
+
+/** The one who answers speaks plain HTTP, or can't prove who it is. */
+function isTlsFailure(error: unknown): boolean {
+  return (
+    isUntrusted(error) || causesOf(error).some((cause) => /^(EPROTO|ERR_SSL)/.test(errorCode(cause) ?? ""))
+  );
 }
 
 function discoveryRefused({ status, statusText }: Response): ApiError {

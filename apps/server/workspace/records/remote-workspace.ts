@@ -10,6 +10,7 @@ import {
   stripTidewellWorkspaceMount,
   tidewellRemoteWorkspaceId,
   tidewellWorkspaceDisplayName,
+  withoutRedirect,
 } from "./remote-discovery.ts";
 
 export async function describeRemoteWorkspace(body: JsonRecord): Promise<WorkspaceInfo> {
@@ -66,7 +67,7 @@ function tidewellIdOf({
 /** From the body, else from the URLs, else by asking the other server. */
 async function identifyTidewellWorkspace(body: JsonRecord, baseUrl: string, directory?: string) {
   const givenHostUrl = nonBlank(body.tidewellHostUrl);
-  const hostUrl = stripTidewellWorkspaceMount(givenHostUrl ?? baseUrl) ?? baseUrl;
+  const hostUrl = await withoutRedirect(stripTidewellWorkspaceMount(givenHostUrl ?? baseUrl) ?? baseUrl);
   const name = nonBlank(body.tidewellWorkspaceName);
   const workspaceId =
     nonBlank(body.tidewellWorkspaceId) ??
