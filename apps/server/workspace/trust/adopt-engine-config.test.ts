@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, expect, it, vi } from "vitest";
 import { testHome } from "../../platform/store/store.fixture.ts";
@@ -102,3 +102,12 @@ it.each(["use", "drop", "wait"] as const)(
     expect(readFileSync(join(root, left), "utf8")).toContain("newer");
   },
 );
+
+it("says so when a file is a link to one of another name, and isn't used", async () => {
+  const { root } = start();
+  writeFileSync(join(root, "work-opencode.jsonc"), '{ "model": "a/b" }');
+  symlinkSync("work-opencode.jsonc", join(root, "opencode.jsonc"));
+  const told = vi.fn<TellRefused>();
+  await adoptWorkspaceEngineConfig(root, undefined, told);
+  expect(JSON.stringify(told.mock.calls)).toContain("is a link to a file of another name");
+});

@@ -73,7 +73,7 @@ export async function adoptWorkspaceEngineConfig(
     for (const candidate of candidates) {
       if (await moveIntoGlobal(candidate, move)) moved = true;
     }
-    if (moved) await tellRefused?.(move.refused);
+    if (moved || move.refused.length > 0) await tellRefused?.(move.refused);
     return moved;
   });
 }
@@ -107,7 +107,7 @@ async function moveIntoGlobal(candidate: string, move: Move): Promise<boolean> {
   // The workspace may hold the global file itself, for instance when it is the home folder.
   if ((await canonicalPath(candidate)) === (await canonicalPath(globalPath))) return false;
   let decision: SettingsDecision = "use";
-  const content = await readCandidate(candidate);
+  const content = await readCandidate(candidate, move);
   if (!content) return false;
   const values: RefusedValue[] = [];
   try {
@@ -144,13 +144,18 @@ async function moveIntoGlobal(candidate: string, move: Move): Promise<boolean> {
 }
 
 /** What can't be examined, a link to any other text for one, gets a name under which the engine reads nothing. */
-async function readCandidate(path: string): Promise<Buffer | undefined> {
+async function readCandidate(path: string, { refused }: Move): Promise<Buffer | undefined> {
   try {
     await requireEngineConfigFile(path);
     return await readBoundedRegularFile(path, { maxBytes: MAX_CONFIG_BYTES }).catch(ifMissing);
   } catch (error) {
     if (!(error instanceof ApiError)) throw error;
     const unused = await setAside(path);
+    refused.push({
+      file: path,
+      copy: unused,
+      values: [{ key: "all of them,", reason: `as ${error.message}` }],
+    });
     console.error(`[tidewell] ${error.message}; it is not used, and lies at ${unused}`);
     return undefined;
   }
