@@ -42,6 +42,10 @@ export interface AttachedFile {
   url: string;
   /** The workspace in whose inbox it lies. */
   workspaceId: string;
+  /** Of a picture, the address of a small one. */
+  picture?: string;
+  /** It can't be read as the picture that it is said to be. */
+  isBroken?: true;
 }
 
 /** A workspace of another computer, as a person names it. */
@@ -99,9 +103,8 @@ export interface EngineClient {
   permissions(): Promise<PermissionRequest[]>;
   reply(permissionId: string, reply: PermissionReply): Promise<void>;
   questions(): Promise<Question[]>;
-  /** For each of its questions the chosen or written answers. */
+  /** For each of its questions the chosen or written answers; the agent is told of those that have none. */
   answer(question: Question, answers: string[][]): Promise<void>;
-  skip(questionId: string): Promise<void>;
   /** The event stream's answer, for as long as the signal lets it live. */
   events(signal: AbortSignal): Promise<Response>;
 }
@@ -252,7 +255,6 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
     questions: async () => list(await get("/question")).flatMap(readQuestion),
     answer: async ({ id }, answers) =>
       void (await post(`/question/${encodeURIComponent(id)}/reply`, { answers })),
-    skip: async (id) => void (await post(`/question/${encodeURIComponent(id)}/reject`)),
     events: (signal) => send(address, "GET", `${mount}/event`, { signal }),
   };
 }

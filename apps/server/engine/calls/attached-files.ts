@@ -2,17 +2,15 @@
 // a sentence of its own that stands before them.
 import { isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
-import { asText, ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { asText, type JsonRecord } from "@tidewell/base/values.ts";
+import { announcedFile } from "@tidewell/types/announced-file.ts";
 
-const SENTENCE = "Called the Read tool with the following input: ";
 const MAX_NAME_BYTES = 150;
 
 /** The path that the engine's sentence names; undefined for any other part. */
 export function announcedPath(part: JsonRecord | undefined): string | undefined {
-  const text = asText(part?.text);
-  if (part?.synthetic !== true || !text.startsWith(SENTENCE)) return undefined;
-  const path = asText(ensurePlainObject(parseJsonOrNothing(text.slice(SENTENCE.length))).filePath);
-  return isAbsolute(path) ? path : undefined;
+  const path = announcedFile(part);
+  return path && isAbsolute(path) ? path : undefined;
 }
 
 /** The path of a file part that still has its address. */

@@ -1,0 +1,14 @@
+// Where a sent file lies: the engine tells it only in a sentence for the model that stands before the file.
+const SENTENCE = "Called the Read tool with the following input: ";
+
+/** The path that the part names; undefined for any part that is no such sentence. */
+export function announcedFile(part: Readonly<Record<string, unknown>> | undefined): string | undefined {
+  const text = part?.text;
+  if (part?.synthetic !== true || typeof text !== "string" || !text.startsWith(SENTENCE)) return undefined;
+  try {
+    const { filePath } = JSON.parse(text.slice(SENTENCE.length));
+    return typeof filePath === "string" ? filePath : undefined;
+  } catch {
+    return undefined;
+  }
+}
