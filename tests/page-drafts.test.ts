@@ -97,6 +97,31 @@ test("a photograph reaches the agent in a size for models, and the file keeps it
   });
 });
 
+test("pictures of one name are told apart before and after they are sent, and a broken one is named", async () => {
+  const { page } = await openServedPage();
+  const picture = (colour: string, name: string, end = "") => `(() => {
+    const canvas = document.createElement("canvas");
+    const pen = canvas.getContext("2d");
+    pen.fillStyle = "${colour}";
+    pen.fillRect(0, 0, 300, 150);
+    const bytes = Uint8Array.from(atob(canvas.toDataURL().split(",")[1]), (sign) => sign.charCodeAt(0));
+    return new File([bytes.slice(0, ${end || "bytes.length"})], "${name}", { type: "image/png" });
+  })()`;
+  await paste(page, picture("red", "image.png"));
+  await paste(page, picture("blue", "image.png"));
+  await paste(page, picture("red", "half.png", "bytes.length / 2"));
+  await until("the broken one is named", () =>
+    page.evaluate(`document.querySelector(".attachments li:has(.failure) .title")?.innerText === "half.png"`),
+  );
+  const pictures = (list: string) =>
+    page.evaluate(`new Set([...document.querySelectorAll("${list} img")].map(({ src }) => src)).size`);
+  await until("both can be seen", async () => (await pictures(".attachments")) === 2);
+  await click(page, "Remove half.png");
+  await ask(page, "What are these?");
+  await shows(page, "You wrote: What are these?");
+  await until("both can be seen again", async () => (await pictures(".sent-files")) === 2);
+});
+
 /** Until `isAway` is false, the engine answers neither to prompts nor to whoever listens to it. */
 const takeEngineAway = (page: BrowserPage, status: number) =>
   page.evaluate(`{

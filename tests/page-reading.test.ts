@@ -8,6 +8,29 @@ import { until } from "./support/until.ts";
 
 const COUNT = 50;
 
+const sizeTo = (page: BrowserPage, width: number, height: number) =>
+  page.command("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 1, mobile: false });
+
+/** A conversation of messages with these texts, each of which is a part. */
+async function openConversation(messages: string[][], shown: string) {
+  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+  const sessions = `/workspace/${program.ids[0]}/opencode/session`;
+  const { id } = (await program.call("POST", sessions, { body: { title: "A task" } })).body;
+  for (const texts of messages) {
+    const body = { parts: texts.map((text) => ({ type: "text", text })) };
+    await program.call("POST", `${sessions}/${id}/message`, { body });
+  }
+  const page = await openPage(program.url);
+  await isReady(page);
+  await page.evaluate(`void __tidewellControl.execute("conversation.open", { id: "${id}" })`);
+  await shows(page, shown);
+  return page;
+}
+
+/** Each step of the agent is a message. */
+const stepsOf = (count: number) =>
+  Array.from({ length: count }, (_, index) => `/tool glob {"pattern":"no ${index}"}`).join("\n");
+
 async function openLongConversation() {
   const program = await startProgram({ env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
   const sessions = `/workspace/${program.ids[0]}/opencode/session`;
@@ -87,4 +110,41 @@ test("earlier messages come by scrolling, a look elsewhere loses no place, and w
   await page.evaluate("document.activeElement.blur()");
   await press(page, "a");
   expect(await page.evaluate(`document.activeElement.matches(".composer textarea")`)).toBe(true);
+});
+
+test("what doesn't fill the window has more come by itself, also after the next start", async () => {
+  const page = await openConversation([[stepsOf(90)]], "no 89");
+  const isQuestionThere = () => page.evaluate(`document.querySelector(".prompt") !== null`);
+  expect(await isQuestionThere()).toBe(false);
+  await sizeTo(page, 1180, 4000);
+  await until("the question is there", isQuestionThere);
+  await page.reload();
+  await until("the question is there again", isQuestionThere);
+});
+
+test("words are found at the beginning of a conversation that is too long for the page", async () => {
+  const page = await openConversation([["/say Here it is"], [stepsOf(610)]], "no 609");
+  await press(page, "f", "ctrlKey: true");
+  await until("the search is there", () => page.evaluate(`document.activeElement?.type === "search"`));
+  // The agent's answer doesn't have that word.
+  await page.type("/say here");
+  await until("it is in sight", () =>
+    page.evaluate(`(() => {
+      const [range] = CSS.highlights.get("found-here") ?? [];
+      const { top = -1 } = range?.getBoundingClientRect() ?? {};
+      return top > 0 && top < innerHeight;
+    })()`),
+  );
+});
+
+test("the end stays in sight while the window gets other sizes", async () => {
+  const { page, openLong } = await openLongConversation();
+  await openLong();
+  const below = `(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight)(
+    document.querySelector(".transcript"))`;
+  // As when its border is drawn to and fro.
+  for (let count = 0; count < 60; count++)
+    await sizeTo(page, 500 + ((count * 331) % 900), 400 + ((count * 173) % 500));
+  await sizeTo(page, 1180, 820);
+  await until("the end is in sight", async () => Number(await page.evaluate(below)) < 2);
 });

@@ -1,5 +1,6 @@
 // What the page shows of a conversation is what the engine has, whatever gets lost between them.
-import { resolve } from "node:path";
+import { writeFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { ASKS_FIRST } from "./support/agent.ts";
 import { type BrowserPage, openPage } from "./support/browser.ts";
@@ -147,6 +148,72 @@ test("an answer to the agent that didn't arrive can be given again", async () =>
   await until("the failure is told", () => page.evaluate(`document.querySelector(".notice-error") !== null`));
   await click(page, "Allow once");
   await shows(page, "The tool answered:");
+});
+
+test("the agent goes on when its question is skipped, or when the person writes a message instead", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "/ask Which one?");
+  await click(page, "Skip");
+  await shows(page, '"Which one?"="Unanswered"');
+  await ask(page, "/ask And now?");
+  await shows(page, "Skip");
+  await ask(page, "The blue one");
+  await shows(page, "You wrote: The blue one");
+  expect(await page.evaluate(`document.querySelector(".requests .card")`)).toBeNull();
+});
+
+test("a card shows the first line that would change, and all that there is room for", async () => {
+  const { page, program } = await openServedPage(ASKS_FIRST);
+  const lines = Array.from({ length: 90 }, (_, index) => `Line ${index}`);
+  await writeFile(join(program.home, "work/list.txt"), lines.join("\n"));
+  const sizeTo = (width: number, height: number) =>
+    page.command("Emulation.setDeviceMetricsOverride", {
+      width,
+      height,
+      deviceScaleFactor: 1,
+      mobile: false,
+    });
+  /** Of the lines that would go or come, the first one in sight, and how many are in sight. */
+  const inSight = () =>
+    page.evaluate(`(() => {
+      const box = document.querySelector(".diff").getBoundingClientRect();
+      const card = document.querySelector(".requests .buttons").getBoundingClientRect();
+      const [first] = document.querySelectorAll(".diff :is(.added, .removed)");
+      const { top } = first.getBoundingClientRect();
+      const lineHeight = parseFloat(getComputedStyle(first).lineHeight);
+      return { isFirst: Math.abs(top - box.top) < lineHeight, lines: Math.floor((Math.min(box.bottom, card.top) - top) / lineHeight) };
+    })()`);
+  const changed = lines.map((line, index) => (index < 20 || index > 60 ? line : `Row ${index}`));
+  await ask(page, `/write list.txt ${changed.join("\n")}`);
+  await shows(page, "The agent wants to change a file");
+  await sizeTo(1180, 820);
+  await until("the card has grown", async () => Object(await inSight()).lines >= 15);
+  await sizeTo(590, 410);
+  await until("the first one is in sight", async () => Object(await inSight()).isFirst);
+});
+
+test("numbers, marks and tables can be read, whatever their size", async () => {
+  const { page } = await openServedPage();
+  const cell = "Small repairs are for the tenant to pay";
+  const row = `| ${Array.from({ length: 9 }, () => cell).join(" | ")} |`;
+  const table = `${row}\n|${"---|".repeat(9)}\n${row}`;
+  await ask(page, `/say 1301. one\n1302. two\n\n- [ ] open\n- plain\n\n${table}`);
+  await until("the table is there", () => page.evaluate(`document.querySelector(".answer td") !== null`));
+  const facts = await page.evaluate(`(() => {
+    const [list, cell] = ["ol", "td"].map((name) => getComputedStyle(document.querySelector(".answer " + name)));
+    const pen = document.createElement("canvas").getContext("2d");
+    pen.font = list.font;
+    return {
+      hasRoom: parseFloat(list.paddingInlineStart) >= pen.measureText("1302.").width,
+      marks: [...document.querySelectorAll(".answer ul li")].map((item) => getComputedStyle(item).listStyleType),
+      words: Math.floor(parseFloat(cell.width) / pen.measureText("repairs ").width),
+    };
+  })()`);
+  expect(facts).toEqual({
+    hasRoom: true,
+    marks: ["none", "disc"],
+    words: expect.toSatisfy((count) => count >= 2),
+  });
 });
 
 test("earlier messages come piece by piece", async () => {

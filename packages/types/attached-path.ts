@@ -1,12 +1,19 @@
-// The engine's own sentence for where an attached file lies. It keeps most files in the message itself, without their path.
-
+// Where an attached file lies. The engine keeps most files in the message itself, and tells their path only in a sentence
+// for the model that stands before the file.
 const SENTENCE = "Called the Read tool with the following input: ";
 
 export function announcePath(filePath: string): string {
   return SENTENCE + JSON.stringify({ filePath });
 }
 
-/** What the sentence names; undefined for any other text. */
-export function readAnnouncement(text: string): string | undefined {
-  return text.startsWith(SENTENCE) ? text.slice(SENTENCE.length) : undefined;
+/** The path that the part names; undefined for any part that is no such sentence. */
+export function announcedFile(part: Readonly<Record<string, unknown>> | undefined): string | undefined {
+  const text = part?.text;
+  if (part?.synthetic !== true || typeof text !== "string" || !text.startsWith(SENTENCE)) return undefined;
+  try {
+    const { filePath } = JSON.parse(text.slice(SENTENCE.length));
+    return typeof filePath === "string" ? filePath : undefined;
+  } catch {
+    return undefined;
+  }
 }

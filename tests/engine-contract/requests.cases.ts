@@ -101,19 +101,22 @@ export const REQUESTS: Cases = {
     expect(parts[1].text).toContain("The user has specified a rule which prevents you");
   },
 
-  async "a question is answered with lists of labels, or dismissed"(scene) {
+  async "a question is answered with lists of labels, which may be empty, or dismissed"(scene) {
     const { engine } = scene;
-    await scene.begin(`${ASK}\n${ASK}`);
+    await scene.begin(`${ASK}\n${ASK}\n${ASK}`);
     const asked = await scene.hear("question.asked");
     expect(await engine.ask("GET", "/question")).toMatchObject([{ id: asked.id, questions: QUESTIONS }]);
     await engine.ask("POST", `/question/${asked.id}/reply`, { answers: [["Rose"]] });
     expect(await scene.hear("question.replied")).toMatchObject({ requestID: asked.id });
-    const again = await scene.hear("question.asked", 1);
+    const second = await scene.hear("question.asked", 1);
+    await engine.ask("POST", `/question/${second.id}/reply`, { answers: [[]] });
+    const again = await scene.hear("question.asked", 2);
     await engine.ask("POST", `/question/${again.id}/reject`);
     expect(await scene.hear("question.rejected")).toMatchObject({ requestID: again.id });
     await scene.hear("session.idle");
     expect((await scene.toolParts()).map(({ state }) => state)).toMatchObject([
       { status: "completed", output: expect.stringContaining('"Which?"="Rose"') },
+      { status: "completed", output: expect.stringContaining('"Which?"="Unanswered"') },
       { status: "error", error: "The user dismissed this question" },
     ]);
   },

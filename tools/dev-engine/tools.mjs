@@ -9,7 +9,9 @@ import { isWithheld } from "./rules.mjs";
 const OWN_TOOLS = {
   async question({ instance, sessionID, tool }, { questions }) {
     const answers = await instance.requests.raise("question", { sessionID, questions, tool }).answered;
-    const told = questions.map(({ question }, index) => `"${question}"="${answers[index]?.join(", ")}"`);
+    const told = questions.map(
+      ({ question }, index) => `"${question}"="${answers[index]?.join(", ") || "Unanswered"}"`,
+    );
     const output = `User has answered your questions: ${told.join(", ")}.`;
     return { title: `Asked ${questions.length} question`, output, metadata: { answers } };
   },
@@ -122,13 +124,27 @@ async function locate({ instance: { directory, worktree }, permit }, filePath) {
   return { path, pattern: relative(worktree, path) };
 }
 
-/** One hunk that replaces all lines. */
+const UNCHANGED_LINES = 4;
+
+/** One hunk from the first line that changes to the last one, with some of those around them. */
 function diffOf(path, before, after) {
   const [old, added] = [before, after].map((text) => (text ? text.replace(/\n$/, "").split("\n") : []));
-  const range = ({ length }) => `${length ? 1 : 0},${length}`;
-  const head = [`Index: ${path}`, "=".repeat(67), `--- ${path}`, `+++ ${path}`];
-  const lines = [...old.map((line) => `-${line}`), ...added.map((line) => `+${line}`)];
-  return [...head, `@@ -${range(old)} +${range(added)} @@`, ...lines, ""].join("\n");
+  const shorter = Math.min(old.length, added.length);
+  let above = 0;
+  while (above < shorter && old[above] === added[above]) above++;
+  let below = 0;
+  while (below < shorter - above && old.at(-1 - below) === added.at(-1 - below)) below++;
+  const first = Math.max(0, above - UNCHANGED_LINES);
+  const rest = Math.max(0, below - UNCHANGED_LINES);
+  const range = ({ length }) => `${length ? first + 1 : 0},${length - rest - first}`;
+  const changed = (lines, sign) => lines.slice(above, lines.length - below).map((line) => sign + line);
+  const kept = (from, to) => old.slice(from, to).map((line) => ` ${line}`);
+  return [
+    ...[`Index: ${path}`, "=".repeat(67), `--- ${path}`, `+++ ${path}`],
+    `@@ -${range(old)} +${range(added)} @@`,
+    ...[...kept(first, above), ...changed(old, "-"), ...changed(added, "+")],
+    ...[...kept(old.length - below, old.length - rest), ""],
+  ].join("\n");
 }
 
 /** In a process group of its own, which a stop ends as a whole. */

@@ -26,6 +26,7 @@ import { followFailedAnswers } from "./settings/organisation/failed-answers.ts";
 import { keepSignedIn, requireSignIn } from "./settings/organisation/required-sign-in.ts";
 import { Terminals } from "./terminal/terminals.ts";
 import { App, type AppProps } from "./view/app.tsx";
+import { moveWorkingDots } from "./view/working-dots.ts";
 
 // Another site could lay the page under its own and have the person click on what they don't see.
 if (window === window.top) start();
@@ -69,6 +70,7 @@ function start(): void {
   const { engineOf } = workbench;
   followDeletions(store, engineOf, workbench.conversations);
   watchFocus(document.body);
+  moveWorkingDots();
   window.addEventListener("keydown", ignoreHeldEnter);
   drawOnChange({
     appName: host.appName,

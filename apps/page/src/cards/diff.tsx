@@ -1,5 +1,5 @@
 // The lines that would go from files and come into them.
-import { useMemo } from "preact/hooks";
+import { useLayoutEffect, useMemo, useRef } from "preact/hooks";
 import type { FileChange } from "../server/shapes.ts";
 import { plainName, plainText } from "./plain-text.ts";
 
@@ -37,5 +37,27 @@ export function Diff({ changes }: { changes: readonly FileChange[] }) {
         )),
     [changes],
   );
-  return files.length > 0 ? <pre class="diff">{files}</pre> : null;
+  const place = useRef<HTMLPreElement>(null);
+  const isThere = files.length > 0;
+  useLayoutEffect(() => (place.current ? keepFirstChangeInSight(place.current) : undefined), [isThere]);
+  return isThere ? (
+    <pre class="diff" ref={place}>
+      {files}
+    </pre>
+  ) : null;
+}
+
+/** However much room there is, until the person scrolls. Answers how to stop. */
+function keepFirstChangeInSight(place: HTMLElement): () => void {
+  const change = place.querySelector(".added, .removed");
+  const watcher = new ResizeObserver(() => {
+    // Above it stand lines that stay as they are, and where there are several files the name of the first one.
+    if (!change || place.querySelector("strong")) return;
+    place.scrollTop += change.getBoundingClientRect().top - place.getBoundingClientRect().top;
+  });
+  watcher.observe(place);
+  const stop = () => watcher.disconnect();
+  for (const type of ["wheel", "pointerdown", "keydown"])
+    place.addEventListener(type, stop, { passive: true });
+  return stop;
 }

@@ -56,7 +56,7 @@ export function QuestionCard({ question, workbench, memory }: Props) {
       <button type="button" class="primary" disabled={!isComplete} onClick={answer}>
         Answer
       </button>
-      <button type="button" onClick={() => void decide(workbench.answers.skipQuestion(id))}>
+      <button type="button" onClick={() => void decide(workbench.answers.skipQuestion(question))}>
         Skip
       </button>
     </Card>

@@ -29,8 +29,12 @@ export class Answers {
     return this.#answer(question.id, async (engine) => engine.answer(question, answers));
   }
 
-  skipQuestion(id: string): Promise<boolean> {
-    return this.#answer(id, async (engine) => engine.skip(id));
+  /** The agent goes on without an answer. To dismiss the question would end its turn. */
+  skipQuestion(question: Question): Promise<boolean> {
+    return this.answerQuestion(
+      question,
+      question.asks.map(() => []),
+    );
   }
 
   async decide(approvalId: string, reply: "allow" | "deny"): Promise<void> {

@@ -1,6 +1,7 @@
 // Files that go with the next prompt of a conversation. They stay with it while the person turns to another one, and
 // through a reload once they have arrived.
 import type { Inbox } from "./inbox.ts";
+import { likenessOf } from "./likeness.ts";
 import { type Memory, recallJson } from "./memory.ts";
 import type { Attachment, Store } from "./state.ts";
 
@@ -49,11 +50,13 @@ export class Attachments {
   async #bring(draft: string, file: File): Promise<void> {
     const coming: Attachment = { id: Math.random().toString(36), draft, name: file.name };
     this.#set([...this.#all, coming]);
-    const arrived = await this.#inbox.put(file);
+    const [arrived, likeness] = await Promise.all([this.#inbox.put(file), likenessOf(file)]);
     if (!arrived) return this.remove([coming]);
     // Discarded on its way.
     if (!this.#all.some(({ id }) => id === coming.id)) return this.#inbox.takeOut(arrived);
-    this.#set(this.#all.map((one) => (one.id === coming.id ? { ...one, file: arrived } : one)));
+    this.#set(
+      this.#all.map((one) => (one.id === coming.id ? { ...one, file: { ...arrived, ...likeness } } : one)),
+    );
   }
 
   #set(attachments: readonly Attachment[]): void {

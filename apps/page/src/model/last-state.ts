@@ -3,11 +3,12 @@ import type { Conversation, Message, Workspace } from "../server/shapes.ts";
 import { LAST_STATE, type Memory, recallJson } from "./memory.ts";
 import type { State, Store } from "./state.ts";
 
-const MESSAGES = 12;
+/** Each step of the agent is one. */
+const MESSAGES = 40;
 const CONVERSATIONS = 40;
 /** Storage is small, and reading it delays the first picture. */
 const MAX_LENGTH = 200_000;
-const PAUSE_MS = 1_000;
+const PAUSE_MS = 3_000;
 
 interface LastState {
   version: 2;
@@ -43,18 +44,32 @@ export function showLastState(store: Store, memory: Memory): void {
   window.addEventListener("pagehide", keep);
 }
 
+/** With as many of the newest messages as there is room for. */
 function print(now: State): string {
-  const { workspaces, workspaceId, conversations, conversationId, messages, hasEarlier } = now;
+  const { workspaces, workspaceId, conversations, conversationId, hasEarlier } = now;
   const newest = [...conversations].sort((one, other) => other.updated - one.updated).slice(0, CONVERSATIONS);
-  const state: LastState = {
-    version: 2,
-    workspaces,
-    workspaceId,
-    conversations: newest,
-    conversationId,
-    messages: messages.slice(-MESSAGES),
-    hasEarlier: hasEarlier || messages.length > MESSAGES,
-  };
-  const text = JSON.stringify(state);
-  return text.length > MAX_LENGTH ? JSON.stringify({ ...state, messages: [] }) : text;
+  for (let count = MESSAGES; ; count = Math.floor(count / 2)) {
+    const messages = now.messages.slice(Math.max(0, now.messages.length - count));
+    const state: LastState = {
+      version: 2,
+      workspaces,
+      workspaceId,
+      conversations: newest,
+      conversationId,
+      messages: messages.map(withoutPictures),
+      hasEarlier: hasEarlier || messages.length < now.messages.length,
+    };
+    const text = JSON.stringify(state);
+    if (text.length <= MAX_LENGTH || count === 0) return text;
+  }
+}
+
+function withoutPictures(message: Message): Message {
+  if (!message.parts.some(({ kind }) => kind === "file")) return message;
+  const parts = message.parts.map((part) => {
+    if (part.kind !== "file") return part;
+    const { picture: _, ...file } = part;
+    return file;
+  });
+  return { ...message, parts };
 }

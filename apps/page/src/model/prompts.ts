@@ -58,10 +58,10 @@ export class Prompts {
       if (signIn === "unchecked") throw new Error("Your sign-in is being checked. Try again in a moment.");
       if (signIn !== "fine") throw new Error("Sign in to your organisation first.");
       if (conversationId) this.order.noteWritten(conversationId);
-      const files = (prompt.files ?? []).map(({ name }) => name);
+      const { text, files = [] } = prompt;
       const after = messages.findLast(({ role }) => role === "user")?.id ?? "";
       store.set({
-        sending: [...store.get().sending, { id, conversationId, text: prompt.text, files, after }],
+        sending: [...store.get().sending, { id, conversationId, text, files, after }],
       });
       const draft = draftOf(workspaceId, conversationId);
       const delivery = this.#beginDelivery({ conversationId, prompt, draft, after }, onLeave);

@@ -11,6 +11,7 @@ import type {
   Message,
   PermissionRequest,
   Question,
+  SentFile,
   Workspace,
 } from "../server/shapes.ts";
 
@@ -55,7 +56,7 @@ export interface Sending {
   id: number;
   conversationId: string;
   text: string;
-  files: readonly string[];
+  files: readonly SentFile[];
   /** The person's last message before it. */
   after: string;
 }

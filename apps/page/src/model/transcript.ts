@@ -82,7 +82,7 @@ function reuse(old: Message | undefined, message: Message): Message {
 }
 
 function isSame(before: Part, after: Part): boolean {
-  if (before.kind === "file") return after.kind === "file";
+  if (before.kind === "file") return after.kind === "file" && before.picture === after.picture;
   if (before.kind === "text") {
     if (after.kind !== "text") return false;
     // What the page has of a growing text is more than the engine has stored.

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { EngineClient } from "../server/client.ts";
 import type { Message } from "../server/shapes.ts";
 import { createStore } from "./state.ts";
@@ -52,4 +52,48 @@ test("while an answer goes on, what stands above it is not read again; nor is an
   all.push(...Array.from("jklmnopqrs", (id) => message(id, "assistant")));
   await feed.readMessages();
   expect(store.get().messages).toEqual(all);
+});
+
+test("words gather while the window is hidden, and are there when it shows again", async () => {
+  vi.useFakeTimers();
+  const page = Object.assign(new EventTarget(), { hidden: true });
+  vi.stubGlobal("document", page);
+  const news = new TransformStream<string, string>();
+  const answer: Message = {
+    ...{ id: "b", role: "assistant", isUnfinished: true },
+    parts: [{ kind: "text", id: "part", text: "", isGrowing: true }],
+  };
+  const engine: Partial<EngineClient> = {
+    history: async () => ({ messages: [message("a", "user"), answer], cursor: "" }),
+    conversations: async () => ({ items: [], hasOlder: false }),
+    busy: async () => new Map(),
+    permissions: async () => [],
+    questions: async () => [],
+    events: async () => new Response(news.readable.pipeThrough(new TextEncoderStream())),
+  };
+  const store = createStore();
+  store.set({ conversationId: "one" });
+  const feed = new WorkspaceFeed(engine as EngineClient, store, () => {});
+  onTestFinished(() => {
+    feed.end();
+    vi.unstubAllGlobals();
+    vi.useRealTimers();
+  });
+  void feed.follow(() => {});
+  await vi.advanceTimersByTimeAsync(0);
+  const writer = news.writable.getWriter();
+  const tell = (type: string, properties: object) =>
+    writer.write(`data: ${JSON.stringify({ type, properties: { sessionID: "one", ...properties } })}\n\n`);
+  const part = { id: "part", messageID: "b", type: "text", text: "", time: { start: 1 } };
+  await tell("message.part.updated", { part });
+  // The transcript is read after this one.
+  await vi.advanceTimersByTimeAsync(1_000);
+  await tell("message.part.delta", { messageID: "b", partID: "part", field: "text", delta: "One two" });
+  await vi.advanceTimersByTimeAsync(1_000);
+  const shown = () => store.get().messages.at(-1)?.parts[0];
+  expect(shown()).toMatchObject({ text: "" });
+  page.hidden = false;
+  page.dispatchEvent(new Event("visibilitychange"));
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(shown()).toMatchObject({ text: "One two" });
 });

@@ -14,8 +14,8 @@ const FIRST_MESSAGES = 40;
 /** More than come between two looks. */
 const NEW_MESSAGES = 8;
 const TRANSCRIPT_PAUSE_MS = 60;
-/** Words that come within so long are drawn together. */
-const WORDS_PAUSE_MS = 25;
+/** Words that come within so long are drawn together; nobody reads faster. */
+const WORDS_PAUSE_MS = 100;
 const LIST_PAUSE_MS = 200;
 /** While something is open, for an event that got lost. */
 const CHECK_MS = 4000;
@@ -61,6 +61,7 @@ export class WorkspaceFeed {
   async follow(onOpen: () => void): Promise<void> {
     const { signal } = this.#ended;
     const checks = setInterval(() => this.#check(), CHECK_MS);
+    document.addEventListener("visibilitychange", () => this.#words.soon(), { signal });
     try {
       const response = await this.engine.events(signal);
       await Promise.all([
@@ -156,7 +157,9 @@ export class WorkspaceFeed {
     if (isUnread) this.#transcript.now().catch(() => {});
   }
 
+  /** Out of sight they only gather. */
   #showWords(): void {
+    if (document.hidden) return;
     const { messages } = this.#store.get();
     const filled = this.#growing.fill(messages);
     if (filled !== messages) this.#set({ messages: filled });

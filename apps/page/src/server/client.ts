@@ -44,6 +44,10 @@ export interface AttachedFile {
   workspaceId: string;
   /** For a picture with more than models look at, a smaller one as a `data:` address. It is known only to this page. */
   smaller?(): Promise<string>;
+  /** Of a picture, the address of a small one. */
+  picture?: string;
+  /** It can't be read as the picture that it is said to be. */
+  isBroken?: true;
 }
 
 /** A workspace of another computer, as a person names it. */
@@ -101,9 +105,8 @@ export interface EngineClient {
   permissions(): Promise<PermissionRequest[]>;
   reply(permissionId: string, reply: PermissionReply): Promise<void>;
   questions(): Promise<Question[]>;
-  /** For each of its questions the chosen or written answers. */
+  /** For each of its questions the chosen or written answers; the agent is told of those that have none. */
   answer(question: Question, answers: string[][]): Promise<void>;
-  skip(questionId: string): Promise<void>;
   /** The event stream's answer, for as long as the signal lets it live. */
   events(signal: AbortSignal): Promise<Response>;
 }
@@ -262,7 +265,6 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
     questions: async () => list(await get("/question")).flatMap(readQuestion),
     answer: async ({ id }, answers) =>
       void (await post(`/question/${encodeURIComponent(id)}/reply`, { answers })),
-    skip: async (id) => void (await post(`/question/${encodeURIComponent(id)}/reject`)),
     events: (signal) => send(address, "GET", `${mount}/event`, { signal }),
   };
 }

@@ -1,8 +1,9 @@
 // Reads a message of the engine. Much of what a person must be told has no word there, and is found by its signs here.
+import { announcedFile } from "@tidewell/types/attached-path.ts";
 import { readMissingServers } from "@tidewell/types/missing-servers.ts";
 import { readChanges } from "./read-request.ts";
-import type { Failure, Message, Part, ToolPart } from "./shapes.ts";
-import { isRecord, type JsonRecord, list, number, record, text, texts } from "./values.ts";
+import type { Failure, FilePart, Message, Part, ToolPart } from "./shapes.ts";
+import { fileUrl, isRecord, type JsonRecord, list, number, record, text, texts } from "./values.ts";
 
 export const STOPPED = "MessageAbortedError";
 export const TOO_LONG = "MessageOutputLengthError";
@@ -22,7 +23,11 @@ function readPrompt({ id, model }: JsonRecord, parts: JsonRecord[]): Message {
     part.synthetic === true ? readMissingServers(text(part.text)) : [],
   );
   return {
-    ...{ id: text(id), role: "user", parts: parts.flatMap(readPart) },
+    ...{
+      id: text(id),
+      role: "user",
+      parts: parts.flatMap((part, index) => readPart(part, parts[index - 1])),
+    },
     ...(text(modelID) && { model: { providerID: text(providerID), modelID: text(modelID) } }),
     ...(missingServers.length > 0 && { missingServers }),
     ...(parts.some(({ type, overflow }) => type === "compaction" && overflow) && { isOverflow: true }),
@@ -33,7 +38,7 @@ function readAnswer({ id, error, time, finish, summary }: JsonRecord, parts: Jso
   const isSummary = summary === true;
   const answer: Message = {
     // A summary is written for the model, not for people.
-    ...{ id: text(id), role: "assistant", parts: isSummary ? [] : parts.flatMap(readPart) },
+    ...{ id: text(id), role: "assistant", parts: isSummary ? [] : parts.flatMap((part) => readPart(part)) },
     ...(isSummary && { isSummary }),
   };
   if (isRecord(error)) return { ...answer, failure: readFailure(error) };
@@ -48,7 +53,7 @@ export function readFailure({ name, data }: JsonRecord): Failure {
   return { name: text(name), message: text(record(data).message) };
 }
 
-function readPart(part: JsonRecord): Part[] {
+function readPart(part: JsonRecord, before?: JsonRecord): Part[] {
   const id = text(part.id);
   // Written by the engine for the model, not for people.
   if (part.synthetic === true) return [];
@@ -58,12 +63,26 @@ function readPart(part: JsonRecord): Part[] {
     case "subtask":
       return [{ kind: "text", id, text: part.command ? `/${text(part.command)}` : text(part.prompt) }];
     case "file":
-      return [{ kind: "file", id, name: text(part.filename) || "File" }];
+      return [readFile(part, before)];
     case "tool":
       return [readStep(id, text(part.tool), record(part.state))];
     default:
       return [];
   }
+}
+
+const PICTURE = /^data:image\/(png|jpeg|gif|webp)[;,]/;
+
+/** Of most files the engine has kept the content, and where they lay only in a sentence of its own before them. */
+function readFile({ id, filename, url }: JsonRecord, before: JsonRecord | undefined): FilePart {
+  const address = text(url);
+  const path = announcedFile(before);
+  const place = address.startsWith("file:") ? address : path && fileUrl(path);
+  return {
+    ...{ kind: "file", id: text(id), name: text(filename) || "File" },
+    ...(place && { url: place }),
+    ...(PICTURE.test(address) && { picture: address }),
+  };
 }
 
 export function isGrowing({ time, text: written }: JsonRecord): boolean {
@@ -88,8 +107,9 @@ function readStep(id: string, tool: string, state: JsonRecord): ToolPart {
 }
 
 function readStatus(tool: string, { status, error, metadata }: JsonRecord): ToolPart["status"] {
-  // Only its words tell the person's no from a failure.
-  if (status === "error") return /^The user (rejected|dismissed) /.test(text(error)) ? "refused" : "error";
+  // Only its words tell a no, of the person or of a rule, from a failure.
+  const isNo = /^The user (rejected|dismissed|has specified a rule which prevents) /.test(text(error));
+  if (status === "error") return isNo ? "refused" : "error";
   if (status !== "completed") return status === "running" ? status : "pending";
   if (tool === "invalid") return "error";
   // A command is "completed" however it has ended; one that was stopped has `null` here.

@@ -65,11 +65,18 @@ export interface TextPart {
   isGrowing?: true;
 }
 
-/** A file that the person has sent. */
-export interface FilePart {
+export interface FilePart extends SentFile {
   kind: "file";
   id: string;
+}
+
+/** A file that the person has sent. */
+export interface SentFile {
   name: string;
+  /** Where it lies, as far as the engine tells. */
+  url?: string;
+  /** An address that holds the picture itself. */
+  picture?: string;
 }
 
 export interface ToolPart {

@@ -1,6 +1,7 @@
 // Files that go with the next prompt: picked, pasted or dropped.
 import { useEffect, useRef } from "preact/hooks";
 import { Icon } from "../cards/icons.tsx";
+import { fileLinkedBy, fileMark } from "../files/file-marks.ts";
 import type { Attachment } from "../model/state.ts";
 
 interface Add {
@@ -38,22 +39,26 @@ export function AttachmentList({ files, remove }: ListProps) {
   return (
     <ul class="attachments" aria-label="Attached files">
       {files.map((attachment) => (
-        <li key={attachment.id}>
-          {!attachment.file && <span class="working-dot" role="img" aria-label="On its way" />}
-          <span class="title" title={attachment.name}>
-            {attachment.name}
-          </span>
-          <button
-            type="button"
-            class="plain"
-            aria-label={`Remove ${attachment.name}`}
-            onClick={() => remove(attachment)}
-          >
-            <Icon name="cross" />
-          </button>
-        </li>
+        <AttachmentItem key={attachment.id} attachment={attachment} remove={() => remove(attachment)} />
       ))}
     </ul>
+  );
+}
+
+function AttachmentItem({ attachment, remove }: { attachment: Attachment; remove: () => void }) {
+  const { name, file } = attachment;
+  return (
+    <li>
+      {!file && <span class="working-dot" role="img" aria-label="On its way" />}
+      {file?.picture && <img src={file.picture} alt="" />}
+      <span class="title" title={name} {...fileMark(fileLinkedBy(file?.url ?? ""))}>
+        {name}
+      </span>
+      {file?.isBroken && <span class="failure">can't be read</span>}
+      <button type="button" class="plain" aria-label={`Remove ${name}`} onClick={remove}>
+        <Icon name="cross" />
+      </button>
+    </li>
   );
 }
 

@@ -2,6 +2,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Icon } from "../cards/icons.tsx";
 import type { Memory } from "../model/memory.ts";
+import { requestsHere } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { AttachButton, AttachmentList, useDrop } from "./attachments.tsx";
@@ -68,7 +69,10 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     attachments.remove(files);
     const takeBack = () => workbench.prompts.takeBack(draftName, text, files);
     const prompt = { text, files: files.flatMap(({ file }) => file ?? []) };
-    if (!(await workbench.prompts.send(prompt, takeBack))) takeBack();
+    const questions = requestsHere(state.questions, state);
+    if (!(await workbench.prompts.send(prompt, takeBack))) return takeBack();
+    // Whoever writes a message has answered by that. The agent reads it once it waits no longer.
+    for (const question of questions) void workbench.answers.skipQuestion(question);
   };
   useEffect(() => takeLooseKeys(() => field.current), []);
   const onKeyDown = (event: KeyboardEvent) => {

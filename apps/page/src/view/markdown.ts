@@ -28,8 +28,11 @@ purifier.addHook("beforeSanitizeAttributes", (element) => {
 purifier.addHook("afterSanitizeAttributes", (element) => {
   // With its marks at the side where its text begins.
   if (/^(UL|OL|BLOCKQUOTE)$/.test(element.tagName)) element.setAttribute("dir", "auto");
-  if (/^T[DH]$/.test(element.tagName) && isFigure(element.textContent))
-    element.setAttribute("data-figure", "");
+  if (/^T[DH]$/.test(element.tagName) && isShort(element.textContent)) element.setAttribute("data-short", "");
+  // The box that stands for a mark is one already.
+  if (element.tagName === "LI" && /^\s*[☐☑]/.test(element.textContent)) element.setAttribute("data-task", "");
+  if (element.tagName === "OL")
+    element.setAttribute("style", `--digits: ${String(lastNumber(element)).length}`);
   const isName = element.tagName === "CODE" && !element.closest("pre, a");
   // The address of a link decides, whatever its text says.
   const file = isName ? fileNamedBy(element.textContent) : linkedFiles.get(element);
@@ -39,16 +42,36 @@ purifier.addHook("afterSanitizeAttributes", (element) => {
   element.setAttribute("rel", "noopener noreferrer");
 });
 
-/** A date or a sum, which is hard to read on two lines. */
-function isFigure(text: string): boolean {
-  return text.length <= 24 && /\d/.test(text) && !/\p{L}{5}/u.test(text);
+/** A few words; or a date or a sum, which is hard to read on two lines. */
+function isShort(text: string): boolean {
+  const isFigure = text.length <= 24 && /\d/.test(text) && !/\p{L}{5}/u.test(text);
+  return text.length <= 18 || isFigure;
+}
+
+function lastNumber(list: Element): number {
+  return Number(list.getAttribute("start") ?? 1) + list.children.length - 1;
 }
 
 /** Returns undefined if that fails. */
 export function renderMarkdown(tokens: readonly Token[]): string | undefined {
   try {
-    return purifier.sanitize(toHtml(tokens), RULES);
+    // A tag may be opened in one block and closed in another.
+    const isOne = tokens.some(({ type }) => type === "html");
+    return isOne ? render(tokens) : tokens.map(renderBlock).join("");
   } catch {
     return undefined;
   }
+}
+
+/** While the agent writes, all blocks but the last stay as they are. */
+const rendered = new WeakMap<Token, string>();
+
+function renderBlock(token: Token): string {
+  const html = rendered.get(token) ?? render([token]);
+  rendered.set(token, html);
+  return html;
+}
+
+function render(tokens: readonly Token[]): string {
+  return purifier.sanitize(toHtml(tokens), RULES);
 }

@@ -3,9 +3,10 @@ import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { useMemo } from "preact/hooks";
 import { AppOfTool } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
+import { fileLinkedBy, fileMark } from "../files/file-marks.ts";
 import { failureText, INTERRUPTED } from "../model/failure-words.ts";
 import { STOPPED } from "../server/read-message.ts";
-import type { Failure, Message, Part, ToolPart } from "../server/shapes.ts";
+import type { Failure, Message, Part, SentFile, ToolPart } from "../server/shapes.ts";
 import { AgentText } from "./agent-text.tsx";
 import { LongText } from "./long-text.tsx";
 import { ReadSteps, ToolStep } from "./tool-step.tsx";
@@ -26,7 +27,7 @@ export function MessageView({ message, isOver, isPast }: Props) {
   const failure = isUnfinished && isOver ? { name: INTERRUPTED, message: "" } : message.failure;
   if (role === "user") {
     const texts = parts.flatMap((part) => (part.kind === "text" ? [part.text] : []));
-    const files = parts.flatMap((part) => (part.kind === "file" ? [part.name] : []));
+    const files = parts.filter((part) => part.kind === "file");
     return (
       <>
         <UserMessage id={message.id} text={texts.join("\n")} files={files} />
@@ -56,7 +57,7 @@ interface UserMessageProps {
   /** Nothing before the engine has it. */
   id?: string;
   text: string;
-  files: readonly string[];
+  files: readonly SentFile[];
 }
 
 export function UserMessage({ id, text, files }: UserMessageProps) {
@@ -67,9 +68,11 @@ export function UserMessage({ id, text, files }: UserMessageProps) {
       <LongText text={text} />
       {files.length > 0 && (
         <ul class="sent-files">
-          {files.map((name) => (
-            <li key={name}>
-              <Icon name="attach" /> {name}
+          {files.map(({ name, url = "", picture }, index) => (
+            <li key={index}>
+              <span {...fileMark(fileLinkedBy(url))}>
+                {picture ? <img src={picture} alt="" /> : <Icon name="attach" />} {name}
+              </span>
             </li>
           ))}
         </ul>

@@ -19,6 +19,15 @@ interface Place {
 /** Of conversations that were left somewhere above their end. */
 const left = new Map<string, Place>();
 
+/** How much of the conversation is above what is shown, how much below it, and how much there is. */
+interface Sight {
+  above: number;
+  below: number;
+  all: number;
+  /** Of the place that shows it. */
+  size: string;
+}
+
 interface Options {
   conversationId: string;
   /** Changes when something comes in above. */
@@ -29,6 +38,8 @@ interface Options {
   isFollowing: { current: boolean };
   /** Nothing when the conversation stands there from its beginning. */
   showEarlier: (() => void) | undefined;
+  /** Earlier messages can be had. */
+  isConnected: boolean;
 }
 
 export interface ReadingPlace {
@@ -44,10 +55,10 @@ export interface ReadingPlace {
 
 /** For a component that is made anew for each conversation. */
 export function useReadingPlace(options: Options): ReadingPlace {
-  const { conversationId, beginning, sent, isFollowing, showEarlier } = options;
+  const { conversationId, beginning, sent, isFollowing, showEarlier, isConnected } = options;
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLElement>(null);
-  const lastTop = useRef(0);
+  const seen = useRef<Sight>({ above: 0, below: 0, all: 0, size: "" });
   const place = useRef<Place | undefined>(left.get(conversationId));
   /** Until then the place is being looked for, and what moves is not the person's doing. */
   const seeksUntil = useRef(place.current ? performance.now() + SEARCH_MS : 0);
@@ -74,16 +85,32 @@ export function useReadingPlace(options: Options): ReadingPlace {
     if (isFollowing.current || (sent !== undefined && !isNew.current)) follow();
     isNew.current = false;
   }, [sent]);
+
+  /** A part that doesn't fill the view can't be scrolled, which is how more of it comes. */
+  const fill = useRef(() => {});
+  const filledAt = useRef("");
+  fill.current = () => {
+    const { scrollHeight = 0, clientHeight = 0 } = scroller.current ?? {};
+    if (!isConnected || !beginning || scrollHeight > clientHeight || filledAt.current === beginning) return;
+    filledAt.current = beginning;
+    showEarlier?.();
+  };
+  useLayoutEffect(() => fill.current(), [beginning, isConnected]);
+
   useLayoutEffect(() => {
     const shown = scroller.current;
     if (!content.current || !shown) return;
-    const watcher = new ResizeObserver(() => isFollowing.current && toEnd());
+    const watcher = new ResizeObserver(() => {
+      if (isFollowing.current) toEnd();
+      look(shown);
+      fill.current();
+    });
     watcher.observe(content.current);
     watcher.observe(shown);
     return () => {
       watcher.disconnect();
       // The event of the last movement may still be to come.
-      notePlace(shown);
+      look(shown);
       if (place.current) left.set(conversationId, place.current);
       else left.delete(conversationId);
     };
@@ -95,24 +122,37 @@ export function useReadingPlace(options: Options): ReadingPlace {
     else follow();
   }, [beginning]);
 
-  const notePlace = (shown: HTMLElement) => {
+  const look = (shown: HTMLElement) => {
+    const before = seen.current;
+    const now = sightOf(shown);
+    seen.current = now;
     if (performance.now() < seeksUntil.current) return;
-    const { scrollHeight, scrollTop, clientHeight } = shown;
-    const isAtEnd = scrollHeight - scrollTop - clientHeight < AT_END_PX;
-    // New text also moves the end away; only scrolling up means that the person has stopped following.
-    isFollowing.current = isAtEnd || (isFollowing.current && scrollTop >= lastTop.current);
+    const isAtEnd = now.below < AT_END_PX;
+    // New text moves the end away, too, and another size of the window everything.
+    const hasScrolledUp = now.above < before.above && now.all >= before.all && now.size === before.size;
+    if (hasScrolledUp && !isAtEnd) isFollowing.current = false;
+    // It must have been out of sight: a search begins at the end, and is not to be led back there.
+    if (isAtEnd && before.below >= AT_END_PX) isFollowing.current = true;
     place.current = isFollowing.current ? undefined : placeIn(shown);
+    setAway(!isFollowing.current && !isAtEnd);
   };
   const onScroll = () => {
     if (!scroller.current) return;
+    const { above } = seen.current;
+    look(scroller.current);
     const { scrollTop } = scroller.current;
-    const goesUp = scrollTop < lastTop.current;
-    notePlace(scroller.current);
-    lastTop.current = scrollTop;
-    setAway(!isFollowing.current);
-    if (goesUp && !isFollowing.current && scrollTop < NEAR_BEGINNING_PX) showEarlier?.();
+    if (scrollTop < above && !isFollowing.current && scrollTop < NEAR_BEGINNING_PX) showEarlier?.();
   };
-  return { scroller, content, isAway, toEnd, stay, onScroll };
+  return { scroller, content, isAway, toEnd: follow, stay, onScroll };
+}
+
+function sightOf({ scrollTop, scrollHeight, clientWidth, clientHeight }: HTMLElement): Sight {
+  return {
+    above: scrollTop,
+    below: scrollHeight - scrollTop - clientHeight,
+    all: scrollHeight,
+    size: `${clientWidth} ${clientHeight}`,
+  };
 }
 
 function placeIn(scroller: HTMLElement): Place | undefined {

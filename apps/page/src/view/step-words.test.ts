@@ -29,6 +29,20 @@ it.each<[string, object, string]>([
   ],
   ["bash", { input: { command: "ls", description: "List files" } }, "Ran a command List files"],
   ["bash", { input: { command: "ls" }, metadata: { exit: 2 } }, "A command failed ls"],
+  [
+    "bash",
+    {
+      status: "error",
+      input: { command: "rm a" },
+      error: "The user has specified a rule which prevents you",
+    },
+    "Wasn't allowed to run a command rm a",
+  ],
+  [
+    "bash",
+    { status: "error", error: "The bash tool was called with invalid arguments: SchemaError" },
+    "Couldn't run a command ",
+  ],
   ["grep", { input: { pattern: "rent", path: "/home/a" } }, "Searched in files rent"],
   ["todowrite", { input: { todos: [{ content: "x" }, { content: "y" }] } }, "Planned the work 2 steps"],
   [
@@ -46,7 +60,21 @@ it.each<[string, object, string]>([
     { status: "error", input: { ref: "e5" }, error: '{"ok":false,"code":"denied"}' },
     "Wasn't allowed to click on the page ",
   ],
-  ["invalid", { input: { tool: "law_search", error: "…" } }, "Wanted a tool that isn't there law_search"],
+  [
+    "invalid",
+    { input: { tool: "law_search", error: "Model tried to call unavailable tool 'law_search'." } },
+    "Wanted a tool that isn't there law_search",
+  ],
+  [
+    "invalid",
+    { input: { tool: "write", error: "Invalid input for tool write: JSON parsing failed" } },
+    "Couldn't write ",
+  ],
+  [
+    "invalid",
+    { input: { tool: "law_search", error: "Invalid input for tool law_search" } },
+    "Couldn't use a tool law_search",
+  ],
   ["law_search", { input: { limit: 3, question: "Rent?" } }, "law_search Rent?"],
 ])("tells of %s with %j in plain words", (tool, state, words) => {
   const { deed, subject } = describeStep(step(tool, state));

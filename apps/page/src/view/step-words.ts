@@ -56,9 +56,9 @@ const CODE = new Set(["command", "pattern"]);
 
 export function describeStep(part: ToolPart): StepWords {
   const { tool, status, input, changes } = part;
-  if (tool === "invalid") return { deed: "Wanted a tool that isn't there", subject: text(input.tool) };
+  if (tool === "invalid") return describeInvalid(input);
   const answer = browserAnswer(part);
-  const deed = deedOf(tool, answer?.code === "denied" ? "refused" : status);
+  const deed = deedOf(part, answer?.code === "denied" ? "refused" : status);
   if (answer) return { deed, subject: browserSubject(input, answer) };
   const file = text(input.filePath) || (changes.length === 1 ? changes[0]?.path : "") || text(input.path);
   if (changes.length > 1) return { deed, subject: `${changes.length} files` };
@@ -73,6 +73,15 @@ export function describeStep(part: ToolPart): StepWords {
   };
 }
 
+/** The engine names any call so that it could not make. */
+function describeInvalid({ tool, error }: ToolPart["input"]): StepWords {
+  const wanted = text(tool);
+  const isThere = !text(error).startsWith("Model tried to call unavailable tool");
+  const [, , deed] = DEEDS.get(wanted) ?? [];
+  if (isThere && deed) return { deed: `Couldn't ${deed}`, subject: "" };
+  return { deed: isThere ? "Couldn't use a tool" : "Wanted a tool that isn't there", subject: wanted };
+}
+
 /** What the engine tells the model, which is to try again. */
 const REASONS: readonly (readonly [signs: RegExp, words: string])[] = [
   [/^Could not find oldString/, "This place isn't in the file."],
@@ -83,6 +92,11 @@ const REASONS: readonly (readonly [signs: RegExp, words: string])[] = [
     "The agent left out something that is needed for this.",
   ],
   [/^The user rejected permission to use this specific tool call\.?$/, "You didn't allow it."],
+  [/^The user has specified a rule which prevents /, "A rule in the settings forbids it."],
+  [
+    /^The arguments provided to the tool are invalid: Invalid input /,
+    "What the agent wanted to do was cut off, or had a mistake in it.",
+  ],
   [/^The arguments provided to the tool are invalid/, "The agent was told so."],
 ];
 
@@ -90,14 +104,15 @@ export function whyFailed(output: string): string {
   return REASONS.find(([signs]) => signs.test(output))?.[1] ?? output;
 }
 
-function deedOf(tool: string, status: ToolPart["status"]): string {
+function deedOf({ tool, output }: ToolPart, status: ToolPart["status"]): string {
   const known = DEEDS.get(tool);
   // It has a name only among programs, but whoever has set it up knows it by that.
   if (!known) return tool;
   const [doing, done, deed] = known;
   if (status === "completed") return done;
-  // It has run, and says by its end that something was wrong.
-  if (status === "error") return tool === "bash" ? "A command failed" : `Couldn't ${deed}`;
+  // A command has run, and says by its end that something was wrong, unless the engine tells why it has not.
+  const hasRun = tool === "bash" && whyFailed(output) === output;
+  if (status === "error") return hasRun ? "A command failed" : `Couldn't ${deed}`;
   return status === "refused" ? `Wasn't allowed to ${deed}` : doing;
 }
 

@@ -38,6 +38,7 @@ export function Transcript({ state, workbench, openModels }: Props) {
     sent: sending.at(-1)?.id,
     isFollowing,
     showEarlier: isCut || hasEarlier ? showEarlier : undefined,
+    isConnected: phase.name === "ready",
   });
   /** Whoever opens a step wants to read it, not to be taken to the end that it has moved away. */
   const stayAtOpened = ({ target }: MouseEvent) => {

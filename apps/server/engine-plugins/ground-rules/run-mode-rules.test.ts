@@ -10,11 +10,12 @@ it.each([{ bash: "allow", "*": "deny" }, { bash: "ask" }])(
   },
 );
 
-it("lets what a person has written for an agent win over its bans", () => {
+it("asks about no list of the agent's, and lets what a person has written for an agent win over its bans", () => {
   const config = {
     permission: { "*": "ask" },
     agent: { plan: { prompt: "P", permission: { edit: "ask" } } },
   };
   keepNarrowerRules(config);
+  expect(config.permission).toEqual({ "*": "ask", todowrite: "allow" });
   expect(config.agent.plan).toEqual({ prompt: "P", permission: { edit: "ask", task: { general: "deny" } } });
 });

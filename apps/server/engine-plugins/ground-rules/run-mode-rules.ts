@@ -11,7 +11,8 @@ const AGENT_BANS = {
 export function keepNarrowerRules(config: JsonRecord): void {
   const { "*": catchAll, ...narrower } = ensurePlainObject(config.permission);
   if (catchAll !== "allow" && catchAll !== "ask") return;
-  config.permission = { "*": catchAll, ...narrower };
+  // The agent's list of what it is going to do touches nothing.
+  config.permission = { "*": catchAll, todowrite: "allow", ...narrower };
 
   const agents = ensurePlainObject(config.agent);
   for (const [name, bans] of Object.entries(AGENT_BANS)) {

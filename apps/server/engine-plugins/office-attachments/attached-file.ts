@@ -22,7 +22,9 @@ export function describeFile(file: JsonRecord, path: string | undefined): string
     return `${head} You can't read it as an attachment. ${advice}`;
   }
   const isCut = content.length > SHOWN_BYTES;
-  return `${head} ${isCut ? `It has ${content.length} bytes, and begins` : "It says"}:\n\n${text}`;
+  // The agent's own tools take every text for UTF-8.
+  const encoding = text.isWindows ? " It is encoded in Windows-1252." : "";
+  return `${head}${encoding} ${isCut ? `It has ${content.length} bytes, and begins` : "It says"}:\n\n${text.words}`;
 }
 
 /** Gives the copy's path; undefined when there is nothing to copy, or the workspace doesn't take it. */
@@ -56,13 +58,22 @@ function contentOf({ url }: JsonRecord): Buffer | undefined {
   return /;base64,$/i.test(head) ? Buffer.from(data, "base64") : Buffer.from(decodePercents(data));
 }
 
-function beginningAsText(content: Buffer): string | undefined {
+/** Of control characters, texts have only those that end lines and pages or leave room. */
+const NO_TEXT = /[^\P{Cc}\t\n\f\r\x80-\x9f]/u;
+
+/** What Windows-1252 has from byte 128 on, where Latin-1 has more control characters. Node's decoder confuses the two. */
+const WINDOWS_SIGNS = "€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008dŽ\u008f\u0090‘’“”•–—˜™š›œ\u009džŸ";
+
+function beginningAsText(content: Buffer): { words: string; isWindows?: true } | undefined {
   const beginning = content.subarray(0, SHOWN_BYTES);
-  if (beginning.includes(0)) return undefined;
+  const signs = beginning.toString("latin1");
+  if (NO_TEXT.test(signs)) return undefined;
   try {
     // As a stream, since the cut may go through a character.
-    return new TextDecoder("utf-8", { fatal: true }).decode(beginning, { stream: true });
+    return { words: new TextDecoder("utf-8", { fatal: true }).decode(beginning, { stream: true }) };
   } catch {
-    return undefined;
+    // As Excel saves a table in Western Europe and America.
+    const words = signs.replace(/[\x80-\x9f]/g, (sign) => WINDOWS_SIGNS.charAt(sign.charCodeAt(0) - 128));
+    return { words, isWindows: true };
   }
 }

@@ -28,7 +28,12 @@ test.each([
     /begins:\n\n\.ä{23999}$/,
   ],
   ["of a document its place is told", file("application/zip", "PK\0"), /lies at \/data\/a\. You can't read/],
-  ["so of a text in another encoding", file("text/csv", Buffer.from("äb", "latin1")), /You can't read/],
+  [
+    "a table from Excel is read",
+    file("text/csv", Buffer.from("Stra\xdfe;\x80 5\r\n", "latin1")),
+    /encoded in Windows-1252\. It says:\n\nStraße;€ 5\r\n$/,
+  ],
+  ["what has other signs is no text", file("text/csv", Buffer.from("\xe4\x02", "latin1")), /You can't read/],
 ])("in a conversation from earlier days %s", async (_name, part, expected) => {
   const folder = await temporaryFolder();
   const text = 'Called the Read tool with the following input: {"filePath":"/data/a"}';

@@ -3,15 +3,13 @@
 import { isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
 import { portableFileName } from "@tidewell/base/file-name.ts";
-import { asText, ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
-import { readAnnouncement } from "@tidewell/types/attached-path.ts";
+import { asText, type JsonRecord } from "@tidewell/base/values.ts";
+import { announcedFile } from "@tidewell/types/attached-path.ts";
 
 /** The path that the engine's sentence names; undefined for any other part. */
 export function announcedPath(part: JsonRecord | undefined): string | undefined {
-  const input = part?.synthetic === true && readAnnouncement(asText(part.text));
-  if (!input) return undefined;
-  const path = asText(ensurePlainObject(parseJsonOrNothing(input)).filePath);
-  return isAbsolute(path) ? path : undefined;
+  const path = announcedFile(part);
+  return path && isAbsolute(path) ? path : undefined;
 }
 
 /** The path of a file part that still has its address. */
