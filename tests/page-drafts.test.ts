@@ -251,7 +251,8 @@ test("a message that got lost is sent again to the model now named, or comes bac
   await click(page, "own\nlocal");
   await click(page, "Try again");
   await until("it is there twice", async () => (await prompts()).length === 2);
-  expect((await prompts())[1]).toEqual({ ...Object(sent), model: { providerID: "local", modelID: "own" } });
+  const model = { providerID: "local", modelID: "own" };
+  expect((await prompts())[1]).toEqual({ ...Object(sent), messageID: expect.any(String), model });
 
   await hold(page, "/prompt_async", "No room");
   await page.evaluate("release()");

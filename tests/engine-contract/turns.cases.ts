@@ -4,7 +4,9 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { PNG } from "pngjs";
 import { expect } from "vitest";
+import { folderOfSession } from "../../apps/server/engine/calls/session-folder.ts";
 import { OPENCODE_VERSION } from "../../apps/server/platform/model/versions.ts";
+import { AUTHORIZATION } from "../support/engine.ts";
 import { until } from "../support/until.ts";
 import { type Cases, text } from "./contract.fixture.ts";
 
@@ -34,6 +36,25 @@ export const TURNS: Cases = {
     expect([...new Set(statuses)]).toEqual(["busy", "idle"]);
     expect(scene.heard("message.updated").map((event) => event.info)).toContainEqual(info);
     expect(await scene.status()).toBeUndefined();
+  },
+
+  async "a message keeps the id that its sender gives, and its place comes from the engine's clock alone"(
+    scene,
+  ) {
+    const { engine, session, id } = scene;
+    const own = (beginning: string) => `msg_${beginning}${id}`;
+    const first = await scene.say("/say One", { messageID: own("zz") });
+    const second = await scene.say("/run echo Two", { messageID: own("00") });
+    const third = await engine.ask("POST", `${session}/command`, {
+      ...{ command: "greet", arguments: "Ada", messageID: own("ZZ") },
+    });
+    expect([first, second, third].map(({ info }) => info.parentID)).toEqual(["zz", "00", "ZZ"].map(own));
+    const messages = await scene.messages();
+    const ids = messages.map(({ info }) => info.id);
+    expect(ids.filter((one) => one.endsWith(id))).toEqual(["zz", "00", "ZZ"].map(own));
+    expect(scene.heard("message.updated").map(({ info }) => info.id)).toContain(own("zz"));
+    expect(await engine.ask("GET", `${session}/message/${own("zz")}`)).toEqual(messages[0]);
+    expect((await engine.call("GET", `${session}/message/${own("none")}`)).status).toBe(404);
   },
 
   async "text is stored empty, comes as deltas, and is stored as far as it got when it is stopped"(scene) {
@@ -87,7 +108,9 @@ export const TURNS: Cases = {
     const model = { providerID: "none", modelID: "such" };
     const url = `data:image/svg+xml;base64,${btoa("<svg/>")}`;
     await scene.begin("", { parts: [{ type: "file", mime: "image/svg+xml", url }] });
-    expect((await scene.hear("session.error")).error.data.message).toMatch(/^ImageDecodeError/);
+    expect((await scene.hear("session.error")).error.data.message).toMatch(
+      /^ImageDecodeError[\s\S]*\bcreateUserMessage\b/,
+    );
     expect(await scene.messages()).toEqual([]);
     const refused = await scene.engine.call("POST", `${scene.session}/message`, { ...text("x"), model });
     expect(refused).toMatchObject({ status: 500, body: { name: "UnknownError" } });
@@ -187,6 +210,23 @@ export const TURNS: Cases = {
       `/session${scene.scope("elsewhere")}&path=${scene.folder.slice(1)}`,
     );
     expect(moved.map(({ directory }: { directory: string }) => directory)).toContain(scene.folder);
+  },
+
+  async "a conversation is found by its id in a list that loads no folder"({ engine, home, folder }) {
+    await home.put({ "elsewhere/a": "" });
+    const { id } = await engine.ask("POST", `/session?directory=${join(home.path, "elsewhere")}`, {});
+    const asked: string[] = [];
+    const headers = new Map([
+      ["authorization", AUTHORIZATION.Authorization],
+      ["x-opencode-directory", folder],
+    ]);
+    const found = await folderOfSession(id, { url: engine.url, method: "GET", headers }, async ({ url }) => {
+      asked.push(new URL(url).pathname);
+      // As if a hundred others had come since.
+      if (asked.length === 1) return Response.json([]);
+      return fetch(url, { headers: Object.fromEntries(headers) });
+    });
+    expect([found, asked]).toEqual([join(home.path, "elsewhere"), ["/session", "/api/session"]]);
   },
 
   async "a conversation is renamed and deleted, and can be stopped after that"(scene) {

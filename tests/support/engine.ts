@@ -9,7 +9,7 @@ import { type Answer, call } from "./server.ts";
 import { until } from "./until.ts";
 
 const SERVE = ["serve", "--hostname", "127.0.0.1", "--port", "0"];
-const AUTHORIZATION = { Authorization: `Basic ${btoa("opencode:secret")}` };
+export const AUTHORIZATION = { Authorization: `Basic ${btoa("opencode:secret")}` };
 
 export interface Engine {
   child: ChildProcess;

@@ -7,6 +7,8 @@ import { newId, tick } from "./store.mjs";
 import { Turn } from "./turn.mjs";
 
 const ECHO_MODEL = { providerID: "dev", modelID: "echo" };
+/** Only by this place can one tell that a failed message is not stored. */
+const MAKING = "\n    at SessionPrompt.createUserMessage";
 
 export class Agent {
   #store;
@@ -75,7 +77,7 @@ export class Agent {
       const ids = () => ({ id: newId("prt"), sessionID: session.id, messageID });
       user.parts = parts.flatMap(withContents).map((part) => ({ ...part, ...ids() }));
     } catch (error) {
-      throw this.fail(session, error);
+      throw this.fail(session, new Error(`${error.message}${MAKING}`));
     }
     this.#store.saveMessage(user);
     instance.emit("message.updated", { sessionID: session.id, info });

@@ -18,6 +18,12 @@ export function newId(prefix) {
   return `${prefix}_${tick().toString(36).padStart(9, "0")}${randomBytes(6).toString("hex")}`;
 }
 
+/** By its id one can find a session in a list that begins at any time. */
+function sessionIdAt(time) {
+  const turnedRound = 2 ** 48 - 1 - ((time * 2 ** 12) % 2 ** 48);
+  return `ses_${turnedRound.toString(16).padStart(12, "0")}${randomBytes(6).toString("hex")}`;
+}
+
 export class Store {
   #home;
 
@@ -27,7 +33,7 @@ export class Store {
 
   createSession(directory, title = `New session - ${new Date().toISOString()}`) {
     const now = tick();
-    const session = { id: newId("ses"), title, directory, time: { created: now, updated: now } };
+    const session = { id: sessionIdAt(now), title, directory, time: { created: now, updated: now } };
     mkdirSync(this.#path("sessions", session.id, "messages"), { recursive: true, mode: 0o700 });
     writeJson(this.#path("sessions", session.id, "session.json"), session);
     return session;

@@ -74,11 +74,17 @@ function sessionRoutes(agent, store) {
   return {
     "POST /session": ({ directory, body }) => create(directory, checked(body, { title: "string?" }).title),
     "GET /session": (call) => listSessions(store.sessions(), call),
+    "GET /api/session": ({ query }) => listMadeBefore(store.sessions(), query),
     "GET /session/status": ({ directory }) => agent.status(directory),
     "GET /session/:id": (_call, id) => find(id),
     "PATCH /session/:id": (call, id) => change(id, jsonOf(call)),
     "DELETE /session/:id": (_call, id) => remove(id),
     "GET /session/:id/message": ({ query }, id) => pageOf(store.messages(find(id).id), query),
+    "GET /session/:id/message/:message"(_call, id, messageId) {
+      const message = store.message(find(id).id, messageId);
+      if (!message) throw new HttpError(404, `Message not found: ${messageId}`);
+      return message;
+    },
     "GET /session/:id/todo": (_call, id) => find(id) && [],
     "POST /session/:id/prompt_async"(call, id) {
       const [session, prompt] = [find(id), readMessage(call)];
@@ -178,6 +184,14 @@ function listSessions(sessions, { directory, query }) {
     .filter((one) => one.directory === folder && one.title.toLowerCase().includes(search))
     .filter(({ time }) => time.updated >= Number(query.get("start")))
     .slice(0, Number(query.get("limit") ?? SESSIONS_LISTED));
+}
+
+/** Of all folders, the newest first. */
+function listMadeBefore(sessions, query) {
+  const { anchor } = JSON.parse(Buffer.from(query.get("cursor") ?? "", "base64url").toString() || "{}");
+  const before = sessions.filter(({ time }) => time.created < (anchor?.time ?? Number.POSITIVE_INFINITY));
+  const shown = before.sort((a, b) => b.time.created - a.time.created).slice(0, Number(query.get("limit")));
+  return { data: shown.map(({ directory, ...session }) => ({ ...session, location: { directory } })) };
 }
 
 /** The newest ones before the cursor, oldest first, and the headers that lead to older ones. */

@@ -1,86 +1,92 @@
-// Whether the engine has a prompt. It accepts one before it has looked at it, and may drop it afterwards.
+// Whether the engine has a message. It accepts one before it has looked at it, and may drop it afterwards. The page has
+// given the message its id, and knows it again by that.
 import type { EngineClient } from "../server/client.ts";
-import { ANSWER_LIMIT_MS } from "../server/request.ts";
+import type { EngineEvent } from "../server/events.ts";
 import type { Failure, Message } from "../server/shapes.ts";
-import type { EngineFailures } from "./engine-failures.ts";
 import { failureText } from "./failure-words.ts";
-import { promptsAfter } from "./transcript.ts";
 
-const FIRST_PAUSE_MS = 20;
-const LONGEST_PAUSE_MS = 1_000;
-/** Few at first, as each may hold whole pictures. */
-const FIRST_MESSAGES = 2;
-const MOST_MESSAGES = 32;
-/** The server may just be starting again, or still be handing it over. */
+/** Events tell sooner: the looks are for one that got lost. */
+const FIRST_PAUSE_MS = 500;
+const LONGEST_PAUSE_MS = 5_000;
+/** Photographs and long documents can keep the engine busy for minutes before it stores their message. */
+const LONGEST_MS = 600_000;
+/** The engine that was to store the message may have ended, and another one has taken its place. */
+const AFTER_NEW_ENGINE_MS = 60_000;
+/** The server may just be starting again, or still be handing the message over. */
 const IN_DOUBT_MS = 5_000;
-/** A failure may belong to the prompt before it. */
+/** It may have been the message of another window that failed. */
 const AFTER_FAILURE_MS = 1_000;
-/** A file that can't be read is told as a failure too, but its prompt goes on. Those that end one have a stack, or these words. */
-const ENDS_PROMPT = /\n\s+at |^(Model|Command|Agent) not found/;
+/** In this step the engine makes the message. A file that can't be read is a failure too, but its message goes on. */
+const MAKING = /\bcreateUserMessage\b/;
+/** A command needs these before its message is made. */
+const BEFORE_COMMAND = /^(Model|Command|Agent) not found/;
 
-export interface Expected {
+export interface SentMessage {
+  id: string;
   conversationId: string;
   text: string;
-  /** Messages that were there before it. */
-  after: readonly string[];
 }
 
-/** The engine has said that it will not take the prompt. */
+export interface Feed {
+  engine: EngineClient;
+  /** Answers how to stop listening. */
+  listen(listener: (event: EngineEvent) => void): () => void;
+}
+
+/** The engine has said that it will not take the message. */
 export class Dropped extends Error {}
 
-/** Answers the id of the message that has come of the prompt, and fails if none does. */
-export async function handOver(
-  { engine, failures }: { engine: Pick<EngineClient, "messages">; failures: Pick<EngineFailures, "listen"> },
-  expected: Expected,
-  post: () => Promise<void>,
-): Promise<string> {
-  let heard: { failure: Failure; at: number } | undefined;
-  const stopListening = failures.listen((conversationId, failure) => {
-    if (conversationId === expected.conversationId && ENDS_PROMPT.test(failure.message))
-      heard = { failure, at: performance.now() };
+/** Gives the time, by the engine's clock, at which it has stored the message. Fails if it won't. */
+export async function handOver(feed: Feed, message: SentMessage, post: () => Promise<void>): Promise<number> {
+  let stopListening = () => {};
+  const told = new Promise<number>((resolve, reject) => {
+    const failIn = (ms: number, error: Error) => setTimeout(() => reject(error), ms);
+    stopListening = feed.listen(({ type, conversationId, stored, failure }) => {
+      if (type === "server.connected") failIn(AFTER_NEW_ENGINE_MS, notTaken());
+      if (stored?.id === message.id) resolve(stored.created);
+      if (failure && conversationId === message.conversationId && endsMessage(message, failure))
+        failIn(AFTER_FAILURE_MS, new Dropped(failureText(failure)));
+    });
   });
+  told.catch(() => {});
+  const over = new AbortController();
   try {
     await post();
-    const accepted = performance.now();
-    const deadline = () =>
-      heard ? Math.max(heard.at, accepted) + AFTER_FAILURE_MS : accepted + ANSWER_LIMIT_MS;
-    // Not by its text, which a command or a plugin changes.
-    const id = await lookFor(engine, expected, () => true, deadline);
-    if (id) return id;
-    throw heard
-      ? new Dropped(failureText(heard.failure))
-      : new Error("The engine hasn't taken your message.");
+    const found = find(feed.engine, message, LONGEST_MS, over.signal).then((stored) => {
+      if (!stored) throw notTaken();
+      return stored.created ?? 0;
+    });
+    return await Promise.race([told, found]);
   } finally {
     stopListening();
+    over.abort();
   }
 }
 
-/** For a prompt of which it is not known that it was accepted. */
-export async function hasArrived(
-  engine: Pick<EngineClient, "messages">,
-  expected: Expected,
-): Promise<boolean> {
-  const end = performance.now() + IN_DOUBT_MS;
-  // A command's text is another one by now.
-  const isCommand = expected.text.startsWith("/");
-  const isIt = ({ parts }: Message) =>
-    isCommand || parts.some((part) => part.kind === "text" && part.text === expected.text);
-  return (await lookFor(engine, expected, isIt, () => end)) !== undefined;
+/** For a message of which it is not known that it was accepted. */
+export async function hasArrived(engine: EngineClient, message: SentMessage): Promise<boolean> {
+  return (await find(engine, message, IN_DOUBT_MS)) !== undefined;
 }
 
-async function lookFor(
-  engine: Pick<EngineClient, "messages">,
-  { conversationId, after }: Expected,
-  isIt: (message: Message) => boolean,
-  deadline: () => number,
-): Promise<string | undefined> {
-  for (let growth = 1; ; growth *= 2) {
-    await pause(Math.min(FIRST_PAUSE_MS * growth, LONGEST_PAUSE_MS));
-    const isLast = performance.now() >= deadline();
-    const limit = Math.min(FIRST_MESSAGES * growth, MOST_MESSAGES);
-    const messages = await engine.messages(conversationId, limit).catch(() => []);
-    const found = promptsAfter(messages, after).find(isIt);
-    if (found || isLast) return found?.id;
+const notTaken = () => new Error("The engine hasn't taken your message.");
+
+function endsMessage({ text }: SentMessage, { message }: Failure): boolean {
+  return MAKING.test(message) || (text.startsWith("/") && BEFORE_COMMAND.test(message));
+}
+
+async function find(
+  engine: EngineClient,
+  { conversationId, id }: SentMessage,
+  limitMs: number,
+  signal?: AbortSignal,
+): Promise<Message | undefined> {
+  const end = performance.now() + limitMs;
+  for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)) {
+    await pause(pauseMs);
+    if (signal?.aborted) return undefined;
+    const isLast = performance.now() >= end;
+    const found = await engine.message(conversationId, id).catch(() => undefined);
+    if (found || isLast) return found;
   }
 }
 

@@ -32,10 +32,10 @@ export class Attachments {
     this.#set(this.#all.filter(({ id }) => !ids.has(id)));
   }
 
-  /** They are not to go with any prompt, so the agent doesn't find them either. */
+  /** They are not to go with any prompt, so the agent doesn't find them either, unless a message names them already. */
   discard(unwanted: readonly Attachment[]): void {
     this.remove(unwanted);
-    for (const { file } of unwanted) if (file) this.#inbox.takeOut(file);
+    for (const { file, isNamed } of unwanted) if (file && !isNamed) this.#inbox.takeOut(file);
   }
 
   /** They have not gone with the prompt after all. */

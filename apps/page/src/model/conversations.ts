@@ -111,13 +111,12 @@ export class Conversations {
   /** Stops the agent in the open one. */
   async stop(): Promise<void> {
     const { attempt, prompts, store } = this.#needs;
-    const { conversationId, busy, sending } = store.get();
-    prompts.stop(conversationId);
+    const { conversationId, busy } = store.get();
     // Its turn may have begun before the page knows.
-    const isSending = conversationId !== "" && sending.some((one) => one.conversationId === conversationId);
-    if (!busy.has(conversationId) && !isSending) return;
+    const atWork = prompts.stop(conversationId) ?? (busy.has(conversationId) && conversationId);
+    if (!atWork) return;
     await attempt(async () => {
-      await this.#feed?.engine.stop(conversationId);
+      await this.#feed?.engine.stop(atWork);
       await this.#feed?.catchUp();
     });
   }

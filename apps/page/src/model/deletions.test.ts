@@ -13,11 +13,11 @@ test("what is left of a conversation goes with it, and only when its own workspa
   const left = new Set(["new:a", "old", "listed", "deleted", "silent", "removed", "opened", "of b"]);
   const removed: string[] = [];
   const engineOf = (workspaceId: string) => ({
-    messages: async (id: string) => {
+    history: async (id: string) => {
       asked.push(`${workspaceId} ${id}`);
       const failure = failures.get(id);
       if (failure) throw failure;
-      return [];
+      return { messages: [], cursor: "" };
     },
   });
   followDeletions(store, engineOf, {

@@ -6,7 +6,7 @@ import type { State, Store } from "./state.ts";
 /** Looks each time when the conversations of a workspace have been read. */
 export function followDeletions(
   store: Store,
-  engineOf: (workspaceId: string) => Pick<EngineClient, "messages"> | undefined,
+  engineOf: (workspaceId: string) => Pick<EngineClient, "history"> | undefined,
   traces: Pick<Conversations, "hasTraces" | "removeTraces">,
 ): void {
   /** In which workspace each conversation was listed: all others would deny it. One that is missing is asked about once. */
@@ -29,7 +29,7 @@ export function followDeletions(
   /** The list alone proves nothing: it has only the newest ones, and none while a workspace is being opened. */
   const removeIfGone = async (id: string, workspaceId: string) => {
     try {
-      await engineOf(workspaceId)?.messages(id, 1);
+      await engineOf(workspaceId)?.history(id, 1);
     } catch (error) {
       const now = store.get();
       // Without an answer, or too late for it, the next list leads to the question again.

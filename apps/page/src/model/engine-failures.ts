@@ -7,7 +7,6 @@ export class EngineFailures {
   readonly #store: Store;
   /** The conversations in which a turn has begun and not ended. */
   readonly #running = new Set<string>();
-  readonly #listeners = new Set<(conversationId: string, failure: Failure) => void>();
 
   constructor(store: Store) {
     this.#store = store;
@@ -19,15 +18,7 @@ export class EngineFailures {
       this.#running.add(conversationId);
       this.#keep(conversationId, undefined);
     }
-    if (!failure) return;
-    if (this.#running.has(conversationId)) this.#keep(conversationId, failure);
-    for (const listener of this.#listeners) listener(conversationId, failure);
-  }
-
-  /** Answers how to stop listening. */
-  listen(listener: (conversationId: string, failure: Failure) => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    if (failure && this.#running.has(conversationId)) this.#keep(conversationId, failure);
   }
 
   #keep(conversationId: string, failure: Failure | undefined): void {

@@ -1,5 +1,5 @@
-import { expect, it } from "vitest";
-import { failureText, helpFor } from "./failure-words.ts";
+import { expect, it, vi } from "vitest";
+import { failureText, helpFor, retryText } from "./failure-words.ts";
 
 it.each([
   [
@@ -17,6 +17,11 @@ it.each([
   ["APIError", "getaddrinfo ENOTFOUND api.example", /^The model's provider can't be reached/],
   ["APIError", "Connection reset by server", /^The model's provider can't be reached/],
   ["UnknownError", "The disk is full", /^The disk is full$/],
+  [
+    "UnknownError",
+    "effect/sql/SqlError: Failed to execute statement\n    at x",
+    /whether the disk .* is full/,
+  ],
   ["OddError", "", /^The agent could not answer \(OddError\)/],
   ["MessageOutputLengthError", "", /in parts/],
 ])("%s: %s", (name, message, words) => {
@@ -31,4 +36,14 @@ it.each([
   ["MessageAbortedError", "", undefined],
 ])("after %s %s the way on is %s", (name, message, help) => {
   expect(helpFor({ name, message })).toBe(help);
+});
+
+it("tells who has to wait long for the model until when", () => {
+  vi.useFakeTimers({ now: new Date(2026, 0, 5, 12, 0) });
+  const retry = { attempt: 1, reason: "Rate limit reached" };
+  const why = "The model's provider has too much to do just now.";
+  expect(retryText({ ...retry, next: Date.now() + 4000 })).toBe(`${why} Trying again (attempt 2).`);
+  const words = retryText({ ...retry, next: Date.now() + 10_800_000 });
+  expect(words).toMatch(/ The agent goes on at 0?3:00.*another model/);
+  vi.useRealTimers();
 });

@@ -21,6 +21,8 @@ const UNREACHABLE =
   /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|connection reset|fetch failed|(unable to|cannot) connect/i;
 
 const CHOOSE = "choose another model below the message field";
+/** Providers name hours when a quota is used up. */
+const LONG_WAIT_MS = 90_000;
 
 /** "model": another model or key helps, "again": only time does, "other": the same message would fail again. */
 type Help = "model" | "again" | "other";
@@ -42,6 +44,7 @@ const SIGNS: readonly (readonly [signs: RegExp, words: string, help: Help])[] = 
     `This conversation has become too long for its model. Begin a new one and say what matters from here, or ${CHOOSE}.`,
     "model",
   ],
+  [/^SilentAnswerError/, `The model has ended without an answer. Try again, or ${CHOOSE}.`, "again"],
   [
     OVERLOADED,
     `The model's provider has too much to do just now. Wait a minute and try again, or ${CHOOSE}.`,
@@ -54,6 +57,12 @@ const SIGNS: readonly (readonly [signs: RegExp, words: string, help: Help])[] = 
   ],
   [/^\w+ PlatformError: NotFound/, "An attached file is not there any more. Attach it anew.", "other"],
   [/ENOSPC|no space left/i, "The disk is full. Make room, then try again.", "again"],
+  [
+    // Of its database the engine says no more.
+    /SqlError|^UnknownError Failed to execute statement/,
+    "The agent can't store its work. Look whether the disk with your conversations is full, then try again.",
+    "again",
+  ],
   [
     /CERT_|self.signed certificate|unable to (?:verify|get local issuer)/i,
     "This computer doesn't trust the certificate of the model's provider. Ask whoever runs your network, or your organisation's administrator.",
@@ -97,8 +106,21 @@ function withoutStack({ message }: Failure): string {
   return message.split(/\n\s+at /, 1)[0] ?? "";
 }
 
-export function retryText({ attempt, reason }: Retry): string {
-  return `${whyRetried(reason)} Trying again (attempt ${attempt + 1}).`;
+export function retryText({ attempt, reason, next }: Retry): string {
+  const why = whyRetried(reason);
+  if (next - Date.now() < LONG_WAIT_MS) return `${why} Trying again (attempt ${attempt + 1}).`;
+  return `${why} The agent goes on at ${clockTime(next)}. Sooner, if you stop it and ${CHOOSE}.`;
+}
+
+/** For a conversation with messages from a time that this computer has not reached. */
+export function overlookedText(lastMessage: number): string {
+  return `The computer's clock was set back, and until ${clockTime(lastMessage)} the agent sees no new message in this conversation. Set the clock right, or begin a new conversation.`;
+}
+
+/** With the day, unless it is today's. */
+function clockTime(ms: number): string {
+  const isToday = new Date(ms).toDateString() === new Date().toDateString();
+  return new Date(ms).toLocaleString([], { timeStyle: "short", ...(!isToday && { dateStyle: "medium" }) });
 }
 
 function whyRetried(reason: string): string {

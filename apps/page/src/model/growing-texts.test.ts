@@ -37,3 +37,15 @@ test.each<[string, Step[], string]>([
 function isEvent(step: Exclude<Step, "anew">): step is [TextNews["step"], string] {
   return typeof step[0] === "string";
 }
+
+test("of a text that broke off nothing stays when the engine has begun anew", () => {
+  const growing = new GrowingTexts();
+  const read = (parts: Part[]): Message[] => [{ id: "a", role: "assistant", parts, isUnfinished: true }];
+  const take = (partId: string, step: TextNews["step"], text: string) =>
+    growing.take({ step, text, messageId: "a", partId }, true);
+  take("first", "start", "");
+  take("first", "piece", "Once");
+  take("second", "start", "");
+  take("second", "piece", "Once upon");
+  expect(growing.fill(read([]))[0]?.parts).toMatchObject([{ text: "Once upon" }]);
+});

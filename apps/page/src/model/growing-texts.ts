@@ -5,15 +5,22 @@ import type { Message, Part } from "../server/shapes.ts";
 
 export class GrowingTexts {
   /** By part. One whose start was missed is not among them: its middle would read as a beginning. */
-  readonly #texts = new Map<string, { messageId: string; text: string }>();
+  readonly #texts = new Map<string, { messageId: string; text: string; hasEnded: boolean }>();
 
   /** Those of other conversations are followed too, as the person may turn there. */
   take({ step, messageId, partId, text }: TextNews, isShown: boolean): void {
-    const known = this.#texts.get(partId);
     if (step === "piece") {
+      const known = this.#texts.get(partId);
       if (known) known.text += text;
-    } else if (step === "start" || isShown) this.#texts.set(partId, { messageId, text });
-    else this.#texts.delete(partId);
+      return;
+    }
+    // The stream of the model broke off, and the engine begins anew.
+    if (step === "start")
+      for (const [id, other] of this.#texts)
+        if (other.messageId === messageId && !other.hasEnded) this.#texts.delete(id);
+    const hasEnded = step === "end";
+    if (hasEnded && !isShown) this.#texts.delete(partId);
+    else this.#texts.set(partId, { messageId, text, hasEnded });
   }
 
   /** With all that has been written so far. What has not changed stays the same object. */

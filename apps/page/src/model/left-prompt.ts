@@ -1,31 +1,40 @@
-// A prompt that was on its way when the page was left is in its draft again. If the engine has got it all the same, the
+// A message that was on its way when the page was left is in its draft again. If the engine gets it all the same, the
 // next page takes it out, or it would be sent twice.
-import type { EngineClient } from "../server/client.ts";
-import { type Expected, hasArrived } from "./arrival.ts";
+import type { AttachedFile } from "../server/client.ts";
+import { type Feed, handOver, type SentMessage } from "./arrival.ts";
 import { type Memory, recallJson } from "./memory.ts";
 import type { Delivery } from "./sent-prompts.ts";
 
 const NAME = "left";
 
-interface Left {
+export interface LeftMessage {
   draft: string;
-  expected?: Expected | undefined;
+  message: SentMessage;
+  files: readonly AttachedFile[];
 }
 
-export function noteLeft(memory: Memory, { draft, expected }: Delivery): void {
-  const left: Left = { draft, expected };
-  if (expected) memory.keep(NAME, JSON.stringify(left));
+export function noteLeft(memory: Memory, { draft, sent: message, prompt: { files = [] } }: Delivery): void {
+  if (message) keep(memory, [...recall(memory), { draft, message, files }]);
 }
 
-/** Answers whether a draft has changed. */
-export async function settleLeft(memory: Memory, engine: EngineClient): Promise<boolean> {
-  const left = recallJson<Left>(memory, NAME);
-  memory.keep(NAME, "");
-  if (!left?.expected || !(await hasArrived(engine, left.expected))) return false;
-  const { draft, expected } = left;
-  const { text } = expected;
-  const written = memory.recall(draft);
-  if (written !== text && !written.startsWith(`${text}\n\n`)) return false;
-  memory.keep(draft, written.slice(text.length).trimStart());
-  return true;
+/** `onArrived` hears of those that the engine has got. */
+export function settleLeft(memory: Memory, feed: Feed, onArrived: (left: LeftMessage) => void): void {
+  for (const left of recall(memory)) {
+    const settle = () =>
+      keep(
+        memory,
+        recall(memory).filter(({ message }) => message.id !== left.message.id),
+      );
+    const arrived = handOver(feed, left.message, async () => {}).then(() => onArrived(left));
+    void arrived.catch(() => {}).then(settle);
+  }
+}
+
+function recall(memory: Memory): readonly LeftMessage[] {
+  const left: unknown = recallJson(memory, NAME);
+  return Array.isArray(left) ? left : [];
+}
+
+function keep(memory: Memory, left: readonly LeftMessage[]): void {
+  memory.keep(NAME, left.length > 0 ? JSON.stringify(left) : "");
 }

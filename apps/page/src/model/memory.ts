@@ -58,6 +58,12 @@ export function addToDraft(memory: Memory, draft: string, text: string): void {
   memory.keep(draft, [text, memory.recall(draft)].filter(Boolean).join("\n\n"));
 }
 
+/** Wherever it stands among what was written before and since. */
+export function removeFromDraft(memory: Memory, draft: string, text: string): void {
+  const written = `\n\n${memory.recall(draft)}\n\n`;
+  memory.keep(draft, written.replace(`\n\n${text}\n\n`, () => "\n\n").slice(2, -2));
+}
+
 /** What the person has begun to answer to the agent's questions there. */
 export function answersOf(conversationId: string): string {
   return `answer:${conversationId}`;

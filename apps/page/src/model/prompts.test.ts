@@ -3,6 +3,7 @@ import type { EngineClient } from "../server/client.ts";
 import { Unreachable } from "../server/request.ts";
 import { Attachments } from "./attachments.ts";
 import { createAttempt } from "./attempt.ts";
+import { draftOf } from "./memory.ts";
 import { Models } from "./models.ts";
 import { Prompts } from "./prompts.ts";
 import { createStore } from "./state.ts";
@@ -13,31 +14,81 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test.each([
-  ["is still away", false, "Nobody is there."],
-  ["is back by now", true, expect.stringContaining("could not be sent")],
-])("what is told of a message that got lost when the server %s", async (_, isBack, told) => {
+/** A page that knows again what the one before has kept. */
+function openPage(engine: Partial<EngineClient>, kept = new Map<string, string>()) {
   vi.useFakeTimers();
   vi.stubGlobal("window", new EventTarget());
   const store = createStore();
   store.set({ phase: { name: "ready" }, conversationId: "one" });
-  const memory = { recall: () => "", keep() {} };
-  const engine: Partial<EngineClient> = {
-    messages: async () => [],
-    async prompt() {
-      if (isBack) feed = connect();
-      throw new Unreachable("Nobody is there.");
-    },
+  const memory = {
+    recall: (name: string) => kept.get(name) ?? "",
+    keep: (name: string, value: string) => void kept.set(name, value),
   };
   const connect = () => new WorkspaceFeed(engine as EngineClient, store, () => {});
-  let feed = connect();
+  const page = {
+    ...{ store, kept, feed: connect() },
+    reconnect() {
+      page.feed = connect();
+    },
+  };
+  const takenOut: string[] = [];
+  const inbox = {
+    put: async () => undefined,
+    takeOut: ({ name }: { name: string }) => void takenOut.push(name),
+  };
+  const attachments = new Attachments(store, memory, inbox);
   const prompts = new Prompts({
-    ...{ store, memory, attempt: createAttempt(store), feed: () => feed, enter: async () => {} },
-    attachments: new Attachments(store, memory, { put: async () => undefined, takeOut() {} }),
+    ...{ store, memory, attachments, attempt: createAttempt(store), enter: async () => {} },
+    feed: () => page.feed,
     models: new Models({ store, memory, engine: () => undefined }),
   });
-  const sending = prompts.send({ text: "Good morning" });
+  return Object.assign(page, { prompts, attachments, takenOut });
+}
+
+test.each([
+  ["is still away", false, "Nobody is there."],
+  ["is back by now", true, expect.stringContaining("could not be sent")],
+])("what is told of a message that got lost when the server %s", async (_, isBack, told) => {
+  const page = openPage({
+    message: async () => undefined,
+    async prompt() {
+      if (isBack) page.reconnect();
+      throw new Unreachable("Nobody is there.");
+    },
+  });
+  const sending = page.prompts.send({ text: "Good morning" });
   await vi.runAllTimersAsync();
   expect(await sending).toBe(false);
-  expect(store.get().notice?.text).toEqual(told);
+  expect(page.store.get().notice?.text).toEqual(told);
+});
+
+test("a message that arrives after the page was left leaves the draft with its files, which stay in the folder", async () => {
+  let arrives = false;
+  const engine: Partial<EngineClient> = {
+    prompt: () => new Promise(() => {}),
+    message: async (_, id) => (arrives ? { id, role: "user", parts: [] } : undefined),
+  };
+  const draft = draftOf("", "one");
+  const file = { name: "photo.jpg", type: "image/jpeg", url: "file:///photo.jpg", workspaceId: "" };
+  const left = openPage(engine);
+  const takeBack = () => left.prompts.takeBack(draft, "Look", [{ id: "1", draft, name: file.name, file }]);
+  void left.prompts.send({ text: "Look", files: [file] }, takeBack);
+  await vi.advanceTimersByTimeAsync(20_000);
+  left.kept.set(draft, "And then?");
+  window.dispatchEvent(new Event("pagehide"));
+
+  // Taken off before it has arrived, the file would be missing in the conversation.
+  const impatient = openPage(engine, new Map(left.kept));
+  impatient.attachments.discard(impatient.store.get().attachments);
+  expect([impatient.store.get().attachments, impatient.takenOut]).toEqual([[], []]);
+
+  const next = openPage(engine, left.kept);
+  const written = () => [next.kept.get(draft), next.store.get().attachments.length];
+  expect(written()).toEqual(["Look\n\nAnd then?", 1]);
+  next.prompts.settleLeft();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(written()).toEqual(["Look\n\nAnd then?", 1]);
+  arrives = true;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(written()).toEqual(["And then?", 0]);
 });

@@ -1,13 +1,12 @@
 // What the person sends, from the composer until the engine has it. What doesn't arrive goes back into its draft.
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
-import type { Prompt } from "../server/client.ts";
+import { createMessageId, type Prompt } from "../server/client.ts";
 import { isOutage } from "../server/request.ts";
 import type { Attachments } from "./attachments.ts";
-import { noteLeft, settleLeft } from "./left-prompt.ts";
+import { type LeftMessage, noteLeft, settleLeft } from "./left-prompt.ts";
 import { ListOrder } from "./list-order.ts";
-import { addToDraft, draftOf, type Memory } from "./memory.ts";
+import { addToDraft, draftOf, type Memory, removeFromDraft } from "./memory.ts";
 import type { Models } from "./models.ts";
-import { withoutSending } from "./sending.ts";
 import { type Delivery, SentPrompts } from "./sent-prompts.ts";
 import type { Attachment, Store } from "./state.ts";
 import type { WorkspaceFeed } from "./workspace-feed.ts";
@@ -32,9 +31,10 @@ export class Prompts {
   readonly order: ListOrder;
   readonly #needs: Needs;
   readonly #sent: SentPrompts;
-  #lastSending = 0;
   /** Those that the engine doesn't have yet. */
   readonly #coming = new Set<Delivery>();
+  /** The addresses of files that have come back, though a message in the engine may name them. */
+  readonly #namedFiles = new Set<string>();
   /** By the draft of a conversation that somebody else has deleted, the one in which the person goes on. */
   readonly #successors = new Map<string, string>();
   /** Messages get their models one after the other, so that none overtakes another. */
@@ -51,7 +51,7 @@ export class Prompts {
   async send(prompt: Prompt, onLeave = () => {}): Promise<boolean> {
     const { store, models } = this.#needs;
     const feed = this.#needs.feed();
-    const id = ++this.#lastSending;
+    const id = createMessageId();
     const isSent = await this.#needs.attempt(async () => {
       if (!feed || store.get().phase.name !== "ready") throw new Error("The engine isn't ready yet.");
       const { conversationId, messages, signIn, workspaceId } = store.get();
@@ -59,12 +59,10 @@ export class Prompts {
       if (signIn !== "fine") throw new Error("Sign in to your organisation first.");
       if (conversationId) this.order.noteWritten(conversationId);
       const { text, files = [] } = prompt;
-      const after = messages.findLast(({ role }) => role === "user")?.id ?? "";
-      store.set({
-        sending: [...store.get().sending, { id, conversationId, text, files, after }],
-      });
+      store.set({ sending: [...store.get().sending, { id, conversationId, text, files }] });
       const draft = draftOf(workspaceId, conversationId);
-      const delivery = this.#beginDelivery({ conversationId, prompt, draft, after }, onLeave);
+      const after = messages.at(-1)?.created ?? 0;
+      const delivery = this.#beginDelivery({ id, conversationId, prompt, draft, after }, onLeave);
       // The person may turn away while it waits for its model.
       const { blank } = this.#sent;
       const wanted = models.wanted(draft);
@@ -77,6 +75,7 @@ export class Prompts {
           return this.#sent.send(feed, delivery, blank);
         })
         .catch((error: unknown) => {
+          this.#noteNamedFiles(delivery);
           // That nobody could be reached would read as if it were still so.
           const isBack = feed !== this.#needs.feed() && store.get().phase.name === "ready";
           throw isBack && isOutage(error) ? new Error(NOT_SENT) : error;
@@ -86,21 +85,22 @@ export class Prompts {
           this.#coming.delete(delivery);
         });
       // Also when the person has turned away meanwhile.
-      if (!conversationId && delivery.expected) this.order.noteWritten(delivery.expected.conversationId);
+      if (!conversationId && delivery.sent) this.order.noteWritten(delivery.sent.conversationId);
       if (created) await this.#enter(created);
       const { notice } = await look;
       if (notice) store.set({ notice: { tone: "info", text: notice } });
-      await feed.catchUp().catch(() => {});
+      if (delivery.sent) await feed.showSent(delivery.sent).catch(() => {});
     });
-    store.set({ sending: withoutSending(store.get(), id, isSent) });
+    store.set({ sending: store.get().sending.filter((one) => one.id !== id) });
     return isSent;
   }
 
   #beginDelivery(
-    about: Pick<Delivery, "conversationId" | "prompt" | "draft" | "after">,
+    about: Pick<Delivery, "id" | "conversationId" | "prompt" | "draft" | "after">,
     onLeave: () => void,
   ): Delivery {
     const leave = () => {
+      this.#noteNamedFiles(delivery);
       onLeave();
       noteLeft(this.#needs.memory, delivery);
     };
@@ -111,6 +111,10 @@ export class Prompts {
     // Nobody has written that one.
     if (about.prompt.text !== RECOVERY_PROMPT) this.#sent.remember(delivery);
     return delivery;
+  }
+
+  #noteNamedFiles({ sent, prompt: { files = [] } }: Delivery): void {
+    if (sent) for (const { url } of files) this.#namedFiles.add(url);
   }
 
   async #enter(created: string): Promise<void> {
@@ -146,10 +150,11 @@ export class Prompts {
     return this.#sent.lastOf(conversationId);
   }
 
-  /** What is on its way there ends as soon as the engine has begun with it. */
-  stop(conversationId: string): void {
-    for (const delivery of this.#coming)
-      if (delivery.conversationId === conversationId) delivery.isStopped = true;
+  /** What is on its way there is stopped once it is accepted. Answers the conversation to which something is going. */
+  stop(conversationId: string): string | undefined {
+    const coming = [...this.#coming].filter((one) => one.conversationId === conversationId);
+    for (const delivery of coming) delivery.isStopped = true;
+    return coming.find(({ sent }) => sent)?.sent?.conversationId;
   }
 
   /** What is on its way to a conversation that has not begun is out of sight from now on. */
@@ -173,7 +178,13 @@ export class Prompts {
     const { store, memory, attachments } = this.#needs;
     const draft = this.#successors.get(from) ?? from;
     addToDraft(memory, draft, text);
-    attachments.putBack(files.map((file) => ({ ...file, draft })));
+    attachments.putBack(
+      files.map((one) => ({
+        ...one,
+        draft,
+        isNamed: one.isNamed || this.#namedFiles.has(one.file?.url ?? ""),
+      })),
+    );
     this.#sent.forget(text);
     this.#tellDraftsChanged();
     const { notice } = store.get();
@@ -188,11 +199,21 @@ export class Prompts {
     );
   }
 
-  /** For the one that was on its way when the page was left. */
-  async settleLeft(): Promise<void> {
-    const engine = this.#needs.feed()?.engine;
-    if (engine && (await settleLeft(this.#needs.memory, engine).catch(() => false)))
-      this.#tellDraftsChanged();
+  /** For those that were on their way when the page was left. */
+  settleLeft(): void {
+    const feed = this.#needs.feed();
+    if (feed) settleLeft(this.#needs.memory, feed, (left) => this.#takeOut(left));
+  }
+
+  /** The message is in its conversation after all. */
+  #takeOut({ draft, message: { text }, files }: LeftMessage): void {
+    const { store, memory, attachments } = this.#needs;
+    removeFromDraft(memory, draft, text);
+    const urls = new Set(files.map(({ url }) => url));
+    attachments.remove(
+      store.get().attachments.filter((one) => one.draft === draft && urls.has(one.file?.url ?? "")),
+    );
+    this.#tellDraftsChanged();
   }
 
   #tellDraftsChanged(): void {

@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { createClient } from "../server/client.ts";
-import type { Message } from "../server/shapes.ts";
-import { EngineFailures } from "./engine-failures.ts";
+import type { EngineEvent } from "../server/events.ts";
+import { Unreachable } from "../server/request.ts";
+import type { Feed } from "./arrival.ts";
 import { SentPrompts } from "./sent-prompts.ts";
-import { createStore } from "./state.ts";
 
 afterEach(() => vi.useRealTimers());
 
@@ -11,71 +11,94 @@ afterEach(() => vi.useRealTimers());
 interface Fate {
   storedAfterMs?: number;
   failure?: string;
+  /** Its event doesn't come through. */
+  isUnheard?: true;
+  /** The engine ends, and another one takes over. */
+  isLeft?: true;
+  /** The way back is cut once the engine has it. */
+  isUnanswered?: true;
 }
 
-/** Sends all at once, and answers what has happened, in its order. */
-async function send(prompts: [string, Fate][]): Promise<string[]> {
+function setUp(fates: Fate[] = []) {
   vi.useFakeTimers();
-  const log: string[] = [];
-  const stored: Message[] = [];
-  const fates = prompts.map(([, fate]) => fate);
-  const failures = new EngineFailures(createStore());
+  const stored: string[] = [];
+  const listeners = new Set<(event: EngineEvent) => void>();
+  const tell = (event: Partial<EngineEvent>) => {
+    for (const listener of listeners) listener({ type: "", conversationId: "one", ...event });
+  };
   const engine = createClient({ baseUrl: "http://127.0.0.1:1", token: "" }).engine("");
-  engine.messages = async (_, limit) => stored.slice(-limit);
-  engine.prompt = async (conversationId, { text }) => {
-    const { storedAfterMs, failure } = fates.shift() ?? {};
-    if (failure)
-      failures.take({ type: "", conversationId, failure: { name: "UnknownError", message: failure } });
-    if (storedAfterMs === undefined) return;
-    setTimeout(() => {
-      log.push(text);
-      stored.push({ id: String(stored.length), role: "user", parts: [{ kind: "text", id: "", text }] });
-    }, storedAfterMs);
+  engine.message = async (_, id) => (stored.includes(id) ? { id, role: "user", parts: [] } : undefined);
+  engine.stop = vi.fn();
+  engine.prompt = async (_, id) => {
+    const { storedAfterMs, failure: message, isUnheard, isLeft, isUnanswered } = fates.shift() ?? {};
+    if (message) tell({ failure: { name: "UnknownError", message } });
+    if (isLeft) tell({ type: "server.connected", conversationId: "" });
+    const store = () => {
+      stored.push(id);
+      if (!isUnheard) tell({ stored: { id, created: Date.now() } });
+    };
+    if (storedAfterMs !== undefined) setTimeout(store, storedAfterMs);
+    if (isUnanswered) throw new Unreachable("Nobody is there.");
+  };
+  const feed: Feed = {
+    engine,
+    listen(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
   };
   const sent = new SentPrompts({ recall: () => "", keep() {} });
-  for (const [text] of prompts) {
-    const delivery = { conversationId: "one", prompt: { text }, draft: "", after: "", isStopped: false };
-    sent
-      .send({ engine, failures }, { ...delivery, onArrived() {} })
-      .catch(({ message }) => log.push(message));
-  }
-  await vi.runAllTimersAsync();
-  return log;
+  const send = (text: string, isStopped = false, after = 0) =>
+    sent.send(feed, {
+      ...{ id: `msg_${text}`, conversationId: "one", prompt: { text }, draft: "", after, isStopped },
+      onArrived() {},
+    });
+  engine.removeMessage = async (_, id) => void stored.splice(stored.indexOf(id), 1);
+  return { engine, stored, send };
 }
 
-const STACK = "\n    at somewhere";
+const STACK = "\n    at SessionPrompt.loop (here)";
+const MAKING = "\n    at SessionPrompt.createUserMessage (here)";
 
 test.each<[string, Fate, string | RegExp]>([
-  ["is stored late", { storedAfterMs: 5000 }, "Two"],
-  ["goes on without its file", { failure: "File not found: a.txt", storedAfterMs: 5000 }, "Two"],
-  ["hears the failure of the one before", { failure: `Model not found${STACK}`, storedAfterMs: 500 }, "Two"],
-  ["is dropped", { failure: `It is of no use${STACK}` }, /^It is of no use$/],
-  ["is a command whose model is gone", { failure: "Model not found: a/b." }, /^This model is gone/],
+  ["is stored after minutes", { storedAfterMs: 300_000 }, "msg_Two"],
+  ["is stored without a word", { storedAfterMs: 1, isUnheard: true }, "msg_Two"],
+  ["goes on without its file", { failure: "File not found: a.txt", storedAfterMs: 5000 }, "msg_Two"],
+  ["hears of the one before", { failure: `Model not found${STACK}`, storedAfterMs: 50_000 }, "msg_Two"],
+  ["has arrived, though its answer got lost", { isUnanswered: true, storedAfterMs: 3000 }, "msg_Two"],
+  ["is dropped", { failure: `It is of no use${MAKING}` }, /^It is of no use$/],
+  ["went to an engine that has ended", { isLeft: true }, /hasn't taken your message/],
   ["is lost without a word", {}, /hasn't taken your message/],
 ])("a prompt that %s is not overtaken", async (_, fate, outcome) => {
   const quick = { storedAfterMs: 1 };
-  const log = await send([
-    ["One", quick],
-    ["Two", fate],
-    ["Three", quick],
-  ]);
-  expect(log).toEqual(["One", expect.stringMatching(outcome), "Three"]);
+  const { stored, send } = setUp([quick, fate, quick]);
+  const prompts = ["One", "Two", "Three"].map((text) => send(text));
+  for (const prompt of prompts) prompt.catch(({ message }) => stored.push(message));
+  await vi.runAllTimersAsync();
+  expect(stored).toEqual(["msg_One", expect.stringMatching(outcome), "msg_Three"]);
 });
 
-test("a prompt that was stopped in time takes nothing along that was asked elsewhere since", async () => {
-  const engine = createClient({ baseUrl: "http://127.0.0.1:1", token: "" }).engine("");
-  const stored: Message[] = [];
-  engine.messages = async () => stored;
-  engine.busy = async () => new Map([["one", undefined]]);
-  engine.stop = vi.fn();
-  engine.prompt = async () => {
-    const failure = { name: "MessageAbortedError", message: "" };
-    stored.push({ id: "1", role: "user", parts: [{ kind: "text", id: "", text: "Mine" }] });
-    stored.push({ id: "2", role: "assistant", parts: [], failure });
-    stored.push({ id: "3", role: "user", parts: [{ kind: "text", id: "", text: "Theirs" }] });
-  };
-  const sent = new SentPrompts({ recall: () => "", keep() {} });
-  const delivery = { conversationId: "one", prompt: { text: "Mine" }, draft: "", after: "", isStopped: true };
-  await sent.send({ engine, failures: new EngineFailures(createStore()) }, { ...delivery, onArrived() {} });
-  expect(engine.stop).not.toHaveBeenCalled();
+test("a command whose model is gone has failed", async () => {
+  const { send } = setUp([{ failure: "Model not found: a/b." }]);
+  const failed = expect(send("/weekly May")).rejects.toThrow(/^This model is gone/);
+  await vi.advanceTimersByTimeAsync(2000);
+  await failed;
+});
+
+test("a prompt that was stopped on its way is stopped as soon as it is accepted", async () => {
+  const { engine, send } = setUp([{ storedAfterMs: 1 }, { storedAfterMs: 1 }]);
+  void send("One");
+  void send("Two", true);
+  await vi.runAllTimersAsync();
+  expect(engine.stop).toHaveBeenCalledOnce();
+});
+
+test("a prompt that the agent would overlook, as the clock was set back, comes back with the reason", async () => {
+  const { stored, send } = setUp([{ storedAfterMs: 1 }]);
+  const overlooked = expect(send("One", false, Date.now() + 3_600_000)).rejects.toThrow(
+    /clock was set back, and until/,
+  );
+  await vi.runAllTimersAsync();
+  await overlooked;
+  expect(stored).toEqual([]);
 });

@@ -1,23 +1,15 @@
 // Hands prompts to the engine and remembers them: one that never arrived can be sent again.
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
-import type { EngineClient, Prompt } from "../server/client.ts";
-import { STOPPED } from "../server/read-message.ts";
-import { Refusal } from "../server/request.ts";
-import { Dropped, type Expected, handOver, hasArrived, pause } from "./arrival.ts";
+import type { Prompt } from "../server/client.ts";
+import { isOutage, Refusal } from "../server/request.ts";
+import { Dropped, type Feed, handOver, hasArrived, type SentMessage } from "./arrival.ts";
+import { overlookedText } from "./failure-words.ts";
 import { type Memory, recallJson } from "./memory.ts";
-import type { WorkspaceFeed } from "./workspace-feed.ts";
 
 const TITLE_LENGTH = 60;
 const KEPT_AS = "last-sent";
 /** In so many conversations the last prompt is remembered. */
 const CONVERSATIONS_KEPT = 5;
-/** How long the engine may take to begin with a prompt that is to be stopped. */
-const BEGIN_LIMIT_MS = 3_000;
-const LOOK_MS = 100;
-/** The prompt with its answer, and another one that has followed. */
-const NEWEST_MESSAGES = 4;
-
-type Feed = Pick<WorkspaceFeed, "engine" | "failures">;
 
 interface SentPrompt {
   /** Of the conversation; empty until the prompt goes there. */
@@ -27,16 +19,18 @@ interface SentPrompt {
 }
 
 export interface Delivery {
+  /** Of the message. */
+  id: string;
   /** Empty for one that begins a conversation. */
   conversationId: string;
   prompt: Prompt;
   /** Where it was written. */
   draft: string;
-  /** The person's last message before it. */
-  after: string;
-  /** As soon as it is being handed over. */
-  expected?: Expected;
-  /** The person has stopped it while it was on its way. */
+  /** When the conversation's last message came, by the engine's clock. */
+  after: number;
+  /** What may have reached the engine by now. */
+  sent?: SentMessage | undefined;
+  /** The person has stopped it before it was accepted. */
   isStopped: boolean;
   /** From now on it is the engine's. */
   onArrived(): void;
@@ -53,8 +47,6 @@ export class SentPrompts {
   blank: Blank = {};
   /** By conversation. Of two prompts that are on their way together, the engine may store either first. */
   readonly #inOrder = new KeyedChain();
-  /** By conversation, the message that has come of the last prompt. */
-  readonly #lastArrived = new Map<string, string>();
 
   constructor(memory: Memory) {
     this.#memory = memory;
@@ -84,32 +76,39 @@ export class SentPrompts {
   async #begin(feed: Feed, delivery: Delivery): Promise<string> {
     const { id } = await feed.engine.create(titleFor(delivery.prompt));
     await this.#deliver(feed, id, delivery).catch(async (error) => {
-      // Refused: the conversation just created is empty, and goes. Without any answer the agent may be at work in it.
-      if (error instanceof Refusal || error instanceof Dropped) await feed.engine.remove(id).catch(() => {});
+      // The conversation just created is empty, and goes. Without any answer the agent may be at work in it.
+      if (!delivery.sent) await feed.engine.remove(id).catch(() => {});
       throw error;
     });
     return id;
   }
 
-  async #deliver(feed: Feed, id: string, delivery: Delivery): Promise<void> {
+  async #deliver(feed: Feed, conversationId: string, delivery: Delivery): Promise<void> {
     const { engine } = feed;
-    const { prompt } = delivery;
-    const expected = {
-      conversationId: id,
-      text: prompt.text,
-      after: [delivery.after, this.#lastArrived.get(id) ?? ""],
-    };
-    delivery.expected = expected;
-    this.remember(delivery, id);
-    const arrived = await handOver(feed, expected, () =>
-      engine.prompt(id, prompt).catch(async (error) => {
+    const { id, prompt } = delivery;
+    const message = { id, conversationId, text: prompt.text };
+    this.remember(delivery, conversationId);
+    delivery.sent = message;
+    const post = async () => {
+      await engine.prompt(conversationId, id, prompt).catch(async (error) => {
         // The answer may have got lost on its way back.
-        if (error instanceof Refusal || !(await hasArrived(engine, expected))) throw error;
-      }),
-    );
-    this.#lastArrived.set(id, arrived);
+        if (!isOutage(error) || !(await hasArrived(engine, message))) throw error;
+      });
+      // A stop that was sent before may have overtaken the prompt. The server keeps this one until the turn has begun.
+      if (delivery.isStopped) await engine.stop(conversationId);
+    };
+    const stored = await handOver(feed, message, post).catch((error) => {
+      if (error instanceof Dropped || (error instanceof Refusal && !isOutage(error)))
+        delivery.sent = undefined;
+      throw error;
+    });
+    if (stored < delivery.after) {
+      // It stands above the messages of a clock that was ahead, where the agent takes it for answered long ago.
+      await engine.removeMessage(conversationId, id);
+      delivery.sent = undefined;
+      throw new Error(overlookedText(delivery.after));
+    }
     delivery.onArrived();
-    if (delivery.isStopped) await stopBegun(engine, id, arrived);
   }
 
   /** Without a conversation's id it is on its way there: only here, as the draft is empty already. */
@@ -147,24 +146,6 @@ export class SentPrompts {
   set #sent(sent: readonly SentPrompt[]) {
     this.#memory.keep(KEPT_AS, sent.length > 0 ? JSON.stringify(sent.slice(0, CONVERSATIONS_KEPT)) : "");
   }
-}
-
-/** A stop that came before the turn has begun would stop nothing. */
-async function stopBegun(engine: EngineClient, id: string, promptId: string): Promise<void> {
-  const end = performance.now() + BEGIN_LIMIT_MS;
-  do {
-    // It had begun after all. What goes on there now may have been asked from another window.
-    if (await isAnswerStopped(engine, id, promptId)) return;
-    if ((await engine.busy()).has(id)) break;
-    await pause(LOOK_MS);
-  } while (performance.now() < end);
-  await engine.stop(id);
-}
-
-async function isAnswerStopped(engine: EngineClient, id: string, promptId: string): Promise<boolean> {
-  const newest = await engine.messages(id, NEWEST_MESSAGES);
-  const answer = newest.find((_, index) => newest[index - 1]?.id === promptId);
-  return answer?.failure?.name === STOPPED;
 }
 
 function titleFor({ text, files = [] }: Prompt): string {

@@ -52,13 +52,11 @@ export interface ConnectOffer {
 }
 
 export interface Sending {
-  /** Each has its own. */
-  id: number;
+  /** That of the message. */
+  id: string;
   conversationId: string;
   text: string;
   files: readonly SentFile[];
-  /** The person's last message before it. */
-  after: string;
 }
 
 /** A file that goes with the next prompt. */
@@ -69,6 +67,8 @@ export interface Attachment {
   name: string;
   /** Nothing while it is on its way. */
   file?: AttachedFile;
+  /** It has come back with its prompt, but a message in the conversation may name it all the same. */
+  isNamed?: boolean;
 }
 
 export interface State {

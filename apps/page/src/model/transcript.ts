@@ -1,6 +1,7 @@
 // Puts newly read messages into those that are known. What has not changed stays the same object, so that the page
 // need not draw it again.
 import type { Message, Part } from "../server/shapes.ts";
+import type { Sending } from "./state.ts";
 
 export interface Transcript {
   messages: readonly Message[];
@@ -20,9 +21,9 @@ export function findOpenEnd(messages: readonly Message[]): Message | undefined {
   return answer?.isUnfinished ? answer : last?.role === "user" ? last : undefined;
 }
 
-/** The messages that people have sent since the last of these. */
-export function promptsAfter(messages: readonly Message[], earlier: readonly string[]): Message[] {
-  return messages.slice(messages.findLastIndex(({ id }) => earlier.includes(id)) + 1).filter(isPrompt);
+/** Of the prompts that are on their way, those that the conversation doesn't show yet. */
+export function notYetThere(sending: readonly Sending[], messages: readonly Message[]): readonly Sending[] {
+  return sending.filter(({ id }) => !messages.some((message) => message.id === id && isPrompt(message)));
 }
 
 /** The engine writes messages in the person's place, too; nothing of those is shown. */
@@ -62,6 +63,19 @@ export function mergeMessages(known: Transcript, fresh: readonly Message[], isAl
   // So much has come meanwhile that the known ones no longer join on.
   if (seam < 0) return { messages: merged, hasEarlier: true };
   return { messages: [...known.messages.slice(0, seam), ...merged], hasEarlier: known.hasEarlier };
+}
+
+/** With one that has changed or come, and without one that is there no longer. */
+export function withMessage(
+  messages: readonly Message[],
+  id: string,
+  message: Message | undefined,
+): readonly Message[] {
+  const index = messages.findIndex((one) => one.id === id);
+  if (!message) return index < 0 ? messages : messages.toSpliced(index, 1);
+  if (index < 0) return [...messages, message];
+  const now = reuse(messages[index], message);
+  return now === messages[index] ? messages : messages.with(index, now);
 }
 
 function reuse(old: Message | undefined, message: Message): Message {

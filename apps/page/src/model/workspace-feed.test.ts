@@ -97,3 +97,61 @@ test("words gather while the window is hidden, and are there when it shows again
   await vi.advanceTimersByTimeAsync(1_000);
   expect(shown()).toMatchObject({ text: "One two" });
 });
+
+test("what an event names is read alone, and a message with pictures once", async () => {
+  vi.useFakeTimers();
+  const all = [message("a", "user"), message("b", "assistant")];
+  const reads: string[] = [];
+  let tell = (_: object) => {};
+  const engine: Partial<EngineClient> = {
+    async history(_, limit) {
+      reads.push(`the last ${limit}`);
+      return { messages: all.slice(-limit), cursor: "" };
+    },
+    async message(_, id) {
+      reads.push(id);
+      return all.find((one) => one.id === id);
+    },
+    busy: async () => new Map(),
+    conversations: async () => ({ items: [], hasOlder: false }),
+    permissions: async () => [],
+    questions: async () => [],
+    events: async () =>
+      new Response(
+        new ReadableStream({
+          start(stream) {
+            tell = (event) => stream.enqueue(new TextEncoder().encode(`data: ${JSON.stringify(event)}\n\n`));
+          },
+        }),
+      ),
+  };
+  const store = createStore();
+  store.set({ conversationId: "one" });
+  const feed = new WorkspaceFeed(engine as EngineClient, store, () => {});
+  void feed.follow(() => {});
+  await vi.advanceTimersByTimeAsync(10);
+  const change = (type: string, properties: object) =>
+    tell({ type, properties: { sessionID: "one", ...properties } });
+  const come = async (id: string, role: Message["role"]) => {
+    all.push(message(id, role));
+    change("message.updated", { info: { id, role } });
+    change("message.part.updated", { part: { type: "file", messageID: id } });
+    change("session.updated", {});
+    await vi.advanceTimersByTimeAsync(1000);
+  };
+  reads.length = 0;
+  await come("photographs", "user");
+  await feed.showSent({ id: "photographs", conversationId: "one", text: "" });
+  await come("answer", "assistant");
+  // Its answer's changes are noted there, too.
+  change("message.updated", { info: { id: "photographs", role: "user" } });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(reads).toEqual(["photographs", "answer"]);
+  expect(store.get().messages).toEqual(all);
+  all.splice(1, 1);
+  change("message.removed", { messageID: "b" });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(store.get().messages).toEqual(all);
+  feed.end();
+  vi.useRealTimers();
+});

@@ -4,10 +4,12 @@ import { type EngineClient, type History, isGone } from "../server/client.ts";
 import { type EngineEvent, readEvents, type TextNews } from "../server/events.ts";
 import { createRefresher } from "../server/refresher.ts";
 import type { Conversation, Message } from "../server/shapes.ts";
+import type { SentMessage } from "./arrival.ts";
 import { EngineFailures } from "./engine-failures.ts";
+import { INTERRUPTED, LOST } from "./failure-words.ts";
 import { GrowingTexts } from "./growing-texts.ts";
 import type { State, Store } from "./state.ts";
-import { countChanging, findOpenEnd, mergeMessages } from "./transcript.ts";
+import { countChanging, findOpenEnd, mergeMessages, withMessage } from "./transcript.ts";
 
 const CONVERSATIONS = 200;
 const FIRST_MESSAGES = 40;
@@ -24,16 +26,22 @@ const REST = 10;
 
 export class WorkspaceFeed {
   readonly engine: EngineClient;
-  readonly failures: EngineFailures;
+  readonly #failures: EngineFailures;
   readonly #store: Store;
   readonly #onGone: (conversationId: string) => void;
   readonly #ended = new AbortController();
+  readonly #listeners = new Set<(event: EngineEvent) => void>();
   readonly #growing = new GrowingTexts();
   readonly #words = this.#refresher(async () => this.#showWords(), WORDS_PAUSE_MS);
   readonly #transcript = this.#refresher(() => this.#readTranscript(), TRANSCRIPT_PAUSE_MS);
   readonly #activity = this.#refresher(() => this.#readActivity(), LIST_PAUSE_MS);
   readonly #requests = this.#refresher(() => this.#readRequests(), 0);
   readonly #conversations = this.#refresher(() => this.#readConversations(), LIST_PAUSE_MS);
+  /**
+   * The messages of the open conversation that events have named since they were last read. Undefined when the whole
+   * end of the conversation is to be read.
+   */
+  #changed: Set<string> | undefined;
   #wantedMessages = 0;
   /** The conversation of which all is known that came before this connection. */
   #joined = "";
@@ -45,7 +53,7 @@ export class WorkspaceFeed {
   /** `onGone` hears that the open conversation is there no longer. */
   constructor(engine: EngineClient, store: Store, onGone: (conversationId: string) => void) {
     this.engine = engine;
-    this.failures = new EngineFailures(store);
+    this.#failures = new EngineFailures(store);
     this.#store = store;
     this.#onGone = onGone;
   }
@@ -68,15 +76,16 @@ export class WorkspaceFeed {
         this.#conversations.now(),
         this.#activity.now(),
         this.#requests.now(),
-        this.#transcript.now(),
+        this.#readEnd(),
       ]);
       if (signal.aborted) return;
       onOpen();
       let engines = 0;
       for await (const event of readEvents(response, () => this.end())) {
-        this.#take(event);
         // Each engine greets first. A later one has taken over, with other settings.
-        if (event.type === "server.connected" && ++engines > 1) onOpen();
+        if (event.type === "server.connected" && ++engines === 1) continue;
+        this.#take(event);
+        if (event.type === "server.connected") onOpen();
       }
     } catch (error) {
       // A stream that breaks off is opened anew, like one that ends.
@@ -96,7 +105,7 @@ export class WorkspaceFeed {
     const { messageId, cursor } = this.#earlier;
     if (!cursor || messages[0]?.id !== messageId) {
       this.#wantedMessages = messages.length + count;
-      return this.#transcript.now();
+      return this.#readEnd();
     }
     const earlier = await this.engine.history(conversationId, count, cursor);
     const now = this.#store.get();
@@ -115,12 +124,28 @@ export class WorkspaceFeed {
   /** For the conversation that the person has turned to. */
   async readMessages(): Promise<void> {
     this.#wantedMessages = 0;
-    await this.#transcript.now();
+    await this.#readEnd();
   }
 
   /** After something that the page itself has done. */
   async catchUp(): Promise<void> {
+    await Promise.all([this.#readEnd(), this.#activity.now(), this.#conversations.now()]);
+  }
+
+  /** The engine has a message that the page has sent: it alone is new. */
+  async showSent({ id, conversationId }: SentMessage): Promise<void> {
+    const { messages, conversationId: shown } = this.#store.get();
+    const isRead = messages.some((one) => one.id === id && one.parts.length > 0);
+    if (conversationId === shown && !isRead) this.#changed?.add(id);
+    // The end that the server puts to a turn that was cut goes with the next message.
+    if (messages.some(({ failure }) => failure?.name === LOST || failure?.name === INTERRUPTED))
+      this.#changed = undefined;
     await Promise.all([this.#transcript.now(), this.#activity.now(), this.#conversations.now()]);
+  }
+
+  #readEnd(): Promise<void> {
+    this.#changed = undefined;
+    return this.#transcript.now();
   }
 
   async readConversations(): Promise<void> {
@@ -131,16 +156,26 @@ export class WorkspaceFeed {
     await this.#requests.now();
   }
 
+  /** The listener hears every event but the pieces of growing texts. Answers how to stop it. */
+  listen(listener: (event: EngineEvent) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
   #take(event: EngineEvent): void {
-    const { type, conversationId, written, isAtWork } = event;
+    const { type, conversationId, changedId, written, isAtWork } = event;
+    const { conversationId: shown, busy } = this.#store.get();
+    if (changedId && conversationId === shown) {
+      this.#changed?.add(changedId);
+      this.#transcript.soon();
+    }
     if (written) this.#takeWords(conversationId, written);
     // Nothing that could be read has changed.
     if (type === "message.part.delta") return;
-    this.failures.take(event);
+    for (const listener of this.#listeners) listener(event);
+    this.#failures.take(event);
     if (/^(permission|question)\./.test(type)) this.#requests.soon();
     if (!conversationId) return;
-    const { conversationId: shown, busy } = this.#store.get();
-    if (conversationId === shown) this.#transcript.soon();
     // A turn begins only after its prompt is stored; "Working" and "Stop" must not be away in between.
     if (isAtWork && !busy.has(conversationId)) this.#activity.now().catch(() => {});
     else this.#activity.soon();
@@ -167,23 +202,24 @@ export class WorkspaceFeed {
 
   #check(): void {
     const { busy, messages, conversationId, standstill } = this.#store.get();
-    const openEnd = findOpenEnd(messages)?.id;
-    const isOpen = busy.size > 0 || (openEnd !== undefined && openEnd !== standstill);
+    const openEnd = findOpenEnd(messages);
+    const isOpen = busy.size > 0 || (openEnd !== undefined && openEnd.id !== standstill);
     this.#checks = isOpen ? 0 : this.#checks + 1;
     if (this.#checks % REST !== 0) return;
     this.#requests.soon();
-    if (openEnd && !busy.has(conversationId)) void this.#findStandstill(openEnd).catch(() => {});
-    else {
-      this.#activity.soon();
-      this.#transcript.soon();
-    }
+    if (openEnd && !busy.has(conversationId)) return void this.#findStandstill(openEnd.id).catch(() => {});
+    this.#activity.soon();
+    // A message that waits for its answer doesn't change, and may hold whole pictures.
+    if (openEnd?.role === "assistant") this.#changed?.add(openEnd.id);
+    if (!openEnd) this.#changed = undefined;
+    this.#transcript.soon();
   }
 
   /** Idle before and after a look at an answer without an end: nobody is at it any more. */
   async #findStandstill(openEnd: string): Promise<void> {
     const { conversationId } = this.#store.get();
     await this.#activity.now();
-    await this.#transcript.now();
+    await this.#readEnd();
     await this.#activity.now();
     const now = this.#store.get();
     if (now.conversationId !== conversationId || now.busy.has(conversationId) || now.sending.length > 0)
@@ -192,6 +228,29 @@ export class WorkspaceFeed {
   }
 
   async #readTranscript(): Promise<void> {
+    const changed = this.#joined === this.#store.get().conversationId ? this.#changed : undefined;
+    this.#changed = new Set();
+    try {
+      await (changed ? this.#readChanged(changed) : this.#readNewestMessages());
+    } catch (error) {
+      this.#changed = undefined;
+      throw error;
+    }
+  }
+
+  /** Each alone: what stands beside them may hold whole pictures. */
+  async #readChanged(ids: ReadonlySet<string>): Promise<void> {
+    const { conversationId } = this.#store.get();
+    const read = async (id: string) => [id, await this.engine.message(conversationId, id)] as const;
+    const found = await Promise.all([...ids].map(read));
+    const { messages: before, conversationId: shown } = this.#store.get();
+    if (shown !== conversationId) return;
+    const changed = found.reduce((messages, [id, message]) => withMessage(messages, id, message), before);
+    const messages = this.#growing.fill(changed);
+    if (messages !== before) this.#set({ messages });
+  }
+
+  async #readNewestMessages(): Promise<void> {
     const { conversationId, messages: before } = this.#store.get();
     if (!conversationId) return;
     const wanted = this.#wantedMessages;

@@ -16,18 +16,18 @@ test("only who works is busy, and an answer that can't be read is not 'nobody'",
   const status = {
     a: { type: "busy" },
     b: { type: "idle" },
-    c: { type: "retry", attempt: 2, message: "Busy" },
+    c: { type: "retry", attempt: 2, message: "Busy", next: 5 },
   };
   expect([...(await engineThatAnswers(status).engine.busy())]).toEqual([
     ["a", undefined],
-    ["c", { attempt: 2, reason: "Busy" }],
+    ["c", { attempt: 2, reason: "Busy", next: 5 }],
   ]);
   await expect(engineThatAnswers([]).engine.busy()).rejects.toThrow();
 });
 
 test("nothing of a conversation goes into the browser's cache", async () => {
   const { asked, engine } = engineThatAnswers([]);
-  await engine.messages("a", 1);
+  await engine.history("a", 1);
   expect(asked.map(({ cache }) => cache)).toEqual(["no-store"]);
 });
 

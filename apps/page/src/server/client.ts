@@ -89,13 +89,14 @@ export interface EngineClient {
   /** The latest ones, and whether there are more. */
   conversations(limit: number): Promise<{ items: Conversation[]; hasOlder: boolean }>;
   create(title: string): Promise<Conversation>;
-  /** The newest ones, oldest first. */
-  messages(conversationId: string, limit: number): Promise<Message[]>;
+  /** Undefined for one that is not there. */
+  message(conversationId: string, messageId: string): Promise<Message | undefined>;
+  removeMessage(conversationId: string, messageId: string): Promise<void>;
   /** The newest ones, or the newest of those before the cursor. */
   history(conversationId: string, limit: number, cursor?: string): Promise<History>;
   busy(): Promise<Activity>;
-  /** The engine accepts it before it has stored it. */
-  prompt(conversationId: string, prompt: Prompt): Promise<void>;
+  /** The engine accepts the message before it has stored it. Its id comes from `createMessageId`. */
+  prompt(conversationId: string, messageId: string, prompt: Prompt): Promise<void>;
   rename(conversationId: string, title: string): Promise<void>;
   remove(conversationId: string): Promise<void>;
   models(): Promise<ModelOffer>;
@@ -175,6 +176,12 @@ function requireRoom({ name, size }: File, maxBytes: number): void {
   throw new Error(`"${name}" is too large to be attached. A file may have ${Math.floor(maxBytes / 1e6)} MB.`);
 }
 
+/** The engine takes any that begins so, and orders messages by its own clock alone. */
+export function createMessageId(): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(16));
+  return `msg_${Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("")}`;
+}
+
 /** Whether a question about a conversation has failed because its workspace has none such. */
 export function isGone(error: unknown): boolean {
   return error instanceof Refusal && error.status === 404 && error.code !== "workspace_not_found";
@@ -204,6 +211,8 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
   const deliver = (path: string, body: unknown) =>
     ask(address, "POST", `${mount}${path}`, { body, limitMs: Number.POSITIVE_INFINITY });
   const session = (id: string) => `/session/${encodeURIComponent(id)}`;
+  const message = (id: string, messageId: string) =>
+    `${session(id)}/message/${encodeURIComponent(messageId)}`;
   const calls = new Map<string, ToolCall>();
   const history = async (id: string, limit: number, cursor = ""): Promise<History> => {
     const query = new URLSearchParams({ limit: String(limit), ...(cursor && { before: cursor }) });
@@ -222,7 +231,14 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
       if (!created) throw new Error("The engine opened no conversation.");
       return created;
     },
-    messages: async (id, limit) => (await history(id, limit)).messages,
+    async message(id, messageId) {
+      const found = await get(message(id, messageId)).catch((error: unknown) => {
+        if (!isGone(error)) throw error;
+      });
+      return readMessage(found)[0];
+    },
+    removeMessage: async (id, messageId) =>
+      void (await ask(address, "DELETE", `${mount}${message(id, messageId)}`)),
     history,
     async busy() {
       const status = await get("/session/status");
@@ -230,17 +246,18 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
       if (!isRecord(status)) throw new Error("The engine doesn't say what it is doing.");
       return readActivity(status);
     },
-    async prompt(id, { text, files = [], model }) {
+    async prompt(id, messageID, { text, files = [], model }) {
       const attached = files.map(filePart);
       const [, command, words = ""] = /^\/(\S+)(?:\s([\s\S]*))?$/.exec(text) ?? [];
       // A message that begins with the name of one of the engine's commands stands for that command's text.
       if (command && list(await get("/command")).some((known) => record(known).name === command)) {
         // Here alone the engine wants the model as a text.
         const named = model && `${model.providerID}/${model.modelID}`;
-        await deliver(`${session(id)}/command`, { command, arguments: words, parts: attached, model: named });
+        const run = { messageID, command, arguments: words, parts: attached, model: named };
+        await deliver(`${session(id)}/command`, run);
       } else {
         const parts = [{ type: "text", text }, ...(await Promise.all(files.map(partsOf))).flat()];
-        await deliver(`${session(id)}/prompt_async`, { parts, model });
+        await deliver(`${session(id)}/prompt_async`, { messageID, parts, model });
       }
     },
     rename: async (id, title) =>
@@ -256,11 +273,7 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
     },
     stop: async (id) => void (await post(`${session(id)}/abort`)),
     permissions: async () =>
-      readPermissionRequests(
-        await get("/permission"),
-        (id, messageId) => get(`${session(id)}/message/${encodeURIComponent(messageId)}`),
-        calls,
-      ),
+      readPermissionRequests(await get("/permission"), (id, messageId) => get(message(id, messageId)), calls),
     reply: async (id, reply) => void (await post(`/permission/${encodeURIComponent(id)}/reply`, { reply })),
     questions: async () => list(await get("/question")).flatMap(readQuestion),
     answer: async ({ id }, answers) =>

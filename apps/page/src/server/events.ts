@@ -2,12 +2,16 @@
 import { BoundedSseFrameBuffer, parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
 import { isGrowing, readFailure } from "./read-message.ts";
 import type { Failure } from "./shapes.ts";
-import { type JsonRecord, record, text } from "./values.ts";
+import { type JsonRecord, number, record, text } from "./values.ts";
 
 export interface EngineEvent {
   type: string;
   /** Empty for events that belong to no conversation. */
   conversationId: string;
+  /** A message of the person's that the engine has stored, and when by its clock, in ms. */
+  stored?: { id: string; created: number };
+  /** The message that has changed, or got another part. */
+  changedId?: string;
   written?: TextNews;
   failure?: Failure;
   /** Only where the event tells. */
@@ -55,9 +59,20 @@ function readNews(type: unknown, told: JsonRecord): Partial<EngineEvent> {
       written: { step: "piece", messageId: text(messageID), partId: text(partID), text: text(delta) },
     };
   }
+  if (type === "message.updated") {
+    const { id, role, time } = record(told.info);
+    // The engine goes on to note what the answer has done; nobody reads that there.
+    return role === "user"
+      ? { stored: { id: text(id), created: number(record(time).created) } }
+      : { changedId: text(id) };
+  }
+  if (type === "message.removed" || type === "message.part.removed")
+    return { changedId: text(told.messageID) };
+  if (type !== "message.part.updated") return {};
   const part = record(told.part);
+  const messageId = text(part.messageID);
   // What a person has written has no time.
-  if (type !== "message.part.updated" || part.type !== "text" || !part.time || part.synthetic) return {};
+  if (part.type !== "text" || !part.time || part.synthetic) return { changedId: messageId };
   const step = isGrowing(part) ? "start" : "end";
-  return { written: { step, messageId: text(part.messageID), partId: text(part.id), text: text(part.text) } };
+  return { changedId: messageId, written: { step, messageId, partId: text(part.id), text: text(part.text) } };
 }

@@ -7,6 +7,8 @@ import { fileUrl, isRecord, type JsonRecord, list, number, record, text, texts }
 
 export const STOPPED = "MessageAbortedError";
 export const TOO_LONG = "MessageOutputLengthError";
+/** The model has ended its answer without a word. */
+export const SILENT = "SilentAnswerError";
 
 export function readMessage(value: unknown): Message[] {
   const info = record(record(value).info);
@@ -17,28 +19,29 @@ export function readMessage(value: unknown): Message[] {
   return role === "assistant" ? [readAnswer(info, parts)] : [];
 }
 
-function readPrompt({ id, model }: JsonRecord, parts: JsonRecord[]): Message {
+function readPrompt({ id, model, time }: JsonRecord, parts: JsonRecord[]): Message {
   const { providerID, modelID } = record(model);
   const missingServers = parts.flatMap((part) =>
     part.synthetic === true ? readMissingServers(text(part.text)) : [],
   );
   return {
-    ...{
-      id: text(id),
-      role: "user",
-      parts: parts.flatMap((part, index) => readPart(part, parts[index - 1])),
-    },
+    id: text(id),
+    role: "user",
+    created: number(record(time).created),
+    parts: parts.flatMap((part, index) => readPart(part, parts[index - 1])),
     ...(text(modelID) && { model: { providerID: text(providerID), modelID: text(modelID) } }),
     ...(missingServers.length > 0 && { missingServers }),
     ...(parts.some(({ type, overflow }) => type === "compaction" && overflow) && { isOverflow: true }),
   };
 }
 
-function readAnswer({ id, error, time, finish, summary }: JsonRecord, parts: JsonRecord[]): Message {
+function readAnswer({ id, error, time, finish, summary }: JsonRecord, all: JsonRecord[]): Message {
   const isSummary = summary === true;
+  const parts = withoutBrokenOff(all);
   const answer: Message = {
     // A summary is written for the model, not for people.
-    ...{ id: text(id), role: "assistant", parts: isSummary ? [] : parts.flatMap((part) => readPart(part)) },
+    ...{ id: text(id), role: "assistant", created: number(record(time).created) },
+    parts: isSummary ? [] : parts.flatMap((part) => readPart(part)),
     ...(isSummary && { isSummary }),
   };
   if (isRecord(error)) return { ...answer, failure: readFailure(error) };
@@ -46,7 +49,15 @@ function readAnswer({ id, error, time, finish, summary }: JsonRecord, parts: Jso
   // Neither an answer that was cut nor one that was stopped between two tries has an error.
   if (finish === "length" && !isSummary) return { ...answer, failure: { name: TOO_LONG, message: "" } };
   if (!finish && answer.parts.length === 0) return { ...answer, failure: { name: STOPPED, message: "" } };
+  const isSilent = answer.parts.every((part) => part.kind === "text" && !part.text.trim());
+  if (isSilent && !isSummary) return { ...answer, failure: { name: SILENT, message: "" } };
   return answer;
+}
+
+/** When the stream of the model breaks, the engine begins once more in the same message. */
+function withoutBrokenOff(parts: JsonRecord[]): JsonRecord[] {
+  const begun = parts.findLastIndex(({ type }) => type === "step-start");
+  return parts.filter((part, index) => index > begun || part.type !== "text" || !isGrowing(part));
 }
 
 export function readFailure({ name, data }: JsonRecord): Failure {

@@ -27,6 +27,8 @@ export interface Conversation {
 export interface Message {
   id: string;
   role: "user" | "assistant";
+  /** In ms, by the engine's clock, which alone orders them. */
+  created?: number;
   parts: readonly Part[];
   /** That was to answer a person's message. */
   model?: ModelChoice;
@@ -48,6 +50,8 @@ export interface Retry {
   /** So many have failed. */
   attempt: number;
   reason: string;
+  /** When the model is asked again, in ms. */
+  next: number;
 }
 
 export interface Failure {
@@ -190,9 +194,11 @@ export function readActivity(status: JsonRecord): Activity {
   return new Map(
     entries
       .filter(([, { type }]) => type !== "idle")
-      .map(([id, { type, attempt, message }]) => [
+      .map(([id, { type, attempt, message, next }]) => [
         id,
-        type === "retry" ? { attempt: number(attempt), reason: text(message) } : undefined,
+        type === "retry"
+          ? { attempt: number(attempt), reason: text(message), next: number(next) }
+          : undefined,
       ]),
   );
 }

@@ -33,7 +33,7 @@ interface Options {
   /** Changes when something comes in above. */
   beginning: string;
   /** The person's last message that is on its way: they want to see its answer. */
-  sent: number | undefined;
+  sent: string | undefined;
   /** Whether the person sees what is new; kept up to date here. */
   isFollowing: { current: boolean };
   /** Nothing when the conversation stands there from its beginning. */

@@ -36,7 +36,8 @@ export interface EngineEvent {
 export function parseEngineEvent(frame: string): EngineEvent | undefined {
   const event = parseSsePayload(frame);
   if (!isRecord(event) || !isRecord(event.payload) || !isRecord(event.payload.properties)) return undefined;
-  const { directory } = event;
+  // The greeting of a stream belongs to no folder.
+  const { directory = "" } = event;
   const { type, properties } = event.payload;
   if (typeof directory !== "string" || typeof type !== "string") return undefined;
   return { directory, type, properties };

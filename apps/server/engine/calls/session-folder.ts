@@ -5,8 +5,10 @@ import type { EngineRequest } from "./request.ts";
 
 export type SendToEngine = (request: EngineRequest) => Promise<Response>;
 
-/** The first holds nearly every session in which somebody works, the second all. */
-const LISTS = ["/session?limit=100", "/experimental/session?archived=true&limit=1000000"];
+/** Holds nearly every session in which somebody works. */
+const NEWEST = "/session?limit=100";
+/** With thousands of sessions the engine takes seconds for it. */
+const ALL = "/experimental/session?archived=true&limit=1000000";
 const LOGIN_AND_FOLDER = ["authorization", "x-opencode-directory"];
 
 /** Undefined for a session that the engine doesn't know. `request` is the one that names it. */
@@ -15,7 +17,7 @@ export async function folderOfSession(
   { url, headers, signal, reader }: EngineRequest,
   send: SendToEngine,
 ): Promise<string | undefined> {
-  for (const list of LISTS) {
+  for (const list of [NEWEST, listFrom(sessionId), ALL]) {
     const own = new Map([...headers].filter(([name]) => LOGIN_AND_FOLDER.includes(name)));
     const response = await send({
       url: new URL(list, url).href,
@@ -24,9 +26,28 @@ export async function folderOfSession(
       signal,
       reader,
     });
-    const sessions = parseJsonOrNothing(await response.text());
+    const answer = parseJsonOrNothing(await response.text());
+    const sessions = isRecord(answer) ? answer.data : answer;
     const found = Array.isArray(sessions) && sessions.find((one) => isRecord(one) && one.id === sessionId);
-    if (isRecord(found) && isText(found.directory)) return found.directory;
+    if (!isRecord(found)) continue;
+    const { directory } = isRecord(found.location) ? found.location : found;
+    if (isText(directory)) return directory;
   }
   return undefined;
+}
+
+/** Ids hold the lowest 36 bits of the time in ms, so they repeat after two years. */
+const ID_PERIOD_MS = 2 ** 36;
+
+/**
+ * The sessions that were there when this one was made, the newest first. Its id begins with 48 bits, all of them turned
+ * round: the time in ms, and 12 bits that count within it. Archived sessions are missing.
+ */
+function listFrom(sessionId: string): string {
+  const bits = 2 ** 48 - 1 - Number.parseInt(sessionId.slice("ses_".length, "ses_".length + 12), 16);
+  const now = Date.now() + 1;
+  const age = (now - Math.floor(bits / 2 ** 12)) % ID_PERIOD_MS;
+  const anchor = { id: "ses_", time: now - age + 1, direction: "next" };
+  const cursor = Buffer.from(JSON.stringify({ anchor })).toString("base64url");
+  return `/api/session?limit=10&cursor=${cursor}`;
 }

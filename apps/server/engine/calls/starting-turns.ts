@@ -5,8 +5,10 @@ import { withDeadline } from "@tidewell/base/deadline.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 
-/** A prompt that has begun no turn by then has failed. */
+/** Nobody waits longer for a prompt that has begun no turn. */
 const LONGEST_START_MS = 30_000;
+/** With photographs the engine may need a minute and more to make its message; a stop holds until then. */
+const LONGEST_MAKING_MS = 600_000;
 /** The first one in a folder takes some seconds. */
 const USUAL_START_MS = 10_000;
 
@@ -144,6 +146,6 @@ function createEnding(): Ending {
 function current(config: ServerConfig): Turns {
   const turns = turnsOf(config);
   for (const [id, { sentAt }] of turns.starting)
-    if (performance.now() - sentAt > LONGEST_START_MS) turns.starting.delete(id);
+    if (performance.now() - sentAt > LONGEST_MAKING_MS) turns.starting.delete(id);
   return turns;
 }

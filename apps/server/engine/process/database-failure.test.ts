@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { databaseFailure } from "./database-failure.ts";
+import { databaseFailure, requireDiskRoom } from "./database-failure.ts";
 
 const ERROR = "\u001b[91m\u001b[1mError: \u001b[0mUnexpected error\n\n";
 
@@ -23,4 +23,13 @@ it.each([
     `Error: Unexpected error||${said}`,
   ]);
   expect(databaseFailure(ERROR, {})).toBeUndefined();
+});
+
+it("names the disk that is full, whatever SQLite says of it, and before a message goes there", () => {
+  // Nothing can be stored there.
+  const full = { XDG_DATA_HOME: "/", OPENCODE_DB: "/proc/opencode.db" };
+  const failure = databaseFailure("Failed query: PRAGMA wal_checkpoint(PASSIVE)", full);
+  expect(failure).toMatchObject({ code: "disk_full", path: "/proc/opencode.db" });
+  expect(() => requireDiskRoom(full)).toThrow("that of /proc/opencode.db, is full");
+  requireDiskRoom({ HOME: process.cwd(), OPENCODE_DB: `${process.cwd()}/opencode.db` });
 });

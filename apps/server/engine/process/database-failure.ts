@@ -1,9 +1,14 @@
 // The engine keeps all conversations in one file, and doesn't start without it. It only says what SQLite says.
-import { statSync } from "node:fs";
+import { statfsSync, statSync } from "node:fs";
+import { dirname } from "node:path";
 import { stripVTControlCharacters } from "node:util";
+import { ApiError } from "@tidewell/base/errors.ts";
 import { opencodeDatabasePath } from "@tidewell/paths";
 
 export const DAMAGED_CONVERSATIONS = "conversations_damaged";
+const DISK_FULL = "disk_full";
+/** A step of a conversation takes some pages of the file, and its log as much again. */
+const NEEDED_BYTES = 1_000_000;
 
 const SIGNS: readonly (readonly [signs: RegExp, code: string, words: (file: string) => string])[] = [
   [
@@ -15,7 +20,7 @@ const SIGNS: readonly (readonly [signs: RegExp, code: string, words: (file: stri
   ],
   [
     /disk is full|disk I\/O error|ENOSPC|no space left/i,
-    "disk_full",
+    DISK_FULL,
     (file) => `The engine can't start, as the disk of ${file} is full. Make room and start again.`,
   ],
   [
@@ -42,10 +47,34 @@ class DatabaseFailure extends Error {
 
 /** From what an engine has printed before it ended, and its environment; nothing when it ended for another reason. */
 export function databaseFailure(output: string, env: NodeJS.ProcessEnv): DatabaseFailure | undefined {
-  const [, code, words] = SIGNS.find(([signs]) => signs.test(output)) ?? [];
-  if (!code || !words) return undefined;
-  const file = opencodeDatabasePath({ env, homeDir: env.HOME || undefined });
+  const file = databaseOf(env);
+  const failed = SIGNS.find(([signs]) => signs.test(output));
+  // On a full disk SQLite may say that it can't open or write the file.
+  const sign = failed && isDiskFull(file) ? SIGNS.find(([, code]) => code === DISK_FULL) : failed;
+  if (!sign) return undefined;
+  const [, code, words] = sign;
   return new DatabaseFailure(code, file, `${words(file)}\n${stripVTControlCharacters(output).trim()}`);
+}
+
+/** Before a message goes to an engine, which would accept it and then lose it. */
+export function requireDiskRoom(env: NodeJS.ProcessEnv = process.env): void {
+  const file = databaseOf(env);
+  if (!isDiskFull(file)) return;
+  const words = `The disk with your conversations, that of ${file}, is full. Make room, then send your message again.`;
+  throw new ApiError(507, DISK_FULL, words);
+}
+
+function databaseOf(env: NodeJS.ProcessEnv): string {
+  return opencodeDatabasePath({ env, homeDir: env.HOME || undefined });
+}
+
+function isDiskFull(file: string): boolean {
+  try {
+    const { bavail, bsize } = statfsSync(dirname(file));
+    return bavail * bsize < NEEDED_BYTES;
+  } catch {
+    return false;
+  }
 }
 
 function isFolder(path: string): boolean {

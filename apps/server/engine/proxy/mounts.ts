@@ -9,7 +9,10 @@ import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { resolveWorkspaceForInspection } from "../../platform/model/workspace-lookup.ts";
 import { assertOnlyPath } from "../calls/path.ts";
+import { promptedSession } from "../calls/turn-routes.ts";
+import { requireDiskRoom } from "../process/database-failure.ts";
 import { isEngineExpected, launchFailure } from "../process/expected-engine.ts";
+import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import { proxyOpencodeRequest } from "./forward.ts";
 import { assertOpencodeProxyAllowed, isEngineRead, validateEngineRequestBody } from "./gate.ts";
 import { askOtherServer } from "./other-server.ts";
@@ -120,7 +123,7 @@ export async function answerMount(
   }
 }
 
-function proxyToWorkspace(
+async function proxyToWorkspace(
   context: EngineMountContext,
   workspace: WorkspaceInfo,
   proxyPath: string,
@@ -131,6 +134,8 @@ function proxyToWorkspace(
   const toEngine = (signal = recoverySignal) =>
     proxyOpencodeRequest({ config, request, url, workspace, proxyPath, recoverySignal: signal });
   const isRemote = workspace.workspaceType === "remote";
+  if (enginePoolForConfig(config) && !isRemote && promptedSession(request.method, proxyPath))
+    requireDiskRoom();
   const proxy = () => (isRemote ? askOtherServer(config, workspace, request, toEngine) : toEngine());
   const send = () =>
     taskRecovery ? taskRecovery.forward(workspace, "v1", proxyPath, request, proxy) : proxy();

@@ -252,8 +252,43 @@ test("a long turn is followed by its latest messages alone, and goes on after a 
   expect(engine.writes).toEqual(["long prompt_async"]);
 });
 
+test("an engine whose events tell of its tasks is asked only after those that matter", async () => {
+  const { recovery, write, passes } = await startRecovery(config, engine);
+  const stream = {};
+  recovery.follow(stream, true);
+  let asked = 0;
+  engine.onRead = () => asked++;
+  const asksDuring = async (count: number) => {
+    asked = 0;
+    await passes(count);
+    return asked > 0;
+  };
+  engine.unseen = [];
+  await write("a", "prompt_async");
+  const created = engine.now;
+  expect(await asksDuring(40)).toBe(false);
+  for (const begin of engine.unseen) begin();
+  recovery.hear("a", { id: "msg_0", role: "user", time: { created } });
+  engine.messagesRead = 0;
+  expect([await asksDuring(1), engine.messagesRead, await asksDuring(20)]).toEqual([true, 1, false]);
+  expect(readJournal()).toMatchObject([{ phase: "running", userId: "msg_0" }]);
+
+  // Between two streams anything may have happened.
+  recovery.follow(stream, true);
+  expect([await asksDuring(1), await asksDuring(20)]).toEqual([true, false]);
+  recovery.follow(stream, false);
+  expect([await asksDuring(1), await asksDuring(1)]).toEqual([true, true]);
+  recovery.follow(stream, true);
+  await passes(1);
+  engine.finish("a");
+  recovery.hear("a");
+  await passes(1);
+  expect(readJournal()).toEqual([]);
+});
+
 test("a task goes on after its engine has died, and a user's stop still holds", async () => {
   const { recovery, write, passes } = await startRecovery(config, engine);
+  recovery.follow({}, true);
   for (const id of ["a", "stopped"]) await write(id, "prompt_async");
   await write("stopped", "abort");
   engine.shutDown();
@@ -263,7 +298,7 @@ test("a task goes on after its engine has died, and a user's stop still holds", 
 });
 
 describe("on the road to the engine", () => {
-  test("aborts and answers overtake the turn that other writes wait for", async () => {
+  test("aborts, answers, a new title and a deletion overtake the turn that other writes wait for", async () => {
     const { write } = await startRecovery(config, engine);
     let endTurn = () => {};
     const turn = new Promise<void>((resolve) => {
@@ -271,16 +306,17 @@ describe("on the road to the engine", () => {
     });
     engine.beforeAnswer = (sent) => (sent === "a message" ? turn : undefined);
     const message = write("a", "message");
-    const rename = write("a", "", { method: "PATCH" });
+    const summary = write("a", "summarize");
     const passing = ["permission/p/reply", "permissions/p", "question/q/reject", "form/f/reply", "abort"];
     for (const action of passing) await write("a", action);
+    for (const method of ["PATCH", "DELETE"]) await write("a", "", { method });
     expect(engine.writes.toSorted()).toEqual(
-      ["message", ...passing].map((action) => `a ${action}`).toSorted(),
+      ["message", ...passing, "", ""].map((action) => `a ${action}`).toSorted(),
     );
 
     endTurn();
-    await Promise.all([message, rename]);
-    expect(engine.writes.at(-1)).toBe("a ");
+    await Promise.all([message, summary]);
+    expect(engine.writes.at(-1)).toBe("a summarize");
   });
 
   test("an abort that overtakes a prompt stops it all the same", async () => {

@@ -4,6 +4,7 @@ import { resolve } from "node:path";
 import { deadlineSignal, sleep } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WarnErrorLogger, WorkspaceInfo } from "../../platform/model/types.ts";
 import { storesMessageOnly } from "../proxy/gate.ts";
@@ -23,6 +24,7 @@ import {
   interruptedTask,
   needsCheckpoint,
   nextStep,
+  noteMessage,
   observeContinuation,
   RECOVERY_CONCURRENCY,
   RECOVERY_INTERVAL_MS,
@@ -59,6 +61,8 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   readonly #lostTurns = new LostTurns();
   readonly #ownRequests = new WeakMap<Request, RecoveryTask>();
   readonly #writes = new KeyedChain();
+  /** The streams of events of the first generation's engines that are being read. */
+  readonly #heard = new Set<object>();
   #timer: NodeJS.Timeout | undefined;
   #pass: Promise<void> | undefined;
   #cursor = 0;
@@ -87,13 +91,30 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     void this.#saveIfPossible();
   }
 
+  /** Something that matters has happened in the session, or the engine has the user's message there. */
+  hear(sessionId: string, user?: JsonRecord): void {
+    for (const task of this.#tasks.values()) {
+      const { record } = task;
+      if (record.engine !== "v1" || record.sessionId !== sessionId) continue;
+      task.isKnown = false;
+      if (user) noteMessage(task, user);
+    }
+  }
+
+  /** Between two streams events get lost, so all is looked at again. */
+  follow(source: object, isHeard: boolean): void {
+    if (isHeard) this.#heard.add(source);
+    else this.#heard.delete(source);
+    for (const task of this.#tasks.values()) task.isKnown = false;
+  }
+
   owns(request: Request): boolean {
     return this.#ownRequests.has(request);
   }
 
   /**
    * Sends a client's request. Prompts are journalled before; writes to one session go one after another, except
-   * for those that end a turn or let it go on.
+   * for those that end a turn or let it go on, and a new title: a turn that another program waits for may take hours.
    */
   async forward(
     workspace: WorkspaceInfo,
@@ -117,12 +138,12 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     };
     const key = recordKey(identity);
     // A new title changes nothing of what the agent is at. An archived session is not resumed anyway.
-    if (write.kind === "edit") return this.#writes.run(key, send);
+    if (write.kind === "edit") return send();
     const replaced = this.#tasks.get(key);
     this.#tasks.delete(key);
     // An abort after the turn was cut off doesn't change that it was; any other write begins a new turn.
     if (write.kind !== "abort") this.#lostTurns.forget(key);
-    if (write.kind === "abort") {
+    if (write.kind === "abort" || write.kind === "removal") {
       if (replaced) replaced.aborted = true;
       await this.#saveIfPossible();
       return send();
@@ -158,6 +179,8 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   async #forwardPrompt(task: RecoveryTask, request: Request, send: Send): Promise<Response> {
     const key = recordKey(task.record);
     const beginsNoTurn = storesMessageOnly(request);
+    // The engine may take a minute to make its message, of photographs for example, and then tells of it.
+    task.isKnown = this.#tellsOf(task);
     this.#tasks.set(key, task);
     const saved = this.#save();
     const response = await this.#writes.run(key, async () => {
@@ -206,9 +229,13 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
 
   async #check(task: RecoveryTask): Promise<void> {
     if (!this.#isServed(task.record)) return this.#drop(task);
-    if (task.sending) return;
+    if (task.sending || task.isKnown) return;
     if (task.startup) await this.#options.beforeResume();
-    const snapshot = await observe(this.#road(task), task.record);
+    task.isKnown = this.#tellsOf(task);
+    const snapshot = await observe(this.#road(task), task.record).catch((error) => {
+      task.isKnown = false;
+      throw error;
+    });
     if (!this.#isCurrent(task)) return;
 
     const recoveredCount = [...this.#tasks.values()].filter(({ recovered }) => recovered).length;
@@ -220,7 +247,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     if (step === "watch") {
       watch(task, snapshot);
       await this.#save();
-    }
+    } else task.isKnown = false;
   }
 
   async #resume(task: RecoveryTask, { user }: RecoverySnapshot): Promise<void> {
@@ -282,6 +309,10 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
         return dispatch(request);
       },
     };
+  }
+
+  #tellsOf({ record }: RecoveryTask): boolean {
+    return record.engine === "v1" && this.#heard.size > 0;
   }
 
   /** To be asked after every wait: the user or the stop may have overtaken it. */

@@ -1,5 +1,6 @@
 // Goes on with the agent's tasks that a stop or a crash of the server interrupted.
 
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { createServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
@@ -43,6 +44,16 @@ export function setTaskRecovery(config: ServerConfig, recovery: TaskRecoveryCoor
 /** For engines that nobody stopped on purpose: they crashed, or a later start found and ended them. */
 export function noteEnginesEnded(config: ServerConfig, engine: EngineKind): void {
   coordinators.get(config)?.noteEnginesEnded(engine);
+}
+
+/** An event of the first generation bears on the session's task. `user` is the message that it tells of, if any. */
+export function hearTaskEvent(config: ServerConfig, sessionId: string, user?: JsonRecord): void {
+  coordinators.get(config)?.hear(sessionId, user);
+}
+
+/** Whether such events come in from now on. `source` stands for the stream. */
+export function hearTaskEvents(config: ServerConfig, source: object, isHeard: boolean): void {
+  coordinators.get(config)?.follow(source, isHeard);
 }
 
 export async function stopTaskRecovery(config: ServerConfig): Promise<void> {

@@ -6,13 +6,18 @@ import { requestedTurn } from "../calls/turn-routes.ts";
 export interface SessionWrite {
   sessionId: string;
   /** "answer": to a permission request or a question. "edit": of the session's own record, such as its title. */
-  kind: "prompt" | "abort" | "answer" | "edit" | "other";
+  kind: "prompt" | "abort" | "answer" | "edit" | "removal" | "other";
 }
 
 /** Of the second generation's routes the first has a part, below "/api": "interrupt" is there, "abort" isn't. */
 const STOPS = { v1: ["abort"], v2: ["interrupt", "abort"] };
 const ANSWERS = new Set(["permission", "permissions", "question", "form"]);
 const WRITES = new Set(["POST", "PUT", "PATCH", "DELETE"]);
+/** Writes to the session itself, by their method. */
+const OF_SESSION = new Map<string, SessionWrite["kind"]>([
+  ["PATCH", "edit"],
+  ["DELETE", "removal"],
+]);
 
 /** `path` begins with the engine's mount. Returns undefined for reads, and for what concerns no session that exists. */
 export function parseSessionWrite(
@@ -30,6 +35,6 @@ export function parseSessionWrite(
 }
 
 function kindOf(method: string, action: string | undefined, hasMore: boolean): SessionWrite["kind"] {
-  if (action === undefined) return method === "PATCH" ? "edit" : "other";
+  if (action === undefined) return OF_SESSION.get(method) ?? "other";
   return hasMore && ANSWERS.has(action) ? "answer" : "other";
 }

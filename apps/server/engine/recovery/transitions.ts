@@ -1,4 +1,5 @@
 // The life of a journalled task, as pure steps: what follows from what the engine shows.
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { TaskRecoveryRecord } from "./journal.ts";
 import type { RecoverySnapshot } from "./snapshot.ts";
 
@@ -24,6 +25,8 @@ export interface RecoveryTask {
   observingSince: number;
   /** The user stopped it while its prompt was on its way. */
   aborted: boolean;
+  /** Nothing has happened since it was looked at: the engine's events would have told. */
+  isKnown: boolean;
 }
 
 export interface Situation {
@@ -51,6 +54,7 @@ export function admittedTask(
     sending: true,
     observingSince: now,
     aborted: false,
+    isKnown: false,
   };
 }
 
@@ -63,6 +67,7 @@ export function interruptedTask(record: TaskRecoveryRecord): RecoveryTask {
     sending: false,
     observingSince: 0,
     aborted: false,
+    isKnown: false,
   };
 }
 
@@ -75,6 +80,7 @@ export function interrupt(task: RecoveryTask): void {
   task.startup = true;
   task.inherited = false;
   task.recovered = false;
+  task.isKnown = false;
 }
 
 export function nextStep(task: RecoveryTask, snapshot: RecoverySnapshot, situation: Situation): Step {
@@ -102,6 +108,15 @@ export function nextStep(task: RecoveryTask, snapshot: RecoverySnapshot, situati
   const hasRoom =
     situation.recoveredCount < RECOVERY_CONCURRENCY && snapshot.activeCount < RECOVERY_CONCURRENCY;
   return hasRoom && situation.now >= situation.nextLaunch ? "resume" : "wait";
+}
+
+/** The engine has the user's message: the task's turn is known from here on, whatever else the history holds. */
+export function noteMessage(task: RecoveryTask, { id, role, time }: JsonRecord): void {
+  const { phase, userId, at = 0 } = task.record;
+  const created = isRecord(time) ? Number(time.created) : 0;
+  // The engine also tells of the message before once more, at the end of its turn.
+  if (phase !== "observing" || userId !== null || role !== "user" || !(created >= at)) return;
+  if (typeof id === "string") task.record = { ...task.record, userId: id };
 }
 
 /** Whether the last message in the engine is the one that was sent last. */

@@ -22,6 +22,7 @@ import {
 } from "./mcp/mcp-state.ts";
 import { reloadOpencodeEngineInPlace } from "./reload.ts";
 import { watchRequests } from "./request-watch.ts";
+import { watchTasks } from "./task-watch.ts";
 import { keepThreadApprovals } from "./thread-approvals.ts";
 import { watchTurns } from "./turn-watch.ts";
 
@@ -76,6 +77,7 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
     readers: (engine, signal) => [
       ...watchRequests(config, engine, signal),
       ...watchTurns(config, engine, signal),
+      ...watchTasks(config, signal),
       ...keepThreadApprovals({ config, workspaceIdForDirectory: idForDirectory, logger }, engine, signal),
       watchFailedTools(config, idForDirectory),
       watchChangedTools(config, idForDirectory),
