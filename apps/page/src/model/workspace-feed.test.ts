@@ -100,6 +100,7 @@ test("words gather while the window is hidden, and are there when it shows again
 
 test("what an event names is read alone, and a message with pictures once", async () => {
   vi.useFakeTimers();
+  vi.stubGlobal("document", Object.assign(new EventTarget(), { hidden: false }));
   const all = [message("a", "user"), message("b", "assistant")];
   const reads: string[] = [];
   let tell = (_: object) => {};
@@ -153,5 +154,6 @@ test("what an event names is read alone, and a message with pictures once", asyn
   await vi.advanceTimersByTimeAsync(1000);
   expect(store.get().messages).toEqual(all);
   feed.end();
+  vi.unstubAllGlobals();
   vi.useRealTimers();
 });
