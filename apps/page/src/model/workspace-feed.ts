@@ -74,8 +74,11 @@ export class WorkspaceFeed {
       let engines = 0;
       for await (const event of readEvents(response, () => this.end())) {
         this.#take(event);
-        // Each engine greets first. A later one has taken over, with other settings.
-        if (event.type === "server.connected" && ++engines > 1) onOpen();
+        // Each engine greets first. A later one has taken over, or has begun anew, with other settings.
+        if (event.type !== "server.connected" || ++engines === 1) continue;
+        onOpen();
+        void this.catchUp().catch(() => {});
+        this.#requests.soon();
       }
     } catch (error) {
       // A stream that breaks off is opened anew, like one that ends.

@@ -4,6 +4,7 @@ import type { EnginePlugin } from "../plugin-host.ts";
 import { keepNamesUsable } from "./agent-names.ts";
 import { commandEnvironment, hideLogin, liftInstallLimits } from "./command-environment.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
+import { keepFormerNames } from "./former-names.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
 import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
 import { hideLongNames } from "./long-names.ts";
@@ -18,6 +19,7 @@ export const groundRules = (folder: string): EnginePlugin => ({
   beforeTool: (tool, args) => refuseLargeChange(tool, args, folder),
   configure(config) {
     keepNamesUsable(config);
+    keepFormerNames(config);
     switchOffFreeProvider(config);
     keepNarrowerRules(config);
     hideLongNames(config);
