@@ -156,7 +156,7 @@ describe("a plugin from a public repository", () => {
       "kit/.mcp.json": JSON.stringify({ deep: { url: "http://127.0.0.1:1/new" } }),
       "kit/skills/good/SKILL.md": "Body",
       "kit/skills/good/references/tips.md": "Tips",
-      "kit/skills/bad/SKILL.md": "---\nname: [\n---\nBody",
+      "kit/skills/bad/SKILL.md": "---\nname: bad\n  a: [\n---\nBody",
       "kit/skills/huge/SKILL.md": "x".repeat(1024 * 1024 + 1),
       "kit/commands/never.md": "Body",
     };

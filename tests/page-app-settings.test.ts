@@ -35,7 +35,7 @@ const DESKTOP = `{
     organisationSessionRead: () => localStorage.kept || null,
     automationRunnerConfigure: { connected: false },
     appBuildInfo: { version: "1.0.0", tidewellDevMode: false },
-    automationRunnerActivity: { running: null, needsSignIn: false },
+    automationRunnerActivity: { running: null, unbegun: null, needsSignIn: false },
   });
   let logins = { policyAllowed: true, configured: false, status: "not_configured", selectedSites: [] };
   let downloaded = null;

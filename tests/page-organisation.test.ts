@@ -82,7 +82,8 @@ test("a model that the organisation replaces or withdraws gives way only to anot
 test("an Automation that is due at the sign-in runs with the model that comes along", async () => {
   const model = { providerId: PROVIDER, modelId: "claude-x" };
   const run = { runId: "due", automationName: "Morning", instructions: "Good morning", model };
-  const cloud = await startCloud({ state: { work: [run] } });
+  const gone = { ...run, runId: "gone", automationName: "Evening", workspaceId: "ws_gone" };
+  const cloud = await startCloud({ state: { work: [run, gone] } });
   const { desktop, page } = await openApp();
   await openOrganisation(page);
   await enter(page, await handOverOf(cloud));
@@ -96,6 +97,7 @@ test("an Automation that is due at the sign-in runs with the model that comes al
   });
   const calls = await readRecords<EngineCall>(join(desktop.home, "engine/calls.jsonl"));
   expect(calls.filter(({ path }) => path.endsWith("/prompt_async"))).toHaveLength(1);
+  await shows(page, 'The Automation "Evening" could not begin. Its folder isn\'t in the list of workspaces');
 });
 
 test("after an answer of its model has failed, the organisation's new key is there for the next one", async () => {
@@ -136,7 +138,10 @@ test("who has models of a gateway that is switched off is told the way to those 
 });
 
 test("an organisation's connection bears its own name, and is nobody's own server", async () => {
-  const cloud = await startCloud({ state: { connections: { conn_1: { exposeDirectly: true } } } });
+  const mail = { name: "Mail (Support)", exposeDirectly: true };
+  const connections = { conn_1: { exposeDirectly: true }, conn_2: mail };
+  const cloud = await startCloud({ state: { connections } });
+  cloud.control("fail", { path: "/mcp/agent/connections/conn_2", status: 403, times: 0 });
   const { desktop, page } = await openApp();
   await openOrganisation(page);
   await enter(page, await handOverOf(cloud));
@@ -155,6 +160,9 @@ test("an organisation's connection bears its own name, and is nobody's own serve
   );
   expect(new Set(Object(apps)).size).toBe(Object(apps).length);
   expect(String(apps)).not.toContain("tidewell-");
+
+  await click(page, "Organisation");
+  await shows(page, "Mail (Support)\nThis server doesn't let you in.");
 });
 
 test("once the organisation's tools are let in, nobody hears that there are no skills", async () => {

@@ -1,7 +1,7 @@
 // The agent has its tools from the first word after every kind of start, whatever is wrong with its other servers.
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { readMissingServers } from "@tidewell/types/missing-servers.ts";
+import { readMissingTools } from "@tidewell/types/missing-servers.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { offeredTools } from "./support/agent.ts";
 import { endProcessesOf, processesWith } from "./support/processes.ts";
@@ -81,7 +81,7 @@ test("a good server's tools are there beside two that hang, and no server or com
   for (let round = 0; round < 2; round++)
     await call("POST", `${sessions}/${named}/message`, { body: { parts: hello } });
   const messages: { parts: { text?: string }[] }[] = (await call("GET", `${sessions}/${named}/message`)).body;
-  const notes = messages.map(({ parts }) => parts.flatMap(({ text = "" }) => readMissingServers(text)));
+  const notes = messages.map(({ parts }) => parts.flatMap(({ text = "" }) => readMissingTools(text).servers));
   expect(notes).toEqual([["one", "two"], [], [], []]);
   const changes: Record<string, () => Promise<unknown>> = {
     "a change of permissions": () => call("PUT", `${base}/permissions/mode`, { body: { mode: "approve" } }),

@@ -27,6 +27,7 @@ import { renewManagedEntries } from "./mcp/entries/engine-clients.ts";
 import { takeGatewayEntries } from "./mcp/managed/gateway-entry.ts";
 import { onVaultKeyFound } from "./mcp/managed/vault-key.ts";
 import { createServerCloudSkillSync } from "./organisation/cloud/catalogs/native-skills.ts";
+import { ConnectionWatch } from "./organisation/cloud/connections/connection-watch.ts";
 import { cloudRefreshFollower } from "./organisation/cloud/engine-refresh.ts";
 import { finishCloudSignOut } from "./organisation/cloud/sign-out.ts";
 import {
@@ -83,6 +84,9 @@ export function createServices(
     ...cloudRefreshFollower(config, logger),
   });
   setInstanceKeeper(config, mcpKeeper);
+
+  const connections = new ConnectionWatch(config, engineMcpState);
+  list.add({ start: () => connections.start(), stop: () => connections.stop() });
 
   const finishSignOut = () => void finishCloudSignOut(config, engineMcpState).catch(() => {});
   list.add({ start: config.readOnly ? undefined : finishSignOut });

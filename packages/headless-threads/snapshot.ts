@@ -12,6 +12,7 @@ export interface ThreadSnapshot {
 }
 
 export interface ThreadMessage {
+  id: string;
   role: string;
   /** Has begun and not ended. Only an assistant's message ever ends. */
   isUnfinished: boolean;
@@ -49,10 +50,11 @@ export function readSnapshot(
 
 function readMessage(message: unknown): ThreadMessage {
   const { info, parts } = ensurePlainObject(message);
-  const { role, time, tokens, error, finish } = ensurePlainObject(info);
+  const { id, role, time, tokens, error, finish } = ensurePlainObject(info);
   const { created, completed } = ensurePlainObject(time);
   const { input, output } = ensurePlainObject(tokens);
   return {
+    id: text(id),
     role: text(role),
     isUnfinished: role === "assistant" && Boolean(created) && !completed,
     finish: text(finish),

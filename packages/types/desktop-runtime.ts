@@ -131,6 +131,8 @@ export type RuntimeBootResult =
 export interface AutomationActivity {
   /** The one that runs now. */
   running: { sessionId: string; workspaceId: string; name: string } | null;
+  /** The last one, where it could not even begin, so that no conversation tells of it. */
+  unbegun: { name: string; reason: string } | null;
   /** The last credential is refused, by the control plane or by this app, and no other has come. */
   needsSignIn: boolean;
 }

@@ -23,6 +23,8 @@ export interface RunOptions extends Omit<LocalExecutionOptions, "signal"> {
   log(line: string): void;
   /** Called with an Automation's thread, and with undefined once it is done. */
   onThread?: (thread: Thread | undefined) => void;
+  /** Called with the reason when there is no thread in which a person could find it. */
+  onUnbegun?: (reason: string) => void;
 }
 
 interface RunResult {
@@ -60,7 +62,10 @@ export async function runAssignment(
     // A refusal says that the run is not, or no longer, for this computer.
     if (isRefusal(failure)) throw failure;
     signal.throwIfAborted();
-    const result = await executeDesktopAutomation(assignment, { ...options, signal });
+    const result = await executeDesktopAutomation(assignment, { ...options, signal }).catch((error) => {
+      if (!signal.aborted && !Object(error).sessionId) options.onUnbegun?.(serializedError(error));
+      throw error;
+    });
     return { status: "succeeded", ...result, error: null };
   };
 

@@ -1,5 +1,5 @@
 // How failures of a run read, in the log and in what the control plane is told.
-import { isRecord, isText } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, isText } from "@tidewell/base/values.ts";
 
 export interface RunFailure {
   code: "model_access_lost" | "execution_failed";
@@ -37,6 +37,13 @@ export function modelLoss(name: string | undefined): RunFailure {
     code: "model_access_lost",
     message: `The selected ${model} is no longer available. Choose a supported model to resume this Automation.`,
   };
+}
+
+/** By the engine's record of what a model's provider has answered. */
+export function isRefusedKey(error: unknown): boolean {
+  const { name, data } = ensurePlainObject(error);
+  const { statusCode } = ensurePlainObject(data);
+  return name === "ProviderAuthError" || statusCode === 401 || statusCode === 403;
 }
 
 function isKnownModelLoss(error: unknown): boolean {

@@ -7,7 +7,7 @@ import type { RuntimeManager, WorkspaceStore } from "../app/components.ts";
 import type { CommandHandlers } from "../bridge/command-table.ts";
 import type { RuntimeBoot } from "../server/boot.ts";
 import type { Desk } from "../shell/index.ts";
-import { awaitComingModels } from "./coming-models.ts";
+import { renewModels } from "./coming-models.ts";
 import { createDesktopAutomationRunner, type DesktopAutomationRunner } from "./runner.ts";
 
 export interface AutomationNeeds {
@@ -26,16 +26,20 @@ export interface Automations extends Pick<DesktopAutomationRunner, "stop"> {
 export function createAutomations(needs: AutomationNeeds): Automations {
   const { workspaceStore, runtimeManager, runtimeBoot, desk, tellPage } = needs;
   const log = (line: string) => console.log(`[automation-runner] ${line}`);
+  const findServer = async () => {
+    const { baseUrl, clientToken, ownerToken, hostToken } = await runtimeManager.tidewellServerInfo();
+    return { baseUrl, token: clientToken ?? ownerToken, hostToken };
+  };
   const runner = createDesktopAutomationRunner({
     legacyBaseUrls: legacyBaseUrls(workspaceStore),
     async getLocalRuntime() {
       // Work may come while the app is still starting.
       await runtimeBoot.ensureRuntimeBootstrap();
-      const { baseUrl, clientToken, ownerToken } = await runtimeManager.tidewellServerInfo();
-      const runtime = { baseUrl, token: clientToken ?? ownerToken };
-      await awaitComingModels(runtime);
+      const runtime = await findServer();
+      await renewModels(runtime);
       return runtime;
     },
+    renewKeys: async () => renewModels(await findServer(), { wasRefused: true }),
     heartbeatIntervalMs: envNumber("TIDEWELL_AUTOMATION_HEARTBEAT_MS", 10_000),
     log,
     onCredentialRejected: () => tellPage("tidewell:automation-runner:credential-rejected"),

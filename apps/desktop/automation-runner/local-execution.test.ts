@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { awaitComingModels } from "./coming-models.ts";
+import { renewModels } from "./coming-models.ts";
 import { classifyAutomationExecutionError } from "./failures.ts";
 import { executeDesktopAutomation } from "./local-execution.ts";
 import { executeDesktopRemoteSession } from "./remote-session.ts";
@@ -10,10 +10,15 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-function run(world: World, assignment: object = {}, signal = new AbortController().signal) {
+function run(world: World, assignment: object = {}, signal = new AbortController().signal, options = {}) {
   const { fetchImpl } = world;
   const complete = { automationName: "Brief", instructions: "Sum up", timeoutMs: 60_000, ...assignment };
-  const ended = executeDesktopAutomation(complete, { getLocalRuntime: async () => LOCAL, fetchImpl, signal });
+  const ended = executeDesktopAutomation(complete, {
+    getLocalRuntime: async () => LOCAL,
+    fetchImpl,
+    signal,
+    ...options,
+  });
   ended.catch(() => {});
   return ended;
 }
@@ -114,7 +119,7 @@ it("waits for the models that come with a sign-in, but not for those of a cloud 
   const coming = { hasSession: true, lastRun: null, reloadPending: false };
   const world = createWorld({ "/cloud-provider-sync/status": coming });
   const ready = vi.fn();
-  const begin = () => void awaitComingModels(LOCAL, world.fetchImpl).then(ready);
+  const begin = () => void renewModels(LOCAL, { fetchImpl: world.fetchImpl }).then(ready);
   begin();
   await pass(5000);
   world.rules["/cloud-provider-sync/status"] = { ...coming, lastRun: {}, reloadPending: true };
@@ -130,6 +135,49 @@ it("waits for the models that come with a sign-in, but not for those of a cloud 
     await pass(500);
   }
   expect(ready).toHaveBeenCalledTimes(4);
+});
+
+it("has the organisation asked for its keys when its last word is old, was none, or a key was refused", async () => {
+  const at = new Date().toISOString();
+  const world = createWorld({ "/cloud-provider-sync/run": {} });
+  const runs = () =>
+    world.sent("POST /cloud-provider-sync/run").map(({ headers }) => headers.get("x-tidewell-host-token"));
+  const renew = async (lastRun: object, options = {}) => {
+    world.rules["/cloud-provider-sync/status"] = { hasSession: true, lastRun };
+    return renewModels({ ...LOCAL, hostToken: "host" }, { fetchImpl: world.fetchImpl, ...options });
+  };
+  expect(await renew({ at, status: "noop" })).toBe(true);
+  expect(runs()).toEqual([]);
+  await renew({ at, status: "noop" }, { wasRefused: true });
+  await renew({ at, status: "failed" });
+  await pass(60_000);
+  await renew({ at, status: "applied" });
+  expect(runs()).toEqual(["host", "host", "host"]);
+});
+
+it("goes on once when the organisation has replaced the key that its model was refused for", async () => {
+  const world = createWorld();
+  const refusal = { error: { name: "APIError", data: { statusCode: 401, message: "Bad key" } } };
+  const refuse = (id: string) => world.thread.messages.push(answerOf("", { id, ...refusal }));
+  const renewKeys = vi.fn(() => new Promise<boolean>((found) => setTimeout(() => found(true), 11_000)));
+  world.thread.messages = [answerOf("Half of it", { id: "a" })];
+  refuse("b");
+  const ended = run(world, {}, undefined, { renewKeys });
+  await pass(12_000);
+  expect(world.sent("/prompt_async")).toHaveLength(2);
+  world.thread.messages.push(answerOf("The rest", { id: "c" }));
+  await pass(500);
+  expect(await ended).toMatchObject({ resultSummary: "The rest" });
+
+  const again = run(world, {}, undefined, { renewKeys });
+  refuse("d");
+  await pass(12_000);
+  refuse("e");
+  await pass(500);
+  await expect(again).rejects.toThrow("Bad key");
+  const alone = run(world, {}, undefined, { renewKeys: async () => false });
+  await expect(alone).rejects.toThrow("Bad key");
+  expect(renewKeys).toHaveBeenCalledTimes(2);
 });
 
 it.each([

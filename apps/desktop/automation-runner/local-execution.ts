@@ -7,8 +7,9 @@ import type {
   ThreadModel,
   ThreadSnapshot,
 } from "@tidewell/headless-threads";
+import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import type { AutomationAssignment } from "./assignments.ts";
-import { classifyAutomationExecutionError, modelLoss, type RunFailure } from "./failures.ts";
+import { classifyAutomationExecutionError, isRefusedKey, modelLoss, type RunFailure } from "./failures.ts";
 import { failureAt, type LocalExecutionOptions, openWorkspace } from "./local-thread.ts";
 import { cancellationOf, pause } from "./pause.ts";
 
@@ -65,13 +66,40 @@ export async function executeDesktopAutomation(
   const thread = { sessionId, workspaceId };
   onThread?.(thread);
   try {
-    const read = (until: AbortSignal) => readThread(client, sessionId, assignment, until);
+    const readAll = (until: AbortSignal) => readThread(client, sessionId, assignment, until);
+    const read = goingOnAfterRefusal(readAll, options, (until) =>
+      client.promptThread(sessionId, RECOVERY_PROMPT, { model, signal: until }),
+    );
     return { ...thread, ...(await waitForResult(read, assignment.timeoutMs, signal)) };
   } catch (error) {
     // Nobody watches the agent any more, nor hears what it still does.
     client.abortThread(sessionId).catch(() => {});
     throw failureAt(error, thread);
   }
+}
+
+type ThreadReader = (signal: AbortSignal) => Promise<ThreadSnapshot>;
+
+/** The organisation may have replaced the key that was refused: with new ones the work goes on, once. */
+function goingOnAfterRefusal(
+  read: ThreadReader,
+  { renewKeys }: Pick<LocalExecutionOptions, "renewKeys">,
+  goOn: (signal: AbortSignal) => Promise<void>,
+): ThreadReader {
+  let refused: ThreadMessage | undefined;
+  return async (signal) => {
+    const snapshot = await read(signal);
+    const { messages } = snapshot;
+    const last = messages.at(-1);
+    if (!refused && last && isRefusedKey(last.error) && (await renewKeys?.())) {
+      await goOn(signal);
+      refused = last;
+      // The search for new keys was no silence of the agent.
+      return { ...snapshot, messages: [], status: { type: "busy" } };
+    }
+    // What stands before has come to nothing.
+    return { ...snapshot, messages: messages.slice(messages.findIndex(({ id }) => id === refused?.id) + 1) };
+  };
 }
 
 /** A model that is missing leaves nothing in the thread but the prompt, without an answer and without an error. */
@@ -101,11 +129,7 @@ function lacksModel(client: HeadlessThreadClient, model: ThreadModel, signal: Ab
   return client.lacksModel(model, signal).catch(() => false);
 }
 
-async function waitForResult(
-  read: (signal: AbortSignal) => Promise<ThreadSnapshot>,
-  timeoutMs: number | undefined,
-  signal: AbortSignal,
-) {
+async function waitForResult(read: ThreadReader, timeoutMs: number | undefined, signal: AbortSignal) {
   // The wall clock may jump.
   const start = performance.now();
   let lastBusy = start;
@@ -146,7 +170,7 @@ const errorOf = ({ code, message }: RunFailure) => Object.assign(new Error(messa
 
 /** A read may hang for good when the computer has slept. */
 async function readInTime(
-  read: (signal: AbortSignal) => Promise<ThreadSnapshot>,
+  read: ThreadReader,
   deadline: number,
   signal: AbortSignal,
 ): Promise<ThreadSnapshot> {

@@ -9,10 +9,14 @@ import { requestJson, runnerFetch } from "./requests.ts";
 export interface LocalRuntime {
   baseUrl?: string | null;
   token?: string | null;
+  /** For what only the person may have the server do. */
+  hostToken?: string | null;
 }
 
 export interface LocalExecutionOptions {
   getLocalRuntime: () => Promise<LocalRuntime>;
+  /** Looks for the organisation's new keys; false where there is no organisation. */
+  renewKeys?: (() => Promise<boolean>) | undefined;
   fetchImpl?: Transport;
   /** Ends the work. */
   signal: AbortSignal;

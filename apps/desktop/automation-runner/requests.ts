@@ -16,6 +16,7 @@ const MAX_REDIRECTS = 5;
 export interface JsonRequest {
   method?: string;
   body?: object;
+  headers?: Record<string, string>;
   signal: AbortSignal;
 }
 
@@ -48,7 +49,7 @@ export async function requestJson(
   baseUrl: string,
   token: string,
   path: string,
-  { method = "GET", body, signal }: JsonRequest,
+  { method = "GET", body, headers, signal }: JsonRequest,
 ): Promise<unknown> {
   const response = await sendWithinOrigin(fetchImpl, `${withoutTrailingSlashes(baseUrl)}${path}`, {
     method,
@@ -56,6 +57,7 @@ export async function requestJson(
       Accept: "application/json",
       Authorization: `Bearer ${token}`,
       ...(body && { "Content-Type": "application/json" }),
+      ...headers,
     },
     body: body && JSON.stringify(body),
     signal,

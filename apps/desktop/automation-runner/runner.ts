@@ -21,6 +21,7 @@ import { isRefusal, RefusedRequest, runnerFetch } from "./requests.ts";
 
 export interface RunnerOptions extends Partial<RunTimes> {
   getLocalRuntime: () => Promise<LocalRuntime>;
+  renewKeys?: RunOptions["renewKeys"];
   fetchImpl?: Transport;
   log?: (line: string) => void;
   /** The credential in use was refused. */
@@ -68,6 +69,7 @@ class Runner implements DesktopAutomationRunner {
   #pending: RunnerConfiguration | undefined;
   #isStopped = false;
   #running: AutomationActivity["running"] = null;
+  #unbegun: AutomationActivity["unbegun"] = null;
   #needsSignIn = false;
 
   constructor(options: RunnerOptions) {
@@ -77,6 +79,7 @@ class Runner implements DesktopAutomationRunner {
     this.#workPollTimeoutMs = options.workPollTimeoutMs ?? 30_000;
     this.#runOptions = {
       getLocalRuntime: options.getLocalRuntime,
+      renewKeys: options.renewKeys,
       fetchImpl: options.fetchImpl ?? runnerFetch,
       log: (line) => this.#log(line),
       times: {
@@ -132,7 +135,7 @@ class Runner implements DesktopAutomationRunner {
   }
 
   activity(): AutomationActivity {
-    return { running: this.#running, needsSignIn: this.#needsSignIn };
+    return { running: this.#running, unbegun: this.#unbegun, needsSignIn: this.#needsSignIn };
   }
 
   #tellNeed(needsSignIn: boolean): void {
@@ -256,10 +259,15 @@ class Runner implements DesktopAutomationRunner {
       if (!thread && this.#running !== own) return;
       own = thread ? { ...thread, name: assignment.automationName } : null;
       this.#running = own;
+      if (thread) this.#unbegun = null;
+      this.#options.onActivity?.();
+    };
+    const onUnbegun = (reason: string) => {
+      this.#unbegun = { name: assignment.automationName, reason };
       this.#options.onActivity?.();
     };
     return (cancellation: AbortController) =>
-      runAssignment(connection, assignment, cancellation, { ...options, onThread });
+      runAssignment(connection, assignment, cancellation, { ...options, onThread, onUnbegun });
   }
 
   /** The next credential takes over once no item is running. */

@@ -47,7 +47,11 @@ export function registerEffectivePermissionRoutes(route: AddRoute): void {
 }
 
 /** The agents as the running engine has them; null when its answer cannot be read. */
-export function readEngineSnapshot(config: ServerConfig, workspace: WorkspaceInfo) {
+export async function readEngineSnapshot(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  limitMs = ENGINE_READ_LIMIT_MS,
+) {
   const read = effectiveEngineReader(config, workspace);
-  return read(deadlineSignal(ENGINE_READ_LIMIT_MS)).then(validateEffectiveEngineSnapshot);
+  return validateEffectiveEngineSnapshot(await read(deadlineSignal(limitMs)));
 }

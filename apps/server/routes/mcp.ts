@@ -32,9 +32,10 @@ import {
   startLocalManagedMcpAuthorization,
 } from "../mcp/managed/sign-in.ts";
 import { getLocalManagedMcpConnection, listLocalManagedMcpConnectionsSafe } from "../mcp/managed/vault.ts";
+import { readDirectConnectionTitles } from "../organisation/cloud/connections/connections.ts";
 import { signOutOfCloud } from "../organisation/cloud/sign-out.ts";
 import { jsonResponse } from "../platform/http/http.ts";
-import { TIDEWELL_CLOUD_MCP_NAME } from "../platform/model/cloud-names.ts";
+import { isCloudName, TIDEWELL_CLOUD_MCP_NAME } from "../platform/model/cloud-names.ts";
 import type { ReloadTrigger } from "../platform/model/types.ts";
 import { workspaceHolding } from "../platform/model/workspace-lookup.ts";
 import { redactManagedRuntimeValue } from "../platform/redaction/redaction.ts";
@@ -46,6 +47,7 @@ import {
 } from "../workspace/resources/validators.ts";
 import { clientWrite, type Outcome, type WriteContext } from "./client-write.ts";
 import { type AddRoute, anyFields, anyValue, looseText } from "./route.ts";
+import { readServersInEngine } from "./servers-in-engine.ts";
 import type { ServerServices } from "./services.ts";
 
 type Services = Pick<ServerServices, "engineMcpState">;
@@ -69,19 +71,34 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
   };
 
   route("GET /workspace/:id/mcp", async ({ config, workspace }) => {
+    const inEngine = readServersInEngine(config, workspace);
     const items = await listMcp(config, workspace.id, workspace.path);
     const managed = await listLocalManagedMcpConnectionsSafe(config, workspace.id);
     const isSignedIn = await readEngineSignIns();
+    const titles = await readDirectConnectionTitles(config, workspace.id);
     const connections = new Map(managed.connections.map((one) => [one.name, redactManagedRuntimeValue(one)]));
     const signedIn = new Set(
       items.flatMap(({ name, config: entry }) => (isSignedIn(name, entry) ? name : [])),
     );
+    const { entries, deniesTools } = await inEngine;
+    const listed = new Set(items.map(({ name }) => name));
+    // From further files of the engine's.
+    const others = entries
+      .filter(({ name }) => !listed.has(name) && !isCloudName(name))
+      .map(({ name, config: { type, url, enabled } }) => ({
+        name,
+        config: redactManagedRuntimeValue({ type, url, enabled }, ["mcp", name]),
+        ...(deniesTools(name) && { hasNoTools: true }),
+      }));
     return jsonResponse({
       items: shownMcpItems(items).map((item) => ({
         ...item,
+        ...(deniesTools(item.name) && { hasNoTools: true }),
         ...(signedIn.has(item.name) && { signedIn: true }),
+        ...(titles.has(item.name) && { title: titles.get(item.name) }),
         managedOAuth: connections.get(item.name) ?? null,
       })),
+      ...(others.length > 0 && { others }),
       engineSync: engineMcpSyncStateInState(config, engineMcpState, workspace),
       managedOAuthState: { available: managed.available, recovery: managed.recovery },
     });
@@ -90,7 +107,17 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
   // For the engine's plugin, which knows its workspace by the folder alone.
   route("GET /experimental/mcp/missing", async ({ config, url }) => {
     const workspace = await workspaceHolding(config, url.searchParams.get("directory") ?? "");
-    return jsonResponse({ names: workspace ? await missingMcpServers(config, workspace) : [] });
+    if (!workspace) return jsonResponse({ servers: [], connections: [] });
+    const [missing, { deniesTools }] = await Promise.all([
+      missingMcpServers(config, workspace),
+      readServersInEngine(config, workspace),
+    ]);
+    const names = missing.filter((name) => !deniesTools(name));
+    const titles = await readDirectConnectionTitles(config, workspace.id);
+    return jsonResponse({
+      servers: names.filter((name) => !isCloudName(name)),
+      connections: names.filter(isCloudName).map((name) => titles.get(name) ?? name),
+    });
   });
 
   route("POST /workspace/:id/mcp/managed", { body: anyFields }, async (context) => {

@@ -1,7 +1,10 @@
 // What the page shows of the organisation's Automations.
+import type { ComponentChildren } from "preact";
 import type { State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
+import { serverText } from "../server/words.ts";
 import { Icon } from "./icons.tsx";
+import { plainText } from "./plain-text.ts";
 
 /** In the sidebar, whatever workspace it runs in. */
 export function RunningAutomation({ state, workbench }: { state: State; workbench: Workbench }) {
@@ -20,15 +23,32 @@ export function RunningAutomation({ state, workbench }: { state: State; workbenc
   );
 }
 
-export function AutomationSignIn({ state: { automations }, store }: { state: State; store: Store }) {
-  if (!automations.needsSignIn) return null;
-  const dismiss = () => store.set({ automations: { ...automations, needsSignIn: false } });
+/** What keeps Automations from running here. */
+export function AutomationProblems({ state: { automations }, store }: { state: State; store: Store }) {
+  const { unbegun, needsSignIn } = automations;
+  const dismiss = (seen: Partial<State["automations"]>) => () =>
+    store.set({ automations: { ...automations, ...seen } });
+  return (
+    <>
+      {needsSignIn && (
+        <Problem dismiss={dismiss({ needsSignIn: false })}>
+          Automations don't run on this computer any more, because their sign-in isn't accepted. Ask your
+          organisation for a new document, and sign in with that.
+        </Problem>
+      )}
+      {unbegun && (
+        <Problem dismiss={dismiss({ unbegun: null })}>
+          The Automation "{plainText(unbegun.name)}" could not begin. {serverText("", unbegun.reason)}
+        </Problem>
+      )}
+    </>
+  );
+}
+
+function Problem({ dismiss, children }: { dismiss: () => void; children: ComponentChildren }) {
   return (
     <p class="notice notice-error">
-      <span>
-        Automations don't run on this computer any more, because their sign-in isn't accepted. Ask your
-        organisation for a new document, and sign in with that.
-      </span>
+      <span>{children}</span>
       <button type="button" aria-label="Dismiss" onClick={dismiss}>
         <Icon name="cross" />
       </button>

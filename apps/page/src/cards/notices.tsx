@@ -3,7 +3,7 @@ import type { DesktopBridge } from "../host/bridge.ts";
 import type { ConnectLinks } from "../model/connect-links.ts";
 import type { ConnectOffer, Phase, State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
-import { AutomationSignIn } from "./automations.tsx";
+import { AutomationProblems } from "./automations.tsx";
 import { Card } from "./card.tsx";
 import { Icon } from "./icons.tsx";
 import { plainText } from "./plain-text.ts";
@@ -23,7 +23,7 @@ export function Notices({ state, store, workbench, links, desktop }: Props) {
   return (
     <div class="notices" aria-live="polite">
       {links && offers.map((offer) => <OfferCard key={offer.link} offer={offer} links={links} />)}
-      <AutomationSignIn state={state} store={store} />
+      <AutomationProblems state={state} store={store} />
       <EngineNotice phase={phase} store={store} workbench={workbench} desktop={desktop} />
       {/* The settings have a page for it, on which nothing is to move. */}
       {desktop && state.settings === undefined && (

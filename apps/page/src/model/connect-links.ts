@@ -6,7 +6,7 @@ import { reason } from "../server/values.ts";
 import { showBrand } from "./brand.ts";
 import type { ConnectOffer, Store } from "./state.ts";
 
-const SIGN_IN_NEXT =
+export const SIGN_IN_NEXT =
   'For its models and tools, sign in with the document that it has handed out: "Settings", "Organisation".';
 
 type AcceptedLinks = Pick<Storage, "getItem" | "setItem">;

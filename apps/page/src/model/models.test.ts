@@ -107,6 +107,25 @@ it("a message waits for the models that take the place of the organisation's old
   expect(await whileAway).toMatchObject({ model: choiceOf("lpr_1/old") });
 });
 
+it("a message waits for the models that a new sign-in brings again", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const store = createStore();
+  const memory = createMemory({ getItem: () => null, setItem() {}, removeItem() {} });
+  let isChanging = true;
+  const engine = {
+    models: async () => offerOf(isChanging ? "own/x" : "own/x lpr_1/y"),
+    areModelsChanging: async () => (isChanging ? ("maybe" as const) : ("no" as const)),
+  };
+  const models = new Models({ store, memory, engine: () => engine });
+  const message = models.forMessage("draft", choiceOf("lpr_1/y"));
+  message.catch(() => {});
+  await vi.advanceTimersByTimeAsync(10_000);
+  isChanging = false;
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(await message).toEqual({ model: choiceOf("lpr_1/y") });
+});
+
 it("providers of one name are told apart", () => {
   const all = ["lpr_2", "anthropic", "lpr_1"].map((id) => ({ id, name: "Anthropic" }));
   expect([...distinctNames([...all, { id: "lpr_3", name: "Other" }]).values()].sort()).toEqual([

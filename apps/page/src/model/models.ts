@@ -77,10 +77,17 @@ export class Models {
     wanted: ModelChoice | undefined,
   ): Promise<{ model: ModelChoice | undefined; notice?: string }> {
     // Until then the engine offers what the organisation has withdrawn.
-    if (wanted && isOfOrganisation(wanted.providerID)) await this.#awaitChange();
+    const mayChange = wanted !== undefined && isOfOrganisation(wanted.providerID);
+    if (mayChange) await this.#awaitChange(ASKING_LIMIT_MS);
     const known = this.#needs.store.get().models;
-    const giveUp = new Promise<undefined>((resolve) => setTimeout(resolve, LOOK_LIMIT_MS));
-    const offer = (await Promise.race([this.read(), giveUp])) ?? known;
+    const look = async () => {
+      const giveUp = new Promise<undefined>((resolve) => setTimeout(resolve, LOOK_LIMIT_MS));
+      return (await Promise.race([this.read(), giveUp])) ?? known;
+    };
+    let offer = await look();
+    // A new sign-in takes the models of the one before away, and brings them again.
+    const isAway = mayChange && offer && !offers(offer, wanted);
+    if (isAway && (await this.#awaitChange(LOOK_LIMIT_MS))) offer = await look();
     if (!offer) return { model: wanted };
     const found = answeringModel(offer, wanted);
     if (!found) throw new Error(offer.providers.length === 0 ? NONE : GONE);
@@ -92,17 +99,24 @@ export class Models {
     return { model, notice: `${found.name} answers now; you can choose another model below.` };
   }
 
-  async #awaitChange(): Promise<void> {
+  /**
+   * Whether there was anything to wait for. `askingLimitMs` is for an organisation that has yet to say whether anything
+   * changes.
+   */
+  async #awaitChange(askingLimitMs: number): Promise<boolean> {
     const start = performance.now();
     const look = async () => {
       const engine = this.#needs.engine();
       return engine ? engine.areModelsChanging().catch(() => "no") : "no";
     };
+    let hasWaited = false;
     for (let answer = await look(); answer !== "no"; answer = await look()) {
-      const limitMs = answer === "yes" ? LOOK_LIMIT_MS : ASKING_LIMIT_MS;
-      if (performance.now() - start > limitMs) return;
+      const limitMs = answer === "yes" ? LOOK_LIMIT_MS : askingLimitMs;
+      if (performance.now() - start > limitMs) break;
       await pause(CHANGE_PAUSE_MS);
+      hasWaited = true;
     }
+    return hasWaited;
   }
 
   #recall(name: string): ModelChoice | undefined {
@@ -132,6 +146,10 @@ export function answeringModel(offer: ModelOffer, wanted: ModelChoice | undefine
   const provider = own ?? providers.find((one) => !meant || mayTakeOver(one, meant));
   const model = own?.models.find(({ id }) => id === meant?.modelID) ?? provider?.models[0];
   return provider && model && { providerID: provider.id, modelID: model.id, name: model.name };
+}
+
+function offers({ providers }: ModelOffer, { providerID, modelID }: ModelChoice): boolean {
+  return providers.some(({ id, models }) => id === providerID && models.some((one) => one.id === modelID));
 }
 
 /** An organisation may move its members among its own providers, and the scripted model sends nothing anywhere. */

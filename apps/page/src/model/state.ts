@@ -163,7 +163,7 @@ export function createStore(): Store {
     changedDrafts: 0,
     approvals: [],
     offers: [],
-    automations: { running: null, needsSignIn: false },
+    automations: { running: null, unbegun: null, needsSignIn: false },
     elsewhere: new Map(),
     signIn: "fine",
     isLinked: false,

@@ -82,10 +82,13 @@ export class WorkspaceFeed {
       onOpen();
       let engines = 0;
       for await (const event of readEvents(response, () => this.end())) {
-        // Each engine greets first. A later one has taken over, with other settings.
+        // Each engine greets first. A later one has taken over, or has begun anew, with other settings.
         if (event.type === "server.connected" && ++engines === 1) continue;
         this.#take(event);
-        if (event.type === "server.connected") onOpen();
+        if (event.type !== "server.connected") continue;
+        onOpen();
+        void this.catchUp().catch(() => {});
+        this.#requests.soon();
       }
     } catch (error) {
       // A stream that breaks off is opened anew, like one that ends.

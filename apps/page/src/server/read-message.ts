@@ -1,6 +1,6 @@
 // Reads a message of the engine. Much of what a person must be told has no word there, and is found by its signs here.
 import { announcedFile } from "@tidewell/types/attached-path.ts";
-import { readMissingServers } from "@tidewell/types/missing-servers.ts";
+import { readMissingTools } from "@tidewell/types/missing-servers.ts";
 import { readChanges } from "./read-request.ts";
 import type { Failure, FilePart, Message, Part, ToolPart } from "./shapes.ts";
 import { fileUrl, isRecord, type JsonRecord, list, number, record, text, texts } from "./values.ts";
@@ -21,16 +21,17 @@ export function readMessage(value: unknown): Message[] {
 
 function readPrompt({ id, model, time }: JsonRecord, parts: JsonRecord[]): Message {
   const { providerID, modelID } = record(model);
-  const missingServers = parts.flatMap((part) =>
-    part.synthetic === true ? readMissingServers(text(part.text)) : [],
-  );
+  const missingTools = parts
+    .filter((part) => part.synthetic === true)
+    .map((part) => readMissingTools(text(part.text)))
+    .find(({ servers, connections }) => servers.length + connections.length > 0);
   return {
     id: text(id),
     role: "user",
     created: number(record(time).created),
     parts: parts.flatMap((part, index) => readPart(part, parts[index - 1])),
     ...(text(modelID) && { model: { providerID: text(providerID), modelID: text(modelID) } }),
-    ...(missingServers.length > 0 && { missingServers }),
+    ...(missingTools && { missingTools }),
     ...(parts.some(({ type, overflow }) => type === "compaction" && overflow) && { isOverflow: true }),
   };
 }

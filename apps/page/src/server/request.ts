@@ -166,7 +166,8 @@ async function readRefusal(response: Response): Promise<Refusal | Unreachable> {
   // As the engine said it, or inside the server's own refusal.
   const refused = readRefusedSettings(isRecord(details) ? details.body : answer);
   if (refused) return new Refusal(response.status, SETTINGS_REFUSED, describeRefusedSettings(refused));
-  const told = serverText(text(code), text(message)) || `The local server refused (${response.status}).`;
+  const told =
+    serverText(text(code), text(message), details) || `The local server refused (${response.status}).`;
   if (code === "remote_workspace_unreachable") return new Unreachable(told, true);
   return new Refusal(response.status, text(code), told);
 }

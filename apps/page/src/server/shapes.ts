@@ -1,4 +1,5 @@
 // What the page shows of the server's and the engine's answers, read from their JSON.
+import type { MissingTools } from "@tidewell/types/missing-servers.ts";
 import { type JsonRecord, list, number, record, text, texts } from "./values.ts";
 
 export interface Workspace {
@@ -33,8 +34,8 @@ export interface Message {
   /** That was to answer a person's message. */
   model?: ModelChoice;
   failure?: Failure;
-  /** MCP servers whose tools the answer to this message goes without. */
-  missingServers?: readonly string[];
+  /** What the answer to this message goes without. */
+  missingTools?: MissingTools;
   /** An answer that has no end yet. */
   isUnfinished?: true;
   /** The engine's own message: the conversation had no room, and its last prompt will come once more. */

@@ -15,5 +15,9 @@ test.each([
 test("the server's texts for programs are replaced, and what says more is kept", () => {
   expect(serverText("read_only", "Server is read-only")).toMatch(/nothing can be changed/);
   expect(serverText("", "Session not found: ses_1a")).toMatch(/not there any more/);
+  const details = { link: "/work/.opencode" };
+  expect(serverText("invalid_path", "Path traversal is not allowed", details)).toContain(
+    "/work/.opencode is",
+  );
   expect(serverText("disk_full", "The disk is full.")).toBe("The disk is full.");
 });

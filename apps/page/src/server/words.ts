@@ -16,6 +16,10 @@ const SERVER = new Map([
   ["Unexpected server error", "Something went wrong in the local server. Try again."],
   ["File exceeds upload limit", "The file is too large to be attached."],
   ["Workspace inbox is disabled", "Files can't be attached on this server."],
+  [
+    "The Automation's pinned workspace is not available on this desktop",
+    "Its folder isn't in the list of workspaces any more.",
+  ],
   ["The signed-in account changed. Retry the action.", "Another account is signed in now. Try again."],
 ]);
 
@@ -25,7 +29,11 @@ const MAX_LENGTH = 600;
 export const NOBODY_THERE =
   "The other computer can't be reached. Look at its address, and whether its server runs.";
 
-export function serverText(code: string, message: string): string {
+export function serverText(code: string, message: string, details?: unknown): string {
+  const { link } = record(details);
+  if (code === "invalid_path" && link) {
+    return `${text(link)} is a link to another place, where nothing is put. It has to be a folder of its own.`;
+  }
   if (code === "opencode_unreachable") return "The engine doesn't answer.";
   if (code === "tidewell_workspace_discovery_failed") {
     if (/\(40[13]/.test(message)) return "The other computer refuses this access token.";

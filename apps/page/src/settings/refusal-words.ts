@@ -34,7 +34,7 @@ const WORDS = new Map([
   ],
   [
     "managed_mcp_secure_storage_unavailable",
-    'This computer has no password store for such a sign-in. Install the package libsecret-tools (libsecret on Fedora and Arch) and, unless your desktop has GNOME Keyring or KWallet, also gnome-keyring. Then try again. Or add the server without "It needs a sign-in": "Sign in" then stands beside it, and the sign-in lies unprotected in a file.',
+    'This computer\'s password store is closed or missing, and such a sign-in lies there. Open it, then try again. Without one, install the package libsecret-tools (libsecret on Fedora and Arch) and, unless your desktop has GNOME Keyring or KWallet, also gnome-keyring. Or add the server without "It needs a sign-in": "Sign in" then stands beside it, and the sign-in lies unprotected in a file.',
   ],
   ["managed_mcp_oauth_state_invalid", "This sign-in has taken too long. Begin it anew."],
   [

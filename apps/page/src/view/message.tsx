@@ -9,6 +9,7 @@ import { STOPPED } from "../server/read-message.ts";
 import type { Failure, Message, Part, SentFile, ToolPart } from "../server/shapes.ts";
 import { AgentText } from "./agent-text.tsx";
 import { LongText } from "./long-text.tsx";
+import { missingText } from "./missing-tools.ts";
 import { ReadSteps, ToolStep } from "./tool-step.tsx";
 
 const SUMMING_UP = "The conversation has become long. The agent sums it up, to make room.";
@@ -31,7 +32,7 @@ export function MessageView({ message, isOver, isPast }: Props) {
     return (
       <>
         <UserMessage id={message.id} text={texts.join("\n")} files={files} />
-        {message.missingServers && <p class="stopped">{missingText(message.missingServers)}</p>}
+        {message.missingTools && <p class="stopped">{missingText(message.missingTools)}</p>}
       </>
     );
   }
@@ -79,13 +80,6 @@ export function UserMessage({ id, text, files }: UserMessageProps) {
       )}
     </article>
   );
-}
-
-function missingText(names: readonly string[]): string {
-  const [last = "", ...others] = [...names].reverse();
-  const listed = others.length > 0 ? `${others.reverse().join(", ")} and ${last}` : last;
-  const what = others.length > 0 ? "these MCP servers aren't" : "this MCP server isn't";
-  return `The agent has to do without the tools of ${listed}: ${what} connected. "MCP servers" in the settings says more.`;
 }
 
 /** Drawn again only when the part is another one: long answers have thousands of them. */

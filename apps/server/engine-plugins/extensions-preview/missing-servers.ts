@@ -1,7 +1,7 @@
 // A turn that begins without an MCP server's tools would answer as if there were none. So it is said with the message, to
 // the model and to the person: once in a conversation, until something changes.
-import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
-import { missingServersNote } from "@tidewell/types/missing-servers.ts";
+import { asText, ensurePlainObject, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
+import { missingToolsNote } from "@tidewell/types/missing-servers.ts";
 import { askServer } from "../local-service.ts";
 import { notePart } from "../message-parts.ts";
 
@@ -21,8 +21,8 @@ export class MissingServers {
     const last = parts.at(-1);
     if (!last) return;
     const path = `/experimental/mcp/missing?directory=${encodeURIComponent(this.#directory)}`;
-    const { names } = ensurePlainObject(await askServer(path, { ms: ANSWER_MS }));
-    const note = Array.isArray(names) && names.length > 0 ? missingServersNote(names.map(String)) : "";
+    const { servers, connections } = ensurePlainObject(await askServer(path, { ms: ANSWER_MS }));
+    const note = missingToolsNote({ servers: textsIn(servers), connections: textsIn(connections) });
     const session = asText(last.sessionID);
     if (this.#told.get(session) === note) return;
     if (this.#told.size >= MOST_CONVERSATIONS) this.#told.clear();

@@ -5,6 +5,7 @@ import { keepNamesUsable } from "./agent-names.ts";
 import { commandEnvironment, hideLogin, liftInstallLimits } from "./command-environment.ts";
 import { CommandTexts } from "./command-texts.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
+import { keepFormerNames } from "./former-names.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
 import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
 import { followLinksIntoFolder } from "./linked-paths.ts";
@@ -32,6 +33,7 @@ export function groundRules(engine: EngineContext): EnginePlugin {
     configure(config) {
       try {
         keepNamesUsable(config);
+        keepFormerNames(config);
         switchOffFreeProvider(config);
         publishOnlyByChoice(config);
         keepNarrowerRules(config);

@@ -20,6 +20,9 @@ const HEARTBEAT = 'data: {"type":"server.heartbeat"}\n\n';
 /** Events that a client has not read. Beyond it the stream ends, and the client may open a new one. */
 export const MAX_UNREAD_EVENT_BYTES = 32 * 1024 * 1024;
 
+/** An engine that ends each stream at once is not asked for ever more. */
+const SHORTEST_STREAM_MS = 100;
+
 export interface EngineEventStream {
   connection: EngineConnection;
   response: Response;
@@ -120,6 +123,7 @@ export function mergedEventBody(input: {
   }
 
   async function pump({ connection, response }: EngineEventStream): Promise<void> {
+    const begin = performance.now();
     const buffer = new BoundedSseFrameBuffer();
     for await (const chunk of chunksOf(response)) {
       const { frames, overflow } = buffer.push(chunk);
@@ -128,8 +132,12 @@ export function mergedEventBody(input: {
       // Leaving the loop ends this engine's stream.
       if (overflow) break;
     }
-    // As when a folder is rebuilt while an older engine still sends: the client comes back, and reads what it missed.
-    if (pool.connections()[0]?.generationId === connection.generationId) close();
+    if (stopped || pool.connections()[0]?.generationId !== connection.generationId) return;
+    // As when its folder is rebuilt. What an older engine is writing must not pause for that.
+    const isLasting = performance.now() - begin > SHORTEST_STREAM_MS;
+    if (join && sources > 1 && isLasting) return followNext(join);
+    // The client comes back, and reads what it missed.
+    close();
   }
 
   /** Those that send, or are about to. */

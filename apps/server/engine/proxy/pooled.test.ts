@@ -1,5 +1,6 @@
 // The mounts over an engine pool, in steady state and while an older engine drains.
 import type { ServerResponse } from "node:http";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { EngineInstanceReaper, setEngineInstanceReaperForConfig } from "../process/instance-reaper.ts";
 import { probeWorkspaceActivity } from "../sync/activity.ts";
@@ -139,13 +140,36 @@ test("an open stream is joined by the engine that takes over, and misses nothing
   await events.until("alone");
   events.leave();
   await until(() => next.streams.size === 0);
+});
 
-  // The present engine rebuilds the folder: its further events would be missed without a sign.
-  const rebuilt = await openEvents();
-  expect(engine.streams.size).toBe(1);
+test("what an old engine is writing goes on while the folder is rebuilt in the next one", async () => {
+  const events = await openEvents();
+  const next = await rollOver();
+  await until(() => next.streams.size === 1);
+  await pause(150);
+  let build = () => {};
+  next.on.set("/event", (_request, response) => {
+    build = () => {
+      response.writeHead(200, { "content-type": "text/event-stream" }).flushHeaders();
+      next.streams.add(response);
+      response.on("close", () => next.streams.delete(response));
+    };
+  });
   for (const stream of next.streams) stream.end();
-  await rebuilt.rest();
-  await until(() => server.pool?.eventProxyCount() === 0 && next.streams.size === 0);
+  await until(() => next.seen("/event").length === 2);
+  engine.emit({ type: "still", properties: { sessionID: "old" } });
+  await events.until("still");
+  build();
+  await until(() => next.streams.size === 1);
+  next.emit({ type: "again" });
+  await events.until("again");
+
+  // One that ends each stream at once is not asked for ever more: the client hears that something is wrong.
+  await pause(150);
+  next.on.set("/event", (_request, response) => response.writeHead(200).end());
+  for (const stream of next.streams) stream.end();
+  await events.rest();
+  expect(server.pool?.eventProxyCount()).toBe(0);
 });
 
 test("a list that was asked of an engine just before it is replaced comes from the one that takes over", async () => {

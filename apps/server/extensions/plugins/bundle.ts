@@ -4,12 +4,11 @@
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { hashToken } from "@tidewell/base/digests.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { type ComponentPath, collectMarkdown, collectSkills, skillFolderName } from "./bundle-components.ts";
 import { collectServers } from "./bundle-servers.ts";
 import { fetchFile, type Repository } from "./code-host.ts";
-import { quotePlainValues } from "./component-text.ts";
+import { parseComponent } from "./component-text.ts";
 import {
   type CloudPluginResolved,
   MAX_COMPONENT_BYTES,
@@ -143,16 +142,13 @@ async function readComponents(folder: PluginFolder, manifest: JsonRecord): Promi
       warn(`${component.path} is larger than ${MAX_COMPONENT_BYTES} bytes and was skipped.`);
       return [];
     }
-    for (const readable of [text, quotePlainValues(text)]) {
-      try {
-        const { data } = parseFrontmatter(readable);
-        return [componentMembership(component, { text: readable, data, sha: files.get(component.path) })];
-      } catch {
-        // The next form may do.
-      }
+    try {
+      const { data } = parseComponent(text);
+      return [componentMembership(component, { text, data, sha: files.get(component.path) })];
+    } catch {
+      warn(`${component.path} has malformed front matter and was skipped.`);
+      return [];
     }
-    warn(`${component.path} has malformed front matter and was skipped.`);
-    return [];
   });
 }
 

@@ -28,23 +28,38 @@ export interface FilePlan {
   warnings: string[];
 }
 
+/** What others have in a workspace. */
+interface Others {
+  /** Whether a folder or a file of theirs is there. */
+  has(path: string): Promise<boolean>;
+  /** By kind. */
+  names: ReadonlyMap<string, ReadonlySet<string>>;
+}
+
 /** A component that can't be installed is left out and costs a warning. `ownPaths` are the plugin's files so far. */
 export async function planFiles(
   root: string,
-  { plugin, memberships }: CloudPluginResolved,
+  resolved: CloudPluginResolved,
   ownPaths: ReadonlySet<string>,
 ): Promise<FilePlan> {
+  const own = new Set([...ownPaths].flatMap((path) => [path, path.split("/", 3).join("/")]));
+  const has = async (path: string) => !own.has(path) && (await isThere(root, path));
+  return planBeside({ has, names: await namesOfOthers(root, ownPaths) }, resolved);
+}
+
+/** As in an empty workspace. */
+export async function plainFiles(resolved: CloudPluginResolved): Promise<PlacedFile[]> {
+  const { files } = await planBeside({ has: async () => false, names: new Map() }, resolved);
+  return [...files.values()];
+}
+
+async function planBeside(others: Others, { plugin, memberships }: CloudPluginResolved): Promise<FilePlan> {
   const files: FilePlan["files"] = new Map();
   const warnings: string[] = [];
-  const ownFolders = new Set([...ownPaths].map((path) => path.split("/", 3).join("/")));
   const folderOfPlugin = await pluginFolderName(plugin.name, plugin.id, async (name) => {
-    for (const { folder } of KINDS.values()) {
-      const path = `${folder}/${name}`;
-      if (!ownFolders.has(path) && (await isThere(root, path))) return true;
-    }
+    for (const { folder } of KINDS.values()) if (await others.has(`${folder}/${name}`)) return true;
     return false;
   });
-  const takenNames = await namesOfOthers(root, ownPaths);
   const planned = new Set<string>();
 
   for (const membership of memberships) {
@@ -62,9 +77,7 @@ export async function planFiles(
     const pathOf = (name: string) => `${kind.folder}/${folderOfPlugin}/${kind.fileOf(name)}`;
     const name = await componentName(title, configObjectId, async (found) => {
       const path = pathOf(found);
-      if (planned.has(path)) return true;
-      if (takenNames.get(objectType)?.has(found)) return true;
-      return !ownPaths.has(path) && (await isThere(root, path));
+      return planned.has(path) || others.names.get(objectType)?.has(found) === true || others.has(path);
     });
     const content = readable(() => kind.textOf({ name, text, title, description }));
     if (content === undefined || Buffer.byteLength(content) > MAX_COMPONENT_BYTES) {

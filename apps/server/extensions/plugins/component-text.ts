@@ -14,18 +14,31 @@ export interface ComponentSource {
 
 const MAX_DESCRIPTION_LENGTH = 1024;
 
-/** "description: Use when: …" is no YAML, but common, since the authors' own tool takes it. */
-export function quotePlainValues(text: string): string {
-  const end = text.indexOf("\n---");
-  const block = text.slice(0, end).replace(/^([\w-]+): +([^\s"'[{|>&*].*:.*)$/gm, (_line, key, value) => {
+/** The authors' own tool takes a line for text that is no YAML, such as "argument-hint: [number] [priority]". */
+export function parseComponent(text: string): ReturnType<typeof parseFrontmatter> {
+  try {
+    return parseFrontmatter(text);
+  } catch {
+    const end = text.indexOf("\n---");
+    const lines = text.slice(0, end).split("\n").map(quotedUnlessYaml);
+    return parseFrontmatter(lines.join("\n") + text.slice(end));
+  }
+}
+
+function quotedUnlessYaml(line: string): string {
+  const [, key, value] = /^([\w-]+):\s+(\S.*?)\s*$/.exec(line) ?? [];
+  if (!key || !value) return line;
+  try {
+    parseFrontmatter(`---\n${line}\n---\n`);
+    return line;
+  } catch {
     return `${key}: ${JSON.stringify(value)}`;
-  });
-  return block + text.slice(end);
+  }
 }
 
 /** The engine loads a skill only under the name of its folder, and with a description. */
 export function skillText(source: ComponentSource): string {
-  const { data, body } = parseFrontmatter(source.text);
+  const { data, body } = parseComponent(source.text);
   return buildFrontmatter({ ...data, name: source.name, description: descriptionOf(data, source) }) + body;
 }
 
@@ -35,7 +48,7 @@ export function skillText(source: ComponentSource): string {
  * workspace, and keys that it doesn't know it sends to the model's provider.
  */
 export function agentText(source: ComponentSource): string {
-  const { data, body } = parseFrontmatter(source.text);
+  const { data, body } = parseComponent(source.text);
   const switches = toolSwitches(data.tools);
   const head = {
     description: descriptionOf(data, source),
@@ -49,7 +62,7 @@ export function agentText(source: ComponentSource): string {
 /** What the agent would use without asking the person. */
 export function allowedTools(agent: string): string[] {
   try {
-    return toolsWithoutQuestion(toolSwitches(parseFrontmatter(agent).data.tools));
+    return toolsWithoutQuestion(toolSwitches(parseComponent(agent).data.tools));
   } catch {
     // It is left out of the installation.
     return [];
@@ -58,7 +71,7 @@ export function allowedTools(agent: string): string[] {
 
 /** It runs with the person's own agent and model. */
 export function commandText(source: ComponentSource): string {
-  const { data, body } = parseFrontmatter(source.text);
+  const { data, body } = parseComponent(source.text);
   return buildFrontmatter({ description: descriptionOf(data, source), name: source.name }) + body;
 }
 
@@ -75,7 +88,8 @@ function toolSwitches(tools: unknown): JsonRecord | undefined {
   }
   const list: unknown[] = typeof tools === "string" ? tools.split(",") : Array.isArray(tools) ? tools : [];
   const names = list.map(nonBlank).filter((name) => name !== undefined);
-  if (names.length === 0) return undefined;
+  // "*" is what an agent has anyway. Written down, it would be used without a question.
+  if (names.length === 0 || names.includes("*")) return undefined;
   return Object.fromEntries(names.map((name) => [name.toLowerCase(), true]));
 }
 

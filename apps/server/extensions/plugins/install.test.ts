@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, it } from "vitest";
@@ -25,7 +25,7 @@ async function installInPart(since: number) {
   return installed;
 }
 
-async function install() {
+async function install(titles = ["One"]) {
   const { config, folder } = testHome();
   const workspaceRoot = join(folder, "work");
   mkdirSync(workspaceRoot);
@@ -34,10 +34,13 @@ async function install() {
   const plugin = { id: "kit", name: "Kit", description: null, updatedAt: null };
   const latestVersion = { id: "v", rawSourceText: "Body", normalizedPayloadJson: null };
   const facts = { description: null, currentRelativePath: null, status: "active", updatedAt: null };
-  const configObject = { id: "s", objectType: "skill", title: "One", ...facts, latestVersion };
-  const resolved = { plugin, memberships: [{ configObjectId: "s", configObject }] };
+  const memberships = titles.map((title) => {
+    const configObject = { id: title, objectType: "skill", title, ...facts, latestVersion };
+    return { configObjectId: title, configObject };
+  });
+  const resolved = { plugin, memberships };
   await installCloudPlugin({ ...place, resolved });
-  return { config, place, files: () => readdirSync(workspaceRoot) };
+  return { config, place, resolved, files: () => readdirSync(workspaceRoot) };
 }
 
 it("removes what is there in part", async () => {
@@ -49,6 +52,25 @@ it("removes what is there in part", async () => {
     files: [{ objectType: "skill", path }],
   });
   expect(files()).toEqual([]);
+});
+
+it("takes over what has come with a copy of another workspace, but for what somebody has changed there", async () => {
+  const { place, resolved } = await install(["One", "Two"]);
+  const copy = { ...place, workspaceId: "two", workspaceRoot: `${place.workspaceRoot}-2` };
+  cpSync(place.workspaceRoot, copy.workspaceRoot, { recursive: true });
+  const two = join(copy.workspaceRoot, ".opencode/skills/kit-plugin/two/SKILL.md");
+  writeFileSync(two, "My own");
+  const { item, warnings } = await installCloudPlugin({ ...copy, resolved });
+  const skills = () => readdirSync(join(copy.workspaceRoot, ".opencode/skills"), { recursive: true }).sort();
+  expect(skills()).toEqual([
+    ...["kit-plugin", "kit-plugin/one", "kit-plugin/one/SKILL.md"],
+    ...["kit-plugin/two", "kit-plugin/two/SKILL.md"],
+  ]);
+  expect(item.files).toHaveLength(2);
+  expect(warnings).toEqual([expect.stringContaining("was changed since it was installed")]);
+  rmSync(two);
+  await removeCloudPlugin({ ...copy, pluginId: "kit" });
+  expect(readdirSync(copy.workspaceRoot)).toEqual([]);
 });
 
 it("undoes nothing that is complete, or that somebody is at work on", async () => {

@@ -8,7 +8,7 @@ import type { ServerConfig } from "../../platform/model/types.ts";
 import { withFileLock } from "../../platform/store/file-lock.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
 import { removeLeftOversBelow } from "../../workspace/files/left-over-files.ts";
-import { type FilePlan, planFiles } from "./component-files.ts";
+import { type FilePlan, plainFiles, planFiles } from "./component-files.ts";
 import type {
   CloudPluginResolved,
   InstalledCloudPlugin,
@@ -25,6 +25,7 @@ import {
 } from "./mcp-servers.ts";
 import {
   changedFiles,
+  foldersOf,
   isThere,
   missingFolders,
   type PlacedFile,
@@ -37,6 +38,7 @@ import {
   type InstallationTrace,
   installationTrace,
   installedPlugin,
+  type PluginRegistry,
   readPluginRegistry,
   unfinishedPlugin,
   withEntry,
@@ -135,12 +137,16 @@ async function install(installation: PluginInstallation): Promise<InstallationRe
   const { id: pluginId } = resolved.plugin;
   const registry = await readPluginRegistry(serverConfig, workspaceId);
   const before = installationTrace(registry, pluginId);
-  const files = await planFiles(workspaceRoot, resolved, new Set(before.paths));
+  const copies = await findCopies(workspaceRoot, resolved, registry);
+  const copied = new Set(copies.map(({ path }) => path));
+  const files = await planFiles(workspaceRoot, resolved, new Set([...before.paths, ...copied]));
   const planned = [...files.files.values()];
-  const folders = await missingFolders(workspaceRoot, planned);
+  const folders = [...(await missingFolders(workspaceRoot, planned)), ...foldersOf(copies)];
   const servers = planAllServers(resolved.memberships);
+  const added = planned.map(({ path }) => path).filter((path) => !copied.has(path));
   const trace = {
-    paths: [...new Set([...before.paths, ...planned.map(({ path }) => path)])],
+    // What was there before stays when this comes to nothing.
+    paths: [...new Set([...before.paths, ...added])],
     texts: { ...before.texts, ...textsOf(planned, before.texts) },
     mcp: await expectedFingerprints(installation, entriesOf(servers), before.mcp),
     worker: { pid: process.pid, since: Date.now() },
@@ -153,7 +159,7 @@ async function install(installation: PluginInstallation): Promise<InstallationRe
     madeFolders: [...new Set([...current.madeFolders, ...folders])],
   }));
   try {
-    const changed = await changedFiles(workspaceRoot, before.texts);
+    const changed = await changedFiles(workspaceRoot, { ...textsOf(copies), ...before.texts });
     return await carryOut(installation, { ...files, servers, changed }, trace);
   } catch (error) {
     // An earlier version stays listed, so that it can be installed again or removed.
@@ -166,6 +172,26 @@ async function install(installation: PluginInstallation): Promise<InstallationRe
     await cleanUp.catch(() => {});
     throw error;
   }
+}
+
+/**
+ * The plugin's files that have come with a copy of another workspace, whose registry has not: where one of them still
+ * is as the plugin has it, all are its own.
+ */
+async function findCopies(
+  workspaceRoot: string,
+  resolved: CloudPluginResolved,
+  registry: PluginRegistry,
+): Promise<PlacedFile[]> {
+  const ids = Object.keys(registry.traces);
+  if (ids.includes(resolved.plugin.id)) return [];
+  const ofOthers = new Set(ids.flatMap((id) => installationTrace(registry, id).paths));
+  const found: PlacedFile[] = [];
+  for (const file of await plainFiles(resolved)) {
+    if (!ofOthers.has(file.path) && (await isThere(workspaceRoot, file.path))) found.push(file);
+  }
+  const changed = await changedFiles(workspaceRoot, textsOf(found));
+  return changed.size < found.length ? found : [];
 }
 
 interface Plan extends FilePlan {

@@ -18,15 +18,22 @@ export interface PlacedFile {
 
 /** The folders that have to be made for these files. */
 export async function missingFolders(root: string, files: readonly PlacedFile[]): Promise<string[]> {
-  const missing = new Set<string>();
+  const missing: string[] = [];
+  for (const folder of foldersOf(files)) if (!(await isThere(root, folder))) missing.push(folder);
+  return missing;
+}
+
+/** All folders on the way to these files. */
+export function foldersOf(files: readonly PlacedFile[]): Set<string> {
+  const folders = new Set<string>();
   for (const { path } of files) {
     let folder = posix.dirname(path);
-    while (folder !== "." && !missing.has(folder) && !(await isThere(root, folder))) {
-      missing.add(folder);
+    while (folder !== "." && !folders.has(folder)) {
+      folders.add(folder);
       folder = posix.dirname(folder);
     }
   }
-  return [...missing];
+  return folders;
 }
 
 /** Links count, wherever they lead. */

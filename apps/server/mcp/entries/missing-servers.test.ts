@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { sendJson } from "../../engine/proxy/proxy.fixture.ts";
 import { startMcpTestServer } from "../../engine/sync/mcp/mcp-engine.fixture.ts";
 import { syncRuntimeMcpToOpencodeEngine } from "../../engine/sync/mcp/mcp-registration.ts";
+import { writeGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { missingMcpServers } from "./missing-servers.ts";
 
 it("names what the engine is known to lack, also while it does not tell", async () => {
@@ -15,4 +16,7 @@ it("names what the engine is known to lack, also while it does not tell", async 
   expect(await missing()).toEqual([]);
   engine.on.set("/mcp", (_request, response) => sendJson(response, {}, 503));
   expect(await missing()).toEqual(["late"]);
+  // The organisation's entry is no workspace's own.
+  await writeGlobalRuntimeOpencodeConfig(config, () => ({ mcp: { "tidewell-cloud": entry } }));
+  expect(await missing()).toEqual(["tidewell-cloud", "late"]);
 });

@@ -5,15 +5,18 @@ import { engineTarget } from "../../engine/proxy/connection.ts";
 import { engineHasMcpEntry } from "../../engine/sync/mcp/mcp-evidence.ts";
 import { runtimeMcpEntries } from "../../engine/sync/mcp/mcp-registration.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { listMcp } from "./listing.ts";
+import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { listMcpFromRuntimeSnapshot } from "./listing.ts";
 
 /** A message waits for this. */
 const STATUS_MS = 2000;
 
 /** By the engine's own word; it is no engine's fault that somebody has switched a server off. */
 export async function missingMcpServers(config: ServerConfig, workspace: WorkspaceInfo): Promise<string[]> {
-  const wanted = (await listMcp(config, workspace.id, workspace.path)).filter(
-    ({ config: entry, disabledByTools }) => ensurePlainObject(entry).enabled !== false && !disabledByTools,
+  // With the organisation's entry, which is no workspace's own.
+  const entries = await readEffectiveRuntimeOpencodeConfig(config, workspace.id);
+  const wanted = (await listMcpFromRuntimeSnapshot(workspace.path, entries)).filter(
+    ({ config: entry }) => ensurePlainObject(entry).enabled !== false,
   );
   const target = engineTarget(config, workspace);
   if (wanted.length === 0 || !target) return [];

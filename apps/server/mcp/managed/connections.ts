@@ -6,7 +6,13 @@ import { mcpExists } from "../entries/workspace-mcp.ts";
 import { setStatus } from "./connection-status.ts";
 import { assertLocalManagedMcpUrl, LocalManagedMcpPrivateUrlError } from "./egress-guard.ts";
 import { removeManagedRuntimeEntry, runtimeConfig, writeManagedRuntimeEntry } from "./gateway-entry.ts";
-import { publicConnection, requireConnection, withVaultMutation, withVaultRead } from "./vault.ts";
+import {
+  mayBeManaged,
+  publicConnection,
+  requireConnection,
+  withVaultMutation,
+  withVaultRead,
+} from "./vault.ts";
 import {
   connectionKey,
   type ManagedMcpConnection,
@@ -167,12 +173,13 @@ function oauthSettings(input: ManagedMcpConnectionInput["oauth"]): ManagedMcpOAu
 }
 
 /** Writes nothing when there is no such connection, and so creates no vault. */
-function changeExisting(
+async function changeExisting(
   config: ServerConfig,
   workspaceId: string,
   name: string,
   apply: (record: ManagedMcpConnection) => void,
 ): Promise<boolean> {
+  if (!(await mayBeManaged(config, workspaceId, name))) return false;
   return withVaultMutation(
     config,
     ({ connections }) => {
@@ -184,12 +191,13 @@ function changeExisting(
   );
 }
 
-function removeRecord(
+async function removeRecord(
   config: ServerConfig,
   workspaceId: string,
   name: string,
   id?: string,
 ): Promise<boolean> {
+  if (!(await mayBeManaged(config, workspaceId, name))) return false;
   return withVaultMutation(
     config,
     ({ connections }) => {

@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readRuntimeOpencodeConfig, writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { testHome } from "../../platform/store/store.fixture.ts";
+import { deleteLocalManagedMcp, setLocalManagedMcpEnabled } from "./connections.ts";
 import { runtimeConfig } from "./gateway-entry.ts";
 import {
   getLocalManagedMcpConnection,
@@ -126,6 +127,17 @@ test("while secure storage is locked the index answers, and nothing is written",
     ),
   ).rejects.toMatchObject(LOCKED);
   expect(filesOf(config)).toEqual(before);
+});
+
+test("who changes a plain server is not asked for the key to managed sign-ins", async () => {
+  const { config } = vaultHome();
+  await store(config, signedIn("notes"));
+  const provider = vi.fn(() => Promise.reject(new Error("locked")));
+  const locked = restarted(config, provider);
+  expect(await setLocalManagedMcpEnabled(locked, WORKSPACE, "plain", false)).toBe(false);
+  expect(await deleteLocalManagedMcp(locked, WORKSPACE, "plain")).toBe(false);
+  expect(provider).not.toHaveBeenCalled();
+  await expect(setLocalManagedMcpEnabled(locked, WORKSPACE, "notes", false)).rejects.toMatchObject(LOCKED);
 });
 
 test("without a file nothing needs the key, and nothing makes the file", async () => {

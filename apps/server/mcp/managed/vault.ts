@@ -79,6 +79,18 @@ export async function withRoomInVault<T>(
   return work(room).finally(() => rm(room, { force: true }));
 }
 
+/** By what lies open, so that plain servers are changed without the key; only an older file tells nothing that way. */
+export async function mayBeManaged(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+): Promise<boolean> {
+  const state = await readVaultFileState(vaultPath(config));
+  return (
+    state !== undefined && (!state.index || Object.hasOwn(state.index, connectionKey(workspaceId, name)))
+  );
+}
+
 /** `id` for work that began earlier: another connection may have taken the name meanwhile. */
 export function requireConnection(
   vault: ManagedMcpVault,

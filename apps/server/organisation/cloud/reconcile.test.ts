@@ -13,6 +13,7 @@ import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { readGlobalRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
 import { APP_HOST_AUTHORIZATION, cloudEntry, storeCloudEntry } from "./cloud.fixture.ts";
 import { writeTideWellConnectMcpAppHostAuthorization } from "./connections/app-host-credential.ts";
+import { ConnectionWatch } from "./connections/connection-watch.ts";
 import { cloudMcpDeliveryState } from "./entry/delivery-state.ts";
 import { readTidewellCloudMcpHealth } from "./health/health.ts";
 import { reconcilePersistedTidewellCloudMcp, reconcileTidewellCloudMcp } from "./reconcile.ts";
@@ -75,6 +76,36 @@ it("gives a workspace that came after the sign-in the same connections, unless i
   expect(await Promise.all(outcomes)).toEqual(["ready", "missing_app_host_auth"]);
 });
 
+it("follows what an administrator changes about the connections, and asks no engine without a change", async () => {
+  vi.stubEnv("TIDEWELL_DEV_MODE", "1");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { config, state, engine, posted } = server;
+  config.workspaces.push(testWorkspace(config.authorizedRoots[0] ?? "", "two"));
+  await reconcile({ appHostAuthorization: APP_HOST_AUTHORIZATION });
+  const watch = new ConnectionWatch(config, state);
+  await watch.look();
+  const asked = engine.requests.length;
+  const calls = cloud.calls.length;
+  await watch.look();
+  expect(engine.requests).toHaveLength(asked);
+  expect(cloud.calls.slice(calls).filter(({ rpc }) => rpc === "resources/read")).toHaveLength(1);
+
+  const expose = (exposeDirectly: boolean) =>
+    cloud.control("set", { connections: { conn_1: { exposeDirectly } } });
+  expose(true);
+  await watch.look();
+  const findDirect = () => posted().find((one) => one.startsWith("tidewell-direct-"));
+  await until(() => findDirect() !== undefined);
+  const name = findDirect();
+  expose(false);
+  await watch.look();
+  expect(engine.seen(`/mcp/${name}/disconnect`)).toHaveLength(1);
+  cloud.control("fail", { path: "/mcp/agent", status: 503, times: 0 });
+  expose(true);
+  await watch.look();
+  expect(posted().filter((one) => one === name)).toHaveLength(1);
+});
+
 it("stores nothing that is not sound", async () => {
   const report = await reconcile({ config: { ...cloudEntry(cloud.origin), enabled: false } });
   expect(report).toMatchObject({ phase: "engine_disabled", usable: false, desired: { present: false } });
@@ -92,7 +123,7 @@ it("keeps the entry when the engine does not take it, and says so", async () => 
   expect(await stored()).toEqual(cloudEntry(cloud.origin));
 });
 
-it("is not ready while a turn holds up a new credential, and replaces one that is refused at once", async () => {
+it("goes on with the old credential while a turn holds up a new one, and replaces one that is refused at once", async () => {
   // So that a try which was put off is nearly always under way.
   vi.stubEnv("TIDEWELL_MCP_SYNC_DEFERRED_DELAY_MS", "1");
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -108,11 +139,14 @@ it("is not ready while a turn holds up a new credential, and replaces one that i
     delivery: { appliedRevision: null },
   };
   expect(await signIn("tw_mcp_at_second")).toMatchObject(waits);
-  expect(await health()).toMatchObject(waits);
+  expect(await health()).toMatchObject({
+    usable: true,
+    delivery: { state: "failed", appliedRevision: null },
+  });
 
   // The turn goes on, but its calls to the cloud would all fail.
   cloud.control("set", { tokens: { tw_mcp_at_member: "revoked" } });
-  await until(async () => (await health()).phase === "ready");
+  await until(async () => (await health()).delivery.state === "ready");
   cloud.control("set", { tokens: { tw_mcp_at_second: "revoked" } });
   expect((await signIn("tw_mcp_at_third")).phase).toBe("ready");
   expect(server.posted()).toHaveLength(3);

@@ -167,9 +167,9 @@ export class CloudProviderSync {
     return run.result;
   }
 
-  /** The organisation is being asked, or what it has changed is being stored. */
+  /** The organisation is being asked, or what it has changed is being stored; or another sign-in takes over. */
   get isRunning(): boolean {
-    return this.#run !== undefined;
+    return this.#run !== undefined || this.#switch !== undefined;
   }
 
   status(): CloudProviderSyncStatus {

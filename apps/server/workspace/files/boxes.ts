@@ -31,7 +31,7 @@ export async function requireGenuineBox(workspaceRoot: string, box: BoxName): Pr
     path = join(path, name);
     const info = await lstat(path).catch(ifMissing);
     if (!info) return;
-    if (!info.isDirectory()) throw traversal();
+    if (!info.isDirectory()) throw traversal(path);
   }
 }
 

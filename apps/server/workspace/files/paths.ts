@@ -99,8 +99,9 @@ export function invalidPath(message: string): ApiError {
   return new ApiError(400, "invalid_path", message);
 }
 
-export function traversal(): ApiError {
-  return invalidPath("Path traversal is not allowed");
+/** `link` is what leads out of the folder, where that is no fault of the path itself. */
+export function traversal(link?: string): ApiError {
+  return new ApiError(400, "invalid_path", "Path traversal is not allowed", link && { link });
 }
 
 function withoutStart(path: string): string {

@@ -1,7 +1,7 @@
 // Where paths really lead: a workspace may contain links anywhere, and may get new ones at any moment.
 import type { Stats } from "node:fs";
-import { type FileHandle, stat } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { type FileHandle, lstat, stat } from "node:fs/promises";
+import { basename, dirname, join, relative, sep } from "node:path";
 import { liesWithin, realTarget, writtenPath } from "@tidewell/base/contain.ts";
 import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { ifMissing, openRegularFile } from "@tidewell/base/read-file.ts";
@@ -15,7 +15,20 @@ export async function requireRealPathWithin(root: string, path: string): Promise
   } catch (error) {
     if (!isEscape(error)) throw error;
   }
-  throw traversal();
+  throw traversal(await findLink(root, path));
+}
+
+/** The first one on the way to the path, if it lies below the root at all. */
+async function findLink(root: string, path: string): Promise<string | undefined> {
+  if (!liesWithin(root, path)) return undefined;
+  let place = root;
+  for (const name of relative(root, path).split(sep)) {
+    place = join(place, name);
+    const info = await lstat(place).catch(() => undefined);
+    if (!info) return undefined;
+    if (info.isSymbolicLink()) return place;
+  }
+  return undefined;
 }
 
 /** The directory entry itself, for what replaces, moves or removes it: a link there is not followed. */

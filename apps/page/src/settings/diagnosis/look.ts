@@ -7,7 +7,7 @@ import type { SettingsClient } from "../../server/settings-client.ts";
 import { list, record, text } from "../../server/values.ts";
 import { type OrganisationModels, readOrganisationModels } from "../organisation/models-of.ts";
 import { explainServerError } from "../tools/mcp-words.ts";
-import { describeOrganisationEntry, isOrganisationEntry } from "../tools/organisation-entries.ts";
+import { isOrganisationEntry } from "../tools/organisation-entries.ts";
 import { type Cause, CLOUD_AWAY, type Finding, findCause } from "./causes.ts";
 
 export interface Diagnosis {
@@ -33,6 +33,8 @@ const NO_FAULTS = new Set([
   "untrusted_endpoint",
   "cloud_catalog_recovered_after_transient_401",
   "mcp_inventory_truncated",
+  // What was noted at the last delivery is forgotten after a while. The engine is asked how each server is now.
+  "engine_evidence_stale_or_unavailable",
 ]);
 
 /** What this server could not reach proves nothing against an engine that is connected, perhaps by a way of its own. */
@@ -85,7 +87,10 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
       wrong.filter(({ id }) => id !== REGISTRATIONS),
       files,
     ) ??
-    findBrokenServer(servers instanceof Error ? {} : record(servers), programsIn(listed)) ??
+    findBrokenServer(
+      servers instanceof Error ? {} : record(servers),
+      list(record(listed).items).map(record),
+    ) ??
     findCause(wrong, files) ??
     (hasModels ? undefined : NO_MODEL) ??
     causeIn(organisation);
@@ -131,26 +136,26 @@ function findRefusedSettings(answer: unknown, runMode: unknown): Cause | undefin
   return action ? { title: "The engine's settings have a mistake.", action } : undefined;
 }
 
-/** The names of the servers that are programs on this computer. */
-function programsIn(listed: unknown): unknown[] {
-  const items = list(record(listed).items).map(record);
-  return items.filter(({ config }) => record(config).type === "local").map(({ name }) => name);
-}
-
-function findBrokenServer(statuses: Record<string, unknown>, programs: unknown[]): Cause | undefined {
+/** `items` as the server lists them. */
+function findBrokenServer(
+  statuses: Record<string, unknown>,
+  items: readonly Record<string, unknown>[],
+): Cause | undefined {
   const needsSignIn = (status: string) => /^needs_/.test(status);
   const broken = Object.entries(statuses)
     .map(([name, value]) => ({ name, status: text(record(value).status), error: text(record(value).error) }))
     .find(({ status }) => status === "failed" || needsSignIn(status));
   if (!broken) return undefined;
   const { name, status, error } = broken;
+  const listed = items.find((item) => item.name === name);
   if (isOrganisationEntry(name)) {
-    const title = `${describeOrganisationEntry(name)} doesn't work.`;
-    return { title, action: "Tell your organisation's administrator." };
+    const own = text(listed?.title);
+    const title = `Your organisation's connection${own && ` "${own}"`} doesn't work.`;
+    return { title, action: 'Look under "Organisation".' };
   }
   const why = needsSignIn(status)
     ? "It wants you to sign in first."
-    : explainServerError(error, programs.includes(name));
+    : explainServerError(error, record(listed?.config).type === "local");
   return {
     title: `The MCP server "${name}" doesn't work. ${why}`.trim(),
     action: `${needsSignIn(status) ? "Sign in" : "Change it"} under "MCP servers", or switch it off there.`,

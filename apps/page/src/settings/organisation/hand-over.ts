@@ -68,13 +68,17 @@ export function keepHandOver(
   signOuts: number,
 ): void {
   const { baseUrl, orgId } = session;
-  const { origin: address, host } = new URL(baseUrl);
-  const name = text(record(record(cloud).org).name) || host;
-  const organisation: KnownOrganisation = { id: orgId, name, address, signOuts };
+  const name = organisationIn({ session, cloud });
+  const organisation: KnownOrganisation = { id: orgId, name, address: new URL(baseUrl).origin, signOuts };
   memory.keep(ORGANISATION, JSON.stringify(organisation));
   const offered = offeredIds(resources);
   const current = plugins.filter((plugin) => !offered || offered.has(readOffer(plugin).id));
   memory.keep(OFFERS, current.length > 0 ? JSON.stringify(current) : "");
+}
+
+/** What the document calls the organisation, else where it is. */
+export function organisationIn({ session, cloud }: Pick<HandOver, "session" | "cloud">): string {
+  return text(record(record(cloud).org).name) || new URL(session.baseUrl).host;
 }
 
 export function forgetHandOver(memory: Memory): void {

@@ -1,6 +1,7 @@
 // Signs the person in to their organisation, and out again, everywhere at once: models and rules, the agent's tools,
 // Automations on this computer, crash reports.
-import { reason, record, text } from "../../server/values.ts";
+import { SIGN_IN_NEXT } from "../../model/connect-links.ts";
+import { reason, record, text, texts } from "../../server/values.ts";
 import { startCrashReports } from "../app/crash-reports.tsx";
 import type { SettingsNeeds } from "../entry.ts";
 import { forgetSignIn } from "./forget-sign-in.ts";
@@ -10,6 +11,9 @@ import { explainToolFailure } from "./tool-failures.ts";
 
 /** A sign-in at the organisation's cloud waits for its answers. */
 const DELIVERY_LIMIT_MS = 90_000;
+
+/** While a turn runs, the tools go on working by way of the sign-in before. */
+const HELD_BACK = "cloud_registration_held_back";
 
 export const NOT_KEPT =
   "This computer has no password store that the app can use. After the next start you have to sign in again.";
@@ -28,8 +32,8 @@ async function enter(needs: SettingsNeeds, handOver: HandOver): Promise<string[]
   const problems: string[] = [];
   const attempt = async (what: string, act: () => Promise<unknown>) => {
     const problem = await act().then((answer) => {
-      const { code, message } = record(record(answer).firstFailure);
-      return explainToolFailure(text(code), text(message));
+      const { code, message, aliases } = record(record(answer).firstFailure);
+      return texts(aliases).includes(HELD_BACK) ? "" : explainToolFailure(text(code), text(message));
     }, reason);
     if (problem) problems.push(`${what}: ${problem}`);
   };
@@ -48,8 +52,8 @@ async function enter(needs: SettingsNeeds, handOver: HandOver): Promise<string[]
   }
   await startCrashReports(needs, { userId: text(record(resources).orgMemberId), orgId: session.orgId });
   // The rest may take a while, in which the person can work. All of it begins now: a sign-out may follow.
-  store.set({ signIn: "fine" });
-  const { workspaces } = store.get();
+  const { workspaces, notice } = store.get();
+  store.set({ signIn: "fine", ...(notice?.text.endsWith(SIGN_IN_NEXT) && { notice: undefined }) });
   const coming = workspaces.flatMap(({ id, name }) => [
     cloud &&
       attempt(`Tools in ${name}`, () =>

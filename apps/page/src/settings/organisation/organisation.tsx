@@ -6,8 +6,9 @@ import type { Entry, EntryProps } from "../entry.ts";
 import { Group, Item, Items, Read } from "../parts.tsx";
 import { useAnswer, useWatch } from "../tasks.ts";
 import { type AgentSide, readAgentSide } from "./agent-side.ts";
+import { BrokenConnections } from "./broken-connections.tsx";
 import { Disconnect } from "./disconnect.tsx";
-import { type HandOver, recallOrganisation } from "./hand-over.ts";
+import { type HandOver, organisationIn, recallOrganisation } from "./hand-over.ts";
 import { NOT_KEPT, signIn } from "./membership.ts";
 import { type OrganisationModels, readOrganisationModels } from "./models-of.ts";
 import { DocumentForm, SignInForms } from "./sign-in.tsx";
@@ -47,14 +48,23 @@ function Organisation({ needs, base }: EntryProps) {
   };
   const askForModels = () =>
     server.asHost("POST", "/cloud-provider-sync/run", { reason: "settings" }).then(models.reload, () => {});
-  useEffect(() => void askForModels(), []);
+  useEffect(() => {
+    void askForModels();
+    // An administrator may have changed which connections the agent has.
+    const path = `${base}/mcp/tidewell-cloud/reconcile`;
+    void server.change("POST", path, { mode: "refresh_catalog" }).then(agent.reload, () => {});
+  }, []);
   useWatch(look, false);
 
   const [problems, setProblems] = useState<string[]>([]);
+  /** It may be another one than before. */
+  const [joining, setJoining] = useState("");
   const enter = async (handOver: HandOver) => {
+    setJoining(organisationIn(handOver));
     try {
       setProblems(await signIn(needs, handOver));
     } finally {
+      setJoining("");
       await Promise.all([models.reload(), look()]);
     }
   };
@@ -78,14 +88,17 @@ function Organisation({ needs, base }: EntryProps) {
           const isStored = found.providers.length > 0 || agent.value?.isStored || organisation !== undefined;
           return (
             <>
-              {(found.isSignedIn || isStored) && (
+              {(found.isSignedIn || isStored || joining) && (
                 <Belongings
                   models={found}
                   agent={agent.value}
+                  joining={joining}
                   name={text(organisation?.name) || "your organisation"}
                   signing={signing}
                 />
               )}
+              {/* With all tools away, each of them would only say so again. */}
+              {agent.value?.hasTools && <BrokenConnections broken={agent.value.broken} needs={needs} />}
               <WaitingModelList waiting={found.isRefused ? [] : found.waiting} needs={needs} />
               {(found.isSignedIn || isStored) && <SignOut needs={needs} done={leave} />}
               {found.isSignedIn ? (
@@ -109,9 +122,9 @@ function Organisation({ needs, base }: EntryProps) {
 
 function explainStanding(
   { isRefused, isSignedIn, problem }: OrganisationModels,
-  signing: State["signing"],
-  name: string,
+  { signing, joining, name }: Pick<BelongingsProps, "signing" | "joining" | "name">,
 ): string {
+  if (joining) return `Signing in to ${joining} …`;
   if (signing === "out") return `Signing out of ${name} …`;
   if (isRefused) return `${problem} This came from ${name}:`;
   if (isSignedIn) return `You are signed in to ${name}. This came with it:`;
@@ -124,6 +137,8 @@ interface BelongingsProps {
   /** Nothing before its first answer. */
   agent: AgentSide | undefined;
   name: string;
+  /** To which somebody signs in here just now; empty when nobody does. */
+  joining: string;
   signing: State["signing"];
 }
 
@@ -134,27 +149,21 @@ function shortened(refused: readonly string[]): string {
   return [...refused.slice(0, SHOWN_REFUSALS), ...(more > 0 ? [`… and ${more} more`] : [])].join("\n");
 }
 
-/** The server remembers for half a minute that it could not read what the cloud offers. */
-const FAILURE_KEPT_MS = 35_000;
-let troubledAt = Number.NEGATIVE_INFINITY;
-
 const TOOLS_AWAY = "They work again once the organisation's cloud can be reached.";
 
-function Belongings({ models, agent, name, signing }: BelongingsProps) {
+function Belongings({ models, agent, ...standing }: BelongingsProps) {
+  const { signing } = standing;
   const { isSignedIn, isRefused, isAway, isComing, providers, problem, refused } = models;
   const names = providers.map((provider) => provider.name).join(", ");
   // A line from the start, so that nothing below moves while somebody is about to click it.
   const toolProblem = agent?.problem || (isAway && agent?.isUnseen ? TOOLS_AWAY : "");
   const unknown = isAway ? "Not known while the cloud is away" : "Not known at the moment";
-  if (isAway || isRefused || toolProblem) troubledAt = performance.now();
-  const isOld = performance.now() - troubledAt < FAILURE_KEPT_MS;
-  const none = isAway || toolProblem ? unknown : isOld ? "Looking" : "None";
   const areComing = isComing || (signing === "in" && !isSignedIn);
-  const isComingStill = signing === "in" || !agent;
+  const isComingStill = signing === "in" || !agent || agent.areComing;
   const has = (items: readonly string[] | undefined) =>
-    items?.join(", ") || (isComingStill ? "Looking" : none);
+    items?.join(", ") || (isComingStill ? "Looking" : items ? "None" : unknown);
   return (
-    <Group hint={explainStanding(models, signing, name)}>
+    <Group hint={explainStanding(models, standing)}>
       <Items empty="">
         <Item
           name="Models"

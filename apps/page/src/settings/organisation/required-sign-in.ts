@@ -189,7 +189,10 @@ async function ask(server: SettingsClient, session: Session): Promise<string> {
 }
 
 /** Where no link has set up the app, it belongs to no organisation in particular. */
-function isOfLinkedCloud({ baseUrl }: Session, { fromFile, ...config }: ReadBootstrapConfig): boolean {
+export function isOfLinkedCloud(
+  { baseUrl }: Pick<Session, "baseUrl">,
+  { fromFile, ...config }: ReadBootstrapConfig,
+): boolean {
   const origins = [config.baseUrl, config.apiBaseUrl].flatMap((url) => parseAddress(url)?.origin ?? []);
   return !fromFile || origins.includes(parseAddress(baseUrl)?.origin ?? "");
 }

@@ -6,6 +6,7 @@ import { Group, Item, Items, Problem } from "../parts.tsx";
 import { useTask } from "../tasks.ts";
 import { type KnownOrganisation, recallOrganisation } from "./hand-over.ts";
 import type { WaitingModels } from "./models-of.ts";
+import { openPeoplePage } from "./people-page.ts";
 
 const CONSENT = "member_auth_required";
 const OWN_KEY = "needs_key";
@@ -50,15 +51,16 @@ export function WaitingModelList({ waiting, needs }: { waiting: WaitingModels[];
 }
 
 async function open(
-  { server, workbench, desktop }: SettingsNeeds,
-  { id: orgId, address }: KnownOrganisation,
+  needs: SettingsNeeds,
+  organisation: KnownOrganisation,
   { id, reason, credentialSetId }: WaitingModels,
 ): Promise<void> {
-  if (reason === OWN_KEY) {
-    const config = await desktop?.invokeDesktop("getDesktopBootstrapConfig");
-    return workbench.openLink(config?.fromFile ? config.baseUrl : address);
-  }
+  if (reason === OWN_KEY) return openPeoplePage(needs, organisation);
+  const { server, workbench } = needs;
   const path = `/cloud-provider-sync/providers/${encodeURIComponent(id)}/oauth/start`;
-  const answer = await server.asHost("POST", path, { orgId, ...(credentialSetId && { credentialSetId }) });
+  const answer = await server.asHost("POST", path, {
+    orgId: organisation.id,
+    ...(credentialSetId && { credentialSetId }),
+  });
   await workbench.openLink(text(record(answer).authorizationUrl));
 }

@@ -1,95 +1,24 @@
 // MCP servers of the workspace: tools that the agent gets from programs on this computer and services on the internet.
 import { useState } from "preact/hooks";
 import type { SettingsClient } from "../../server/settings-client.ts";
-import { isRecord, list, record, text, texts } from "../../server/values.ts";
 import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "../parts.tsx";
 import { type Task, useAnswer, useTask, useWatch } from "../tasks.ts";
 import { readCommand } from "./mcp-command.ts";
 import { openSignIn, useEngineSignIn } from "./mcp-sign-in.ts";
-import { explainServerError } from "./mcp-words.ts";
 import { isOrganisationEntry } from "./organisation-entries.ts";
+import { type McpServer, readServers, STATES } from "./read-servers.ts";
 
-interface McpServer {
-  name: string;
-  /** Its address or its command line. */
-  place: string;
-  isEnabled: boolean;
-  /** Written into a file by hand; it is changed there. */
-  isFromFile: boolean;
-  /** The sign-in is this server's, not the engine's. */
-  isManaged: boolean;
-  /** There is a sign-in that can be ended. */
-  isSignedIn: boolean;
-  state: keyof typeof STATES;
-  error: string;
-}
+const SETTLED = new Set<McpServer["state"]>(["connected", "disabled", "denied"]);
 
-const STATES = {
-  connected: "Connected",
-  connecting: "Waiting for your sign-in",
-  pending: "Connecting",
-  disabled: "Switched off",
-  denied: "Its tools are denied by a rule",
-  needs_auth: "Needs a sign-in",
-  reconnect_required: "Needs a new sign-in",
-  needs_client_registration: "Needs a client id from its maker",
-  failed: "Can't be reached",
-} as const;
-
-const SETTLED = new Set<keyof typeof STATES>(["connected", "disabled", "denied"]);
-
-/** The engine tells nothing while a server of its own files is starting; what is known besides is shown then. */
-const STATUS_MS = 1500;
-
-async function readServers(server: SettingsClient, base: string): Promise<McpServer[]> {
-  const late = new Promise((done) => setTimeout(done, STATUS_MS, {}));
-  const [listed, statuses] = await Promise.all([
-    server.read(`${base}/mcp`),
-    // Without an engine the list is still worth reading.
-    Promise.race([server.read(`${base}/opencode/mcp`).catch(() => ({})), late]),
-  ]);
-  const { items, engineSync } = record(listed);
-  // Of an entry that it has refused the engine tells no status.
-  const refused = list(record(engineSync).failures)
-    .map(record)
-    .filter(({ status }) => status === 400)
-    .map(({ name }) => [text(name), { status: "failed", error: "The engine doesn't accept its settings." }]);
-  const known = { ...record(statuses), ...Object.fromEntries(refused) };
-  return list(items)
-    .map((item) => readServer(record(item), known))
-    .filter(({ name }) => !isOrganisationEntry(name));
-}
-
-function readServer(item: Record<string, unknown>, statuses: Record<string, unknown>): McpServer {
-  const name = text(item.name);
-  const config = record(item.config);
-  const managed = isRecord(item.managedOAuth) ? item.managedOAuth : undefined;
-  const status = record(Object.hasOwn(statuses, name) ? statuses[name] : item.engine);
-  const isEnabled = config.enabled !== false && managed?.enabled !== false;
-  const signIn = managed && managed.status !== "connected" ? text(managed.status) : "";
-  // The engine calls a server "disabled" until it has started.
-  const live = status.status === "disabled" ? "pending" : text(status.status).replaceAll("-", "_");
-  const word = !isEnabled ? "disabled" : item.disabledByTools ? "denied" : signIn || live;
-  return {
-    name,
-    place: text(managed?.serverUrl) || text(config.url) || texts(config.command).join(" "),
-    isEnabled,
-    isFromFile: item.source !== "config.remote" && !managed,
-    isManaged: managed !== undefined,
-    isSignedIn: managed ? managed.status === "connected" : item.signedIn === true,
-    state: isState(word) ? word : "pending",
-    error: explainServerError(text(managed?.lastError) || text(status.error), config.type === "local"),
-  };
-}
-
-function isState(word: string): word is keyof typeof STATES {
-  return Object.hasOwn(STATES, word);
+/** The organisation's connections stand on its own page. */
+async function readOwnServers(server: SettingsClient, base: string): Promise<McpServer[]> {
+  return (await readServers(server, base)).filter(({ name }) => !isOrganisationEntry(name));
 }
 
 function McpServers({ needs, base }: EntryProps) {
   const { server } = needs;
-  const servers = useAnswer(() => readServers(server, base));
+  const servers = useAnswer(() => readOwnServers(server, base));
   const task = useTask();
   const adding = useTask();
   const signIn = useEngineSignIn(needs, base, servers.reload);
@@ -147,8 +76,8 @@ function ServerItem({ one, needs, base, change, isBusy, signInWithEngine }: Item
   const { server } = needs;
   const path = `${base}/mcp/${encodeURIComponent(name)}`;
   const wantsSignIn = state === "needs_auth" || state === "reconnect_required" || state === "connecting";
-  const isBad =
-    wantsSignIn || state === "failed" || state === "denied" || state === "needs_client_registration";
+  const isBroken = state === "failed" || state === "closed";
+  const isBad = wantsSignIn || isBroken || state === "denied" || state === "needs_client_registration";
   const signIn = () =>
     isManaged
       ? change(async () => openSignIn(needs, await server.change("POST", `${path}/managed/connect`)))
@@ -156,7 +85,7 @@ function ServerItem({ one, needs, base, change, isBusy, signInWithEngine }: Item
   return (
     <Item
       name={name}
-      detail={error && state === "failed" ? `${place}\n${error}` : place}
+      detail={error && isBroken ? `${place}\n${error}` : place}
       state={STATES[state]}
       isBad={isBad}
     >
@@ -212,7 +141,7 @@ function AddServer({ needs, base, task, done }: AddProps) {
   const [hasSignIn, setSignIn] = useState(false);
   const isRemote = /^https?:\/\//i.test(place.trim());
   const write = async () => {
-    const all = await readServers(server, base);
+    const all = await readOwnServers(server, base);
     if (all.some((one) => one.name === name.trim())) {
       throw new Error(
         `There is a server called ${name.trim()} already. Take another name, or remove that one.`,

@@ -221,9 +221,10 @@ it.each([
 });
 
 it.each([
-  ["Linear (Engineering)", /^tidewell-direct-linear-engineering-[0-9a-f]{6}$/],
+  ["Mail", /^tidewell-direct-mail-[0-9a-f]{6}$/],
+  ["Google Workspace for the Marketing Department", /^tidewell-direct-google-wor-[0-9a-f]{6}$/],
   ["東京", /^tidewell-direct-[0-9a-f]{6}$/],
-  [`${"x".repeat(39)} y`, /^tidewell-direct-x{39}--[0-9a-f]{6}$/],
+  [`${"x".repeat(9)} y`, /^tidewell-direct-x{9}--[0-9a-f]{6}$/],
 ])("names the entry of %s", (name, expected) => {
   expect(connectDirectMcpRuntimeName({ name, connectionId: "c" })).toMatch(expected);
 });

@@ -39,6 +39,9 @@ export interface ConnectCatalogRefresh {
   appHostNames: string[];
 }
 
+/** Rules for tools go by it, too: `engine-plugins/ground-rules/former-names.ts` knows the longer names of before. */
+const DIRECT_SLUG_LENGTH = 10;
+
 const UNAVAILABLE: ConnectCatalogRefresh = {
   status: "unavailable",
   diagnostic: "discovery_unavailable",
@@ -182,11 +185,22 @@ export function directConnectMcpRuntimeEntries(
   );
 }
 
+/** By the names of their entries, what people call the connections that the model sees directly. */
+export async function readDirectConnectionTitles(
+  config: ServerConfig,
+  workspaceId: string,
+): Promise<Map<string, string>> {
+  const { servers } = await readTideWellConnectMcpAppHostCatalog(config, workspaceId);
+  const direct = servers.filter(({ exposeDirectly }) => exposeDirectly);
+  return new Map(direct.map((server) => [connectDirectMcpRuntimeName(server), server.name]));
+}
+
+/** Short, since providers take no tool whose name is longer than 64 characters with this one before it. */
 export function connectDirectMcpRuntimeName({
   name,
   connectionId,
 }: Pick<ConnectMcpServerDescriptor, "name" | "connectionId">): string {
-  const slug = slugOf(name).slice(0, 40);
+  const slug = slugOf(name).slice(0, DIRECT_SLUG_LENGTH);
   const digest = hashToken(connectionId).slice(0, 6);
   return CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX + (slug ? `${slug}-${digest}` : digest);
 }

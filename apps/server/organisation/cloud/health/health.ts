@@ -58,10 +58,17 @@ export async function readTidewellCloudMcpHealth(input: CloudMcpHealthInput): Pr
   const obstacle = findObstacle(input, desired);
   const denied = firstFailureFromDenies(toolDenies);
   const inspection = obstacle ? inspectionNotMade(providerModel) : await inspect(input, desired, directory);
-  const undelivered = obstacle ? null : findUndelivered(input);
-  const failures = [obstacle, denied, ...inspection.failures, undelivered];
+  const undelivered = obstacle ? [] : undeliveredEntry(config, workspace);
+  // While a turn holds up a new entry, the tools answer by way of the one before.
+  const isHeldBack = undelivered.every(({ deferredForActivity }) => deferredForActivity);
+  const failures = [
+    obstacle,
+    denied,
+    ...inspection.failures,
+    isHeldBack ? null : registrationFailure(undelivered),
+  ];
   const [firstFailure = null] = failures.filter((each) => each !== null);
-  if (!firstFailure) adoptDelivered(workspace, directory, desired);
+  if (!firstFailure && undelivered.length === 0) adoptDelivered(workspace, directory, desired);
 
   const { metadata } = desired;
   const { org, app } = metadata;
@@ -153,12 +160,6 @@ async function inspect(
     lastFailure: delivery.failure,
     isRegistering: delivery.state === "registering",
   });
-}
-
-/** The failure of the last delivery, also when the engine is still connected with the entry before. */
-function findUndelivered({ config, workspace }: CloudMcpTarget): CloudMcpFailure | null {
-  const failures = undeliveredEntry(config, workspace);
-  return failures.length > 0 ? registrationFailure(failures) : null;
 }
 
 /** Why the engine has not taken the cloud's entry when it was last given it. */

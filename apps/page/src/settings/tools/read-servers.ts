@@ -1,0 +1,93 @@
+// The MCP servers of a workspace, each with the one word on how it is doing.
+import type { SettingsClient } from "../../server/settings-client.ts";
+import { isRecord, list, record, text, texts } from "../../server/values.ts";
+import { explainServerError } from "./mcp-words.ts";
+
+export interface McpServer {
+  name: string;
+  /** What the organisation calls the connection that this is; empty for other servers. */
+  title: string;
+  /** Its address or its command line. */
+  place: string;
+  isEnabled: boolean;
+  /** Written into a file by hand; it is changed there. */
+  isFromFile: boolean;
+  /** The sign-in is this server's, not the engine's. */
+  isManaged: boolean;
+  /** There is a sign-in that can be ended. */
+  isSignedIn: boolean;
+  state: keyof typeof STATES;
+  error: string;
+}
+
+export const STATES = {
+  connected: "Connected",
+  connecting: "Waiting for your sign-in",
+  pending: "Connecting",
+  disabled: "Switched off",
+  denied: "Its tools are denied by a rule",
+  needs_auth: "Needs a sign-in",
+  reconnect_required: "Needs a new sign-in",
+  needs_client_registration: "Needs a client id from its maker",
+  closed: "Its sign-in can't be opened",
+  failed: "Can't be reached",
+} as const;
+
+const CLOSED =
+  "It lies in this computer's password store, which is closed or missing. Open it, and this server works again.";
+
+/** The engine tells nothing while a server of its own files is starting; what is known besides is shown then. */
+const STATUS_MS = 1500;
+
+export async function readServers(server: SettingsClient, base: string): Promise<McpServer[]> {
+  const late = new Promise((done) => setTimeout(done, STATUS_MS, {}));
+  const [listed, statuses] = await Promise.all([
+    server.read(`${base}/mcp`),
+    // Without an engine the list is still worth reading.
+    Promise.race([server.read(`${base}/opencode/mcp`).catch(() => ({})), late]),
+  ]);
+  const { items, others, engineSync, managedOAuthState } = record(listed);
+  const isClosed = record(managedOAuthState).available === false;
+  // Of an entry that it has refused the engine tells no status.
+  const refused = list(record(engineSync).failures)
+    .map(record)
+    .filter(({ status }) => status === 400)
+    .map(({ name }) => [text(name), { status: "failed", error: "The engine doesn't accept its settings." }]);
+  const known = { ...record(statuses), ...Object.fromEntries(refused) };
+  return [...list(items), ...list(others)].map((item) => readServer(record(item), known, isClosed));
+}
+
+/** `isClosed` is the place in which managed sign-ins lie. */
+function readServer(
+  item: Record<string, unknown>,
+  statuses: Record<string, unknown>,
+  isClosed: boolean,
+): McpServer {
+  const name = text(item.name);
+  const config = record(item.config);
+  const managed = isRecord(item.managedOAuth) ? item.managedOAuth : undefined;
+  const status = record(Object.hasOwn(statuses, name) ? statuses[name] : item.engine);
+  const isEnabled = config.enabled !== false && managed?.enabled !== false;
+  const signIn = managed && (isClosed ? "closed" : managed.status !== "connected" && text(managed.status));
+  // The engine calls a server "disabled" until it has started.
+  const live = status.status === "disabled" ? "pending" : text(status.status).replaceAll("-", "_");
+  const word = !isEnabled ? "disabled" : item.hasNoTools ? "denied" : signIn || live;
+  return {
+    name,
+    title: text(item.title),
+    place: text(managed?.serverUrl) || text(config.url) || texts(config.command).join(" "),
+    isEnabled,
+    isFromFile: item.source !== "config.remote" && !managed,
+    isManaged: managed !== undefined,
+    isSignedIn: managed ? managed.status === "connected" : item.signedIn === true,
+    state: isState(word) ? word : "pending",
+    error:
+      word === "closed"
+        ? CLOSED
+        : explainServerError(text(managed?.lastError) || text(status.error), config.type === "local"),
+  };
+}
+
+function isState(word: string): word is keyof typeof STATES {
+  return Object.hasOwn(STATES, word);
+}

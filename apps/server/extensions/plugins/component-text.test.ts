@@ -1,0 +1,30 @@
+import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
+import { expect, it } from "vitest";
+import { agentText, allowedTools, commandText } from "./component-text.ts";
+
+const source = (head: string) => ({
+  name: "one",
+  text: `---\n${head}\n---\nBody: x\n`,
+  title: "One",
+  description: null,
+});
+
+it.each([
+  ["argument-hint: [pr-number] [priority]\ndescription: Review", "Review"],
+  ["description: `npm audit` and fix", "`npm audit` and fix"],
+  ["description: Use when: asked\r", "Use when: asked"],
+  ['description: "quoted" and more', '"quoted" and more'],
+  ["description: >\n  Over two\n  lines\nargument-hint: [a] [b]", "Over two lines\n"],
+])("takes a line that is no YAML for text: %j", (head, description) => {
+  const { data, body } = parseFrontmatter(commandText(source(head)));
+  expect(data).toEqual({ name: "one", description });
+  expect(body).toBe("Body: x\n");
+});
+
+it("gives an agent that names all tools no more than others have", () => {
+  for (const head of ["tools: *", 'tools: "*"', "tools: Read, *"]) {
+    const agent = source(`${head}\ndescription: Does all`);
+    expect(parseFrontmatter(agentText(agent)).data).toEqual({ description: "Does all" });
+    expect(allowedTools(agent.text)).toEqual([]);
+  }
+});
