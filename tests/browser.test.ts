@@ -126,11 +126,34 @@ test("a person opens a shop, fills in its form, gets a file and goes back", asyn
   await click(page, "Back");
   await shows(tab, "Send the order");
 
-  // The same keys close the tab while it has the keyboard, and then the window.
-  await clickInTab(page, tab, "input", "name");
+  // The same keys close the tabs while one of them has the keyboard, and then the window.
   const close = { key: "w", code: "KeyW", windowsVirtualKeyCode: 87, modifiers: 2 };
-  void desktop.command("Input.dispatchKeyEvent", { type: "rawKeyDown", ...close });
-  await until(() => page.evaluate('!document.querySelector(".browser-tab")'));
+  const press = () => void desktop.command("Input.dispatchKeyEvent", { type: "rawKeyDown", ...close });
+  const hasTabs = (count: number) =>
+    until(() => page.evaluate(`document.querySelectorAll(".browser-tab").length === ${count}`));
+  const hasKeyboard = () =>
+    until(() => page.evaluate('document.activeElement?.localName === "tidewell-tab"'));
+  await page.evaluate(`__TIDEWELL_DESKTOP__.browser.createTab("${site}"), 0`);
+  await page.evaluate(`__TIDEWELL_DESKTOP__.browser.createTab("${site}trouble"), 0`);
+  await hasTabs(3);
+  await click(page, "Close Trouble");
+  await hasTabs(2);
+  // The button that was pressed has gone with its tab.
+  await hasKeyboard();
+  press();
+  await hasTabs(1);
+  // "Back" is pressed until it has become grey.
+  await until(() =>
+    page.evaluate(`(() => {
+      const back = document.querySelector("[aria-label=Back]");
+      back.focus();
+      back.click();
+      return back.disabled;
+    })()`),
+  );
+  await hasKeyboard();
+  press();
+  await hasTabs(0);
   expect(await page.evaluate("__tidewellControl.snapshot().phase")).toBe("ready");
   desktop.command("Input.dispatchKeyEvent", { type: "rawKeyDown", ...close }).catch(() => {});
   expect(await desktop.exit).toBe(0);

@@ -39,6 +39,27 @@ test("closing the window ends the server and the engine", async () => {
   await until(async () => (await desktop.processes()).length === 0);
 });
 
+test("while the agent works, closing the window needs a yes", async () => {
+  const answers = [1, 0].map((answer) => ({ kind: "message-box", answer }));
+  const desktop = await startDesktop({ answers });
+  const page = await readyPage(desktop);
+  const begun = join(await temporaryFolder(), "begun");
+  await ask(page, `/run touch ${begun}; sleep 100`);
+  await until(() =>
+    readFile(begun).then(
+      () => true,
+      () => false,
+    ),
+  );
+  void desktop.command("Page.close");
+  await until(async () =>
+    (await desktop.shown()).some(({ message }) => message === "The agent is still working"),
+  );
+  expect(await page.evaluate(`document.querySelector("button[aria-label=Stop]") !== null`)).toBe(true);
+  desktop.command("Page.close").catch(() => {});
+  expect(await desktop.exit).toBe(0);
+});
+
 test("a second start hands its link to the first, whose window comes forward", async () => {
   const desktop = await startDesktop();
   const page = await readyPage(desktop);

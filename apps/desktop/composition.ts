@@ -6,6 +6,7 @@ import { envText } from "@tidewell/base/env.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { buildSettings, DESKTOP_POLICY_ENFORCEMENT_ENABLED, replaceBuildSettings } from "@tidewell/types";
 import { scheduleBlankSlateProfileCleanup } from "./app/blank-slate-profile.ts";
+import { createCloseQuestion } from "./app/close-question.ts";
 import { appCommands } from "./app/commands.ts";
 import { CrashReports, crashReportCommands } from "./app/crash-reports.ts";
 import { createDeepLinks } from "./app/deep-links.ts";
@@ -135,11 +136,15 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     clipboard: desk.clipboard,
     createPageTools,
     downloadsFolder: () => app.path("downloads"),
-    pickFiles: (multiple) =>
-      desk.openDialog({ title: "Choose a file for this site", multiple }).catch(async (error) => {
+    pickFiles: (isMultiple, isFolder) => {
+      const dialog = isFolder
+        ? { title: "Choose a folder for this site", directories: true }
+        : { title: "Choose a file for this site", multiple: isMultiple };
+      return desk.openDialog(dialog).catch(async (error) => {
         await showError("Files can't be chosen", errorMessage(error));
         return null;
-      }),
+      });
+    },
   });
   const pageUrl = envText("TIDEWELL_DESKTOP_START_URL") ?? pathToFileURL(installation.pagePath).href;
   const mainWindow = createMainWindowKeeper({
@@ -161,6 +166,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     openExternal,
     openPath: (path) => desk.openPath(path),
     quitInProgress: () => quitSequencer.phase() !== "idle",
+    mayClose: createCloseQuestion(desk, () => runtimeManager.isAgentAtWork()),
     onRepeatedCrash: (reason) =>
       showError(
         `${identity.appName} could not recover`,

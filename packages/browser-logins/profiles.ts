@@ -1,7 +1,7 @@
 // Where browsers keep their profiles.
 import { existsSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join, relative } from "node:path";
 import type { LoginSource } from "./records.ts";
 
 /** Folders are below the one in which the platform's programs keep their data. */
@@ -98,14 +98,20 @@ const FIREFOX_ON_LINUX = [
 
 export async function firefoxProfileCandidates(places: FirefoxPlaces): Promise<LoginSource[]> {
   const found = firefoxRoots(places).map((root) => profilesIn(root, ["cookies.sqlite"]));
-  return (await Promise.all(found)).flat().map(({ folder, path }) => ({
-    id: `firefox:${folder}`,
-    browser: "firefox",
-    label: "Firefox",
-    // Folders begin with a random text: "ab12cd34.default-release".
-    profile: folder.replace(/^[^.]*\.(?=.)/, ""),
-    path,
-  }));
+  const profiles = (await Promise.all(found)).flat();
+  return profiles.map(({ folder, path }, at) => {
+    // One package of the browser takes over the folder of another by its name, and the old one stays.
+    const isFirst = profiles.findIndex((profile) => profile.folder === folder) === at;
+    const place = isFirst ? "" : ` in ${relative(places.home, dirname(dirname(path)))}`;
+    return {
+      id: `firefox:${folder}${place}`,
+      browser: "firefox",
+      label: "Firefox",
+      // Folders begin with a random text: "ab12cd34.default-release".
+      profile: folder.replace(/^[^.]*\.(?=.)/, "") + place,
+      path,
+    };
+  });
 }
 
 function firefoxRoots({ platform, home, appData = join(home, "AppData/Roaming") }: FirefoxPlaces): string[] {

@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import Database from "libsql";
 import { expect, onTestFinished, test } from "vitest";
 import {
   deriveChromiumKey,
+  firefoxProfileCandidates,
   openCookieDatabase,
   queryOf,
   readChromiumCookies,
@@ -47,6 +48,25 @@ function storePath() {
   onTestFinished(() => rmSync(folder, { recursive: true }));
   return join(folder, "cookies.sqlite");
 }
+
+test("profiles of two packages of Firefox are two, also where one was made from the other", async () => {
+  const home = dirname(storePath());
+  const paths = [".mozilla/firefox", "snap/firefox/common/.mozilla/firefox"].map((root) =>
+    join(home, root, "ab12.default/cookies.sqlite"),
+  );
+  for (const path of paths) {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFirefoxStore(path, []);
+  }
+  expect(await firefoxProfileCandidates({ platform: "linux", home })).toMatchObject([
+    { id: "firefox:ab12.default", profile: "default", path: paths[0] },
+    {
+      id: "firefox:ab12.default in snap/firefox/common/.mozilla/firefox",
+      profile: "default in snap/firefox/common/.mozilla/firefox",
+      path: paths[1],
+    },
+  ]);
+});
 
 const OPTIONS = { sites: ["shop_a.example"], httpOnlyOnly: true };
 

@@ -64,6 +64,8 @@ export interface RuntimeManager {
   runtimeStatus(): Promise<unknown>;
   tidewellServerInfo(): Promise<DesktopServerInfo>;
   tidewellServerRestart(options?: Record<string, unknown>): Promise<DesktopServerInfo>;
+  /** Whether it would stop in the middle of something, in whatever folder. */
+  isAgentAtWork(): Promise<boolean>;
   opencodeMcpAuth(projectDir: string, serverName: string): Promise<unknown>;
   /** Fails with the organisation's refusal. */
   assertMayAddWorkspace(): Promise<void>;

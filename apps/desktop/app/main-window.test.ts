@@ -13,6 +13,7 @@ it("is one window for all who ask, whose links open elsewhere, and another one a
   });
   const opened: string[] = [];
   let loads = 0;
+  let mayClose = false;
   const keeper = createMainWindowKeeper({
     host,
     pageUrl: site.url,
@@ -26,6 +27,7 @@ it("is one window for all who ask, whose links open elsewhere, and another one a
     openExternal: (url) => opened.push(url),
     openPath: () => {},
     quitInProgress: () => false,
+    mayClose: async () => mayClose,
     onRepeatedCrash: () => {},
   });
   const [one, two] = await Promise.all([keeper.createMainWindow(), keeper.createMainWindow()]);
@@ -40,7 +42,10 @@ it("is one window for all who ask, whose links open elsewhere, and another one a
   await expect.poll(() => opened.slice(1)).toEqual(["mailto:a@b.example"]);
   expect(page.url).toBe(`${site.url}/`);
 
-  await one.close();
+  await one.closeByUser();
+  await page.run("0");
+  mayClose = true;
+  await Promise.all([one.next("closed"), one.closeByUser()]);
   expect(keeper.current()).toBeUndefined();
   await keeper.applyNativeTheme("dark");
   const next = await keeper.createMainWindow();

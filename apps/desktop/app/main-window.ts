@@ -1,7 +1,7 @@
 // The one window that shows the app's page: made when first needed, and again after it was closed.
 import { type AppWindow, createWindow, type Sender, type WindowHost } from "../shell/index.ts";
 import { guardNavigation, type NavigationTargets } from "./main-window-navigation.ts";
-import { createRendererCrashRecovery } from "./process-resilience.ts";
+import { createRendererCrashRecovery, runDetachedTask } from "./process-resilience.ts";
 
 export interface MainWindowOptions extends NavigationTargets {
   host: WindowHost;
@@ -15,6 +15,8 @@ export interface MainWindowOptions extends NavigationTargets {
   /** Each time the page has loaded. */
   onPageLoaded(): void;
   quitInProgress(): boolean;
+  /** Asked when the person closes the window. */
+  mayClose(): Promise<boolean>;
   onRepeatedCrash(reason: string): void;
 }
 
@@ -48,6 +50,11 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindow {
       current = undefined;
     });
     if (theme !== "system") await window.setTheme(theme);
+    window.on("close-wish", () =>
+      runDetachedTask("close the window", async () => {
+        if (await options.mayClose()) await window.close();
+      }),
+    );
     options.connect(window);
     guardNavigation(window, options);
     recoverFromCrashes(window, options);

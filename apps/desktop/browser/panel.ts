@@ -35,8 +35,8 @@ export interface BrowserPanelOptions {
   openExternal(url: string): Promise<unknown>;
   clipboard: Pick<Clipboard, "readText" | "writeText">;
   downloadsFolder(): string;
-  /** The files that the person picks for a site; null for none. */
-  pickFiles(isMultiple: boolean): Promise<string[] | null>;
+  /** The files, or the folder, that the person picks for a site; null for none. */
+  pickFiles(isMultiple: boolean, isFolder: boolean): Promise<string[] | null>;
   tabLimit?: number;
   createPageTools?(host: PageToolsHost): PageTools;
 }

@@ -21,7 +21,7 @@ export interface SiteRequestNeeds {
   approvals: BrowserApprovals;
   menus: BrowserMenus;
   downloadsFolder(): string;
-  pickFiles(isMultiple: boolean): Promise<string[] | null>;
+  pickFiles(isMultiple: boolean, isFolder: boolean): Promise<string[] | null>;
   openOutside(url: string): Promise<void>;
   /** A link to this app itself. */
   openDeepLink(tab: BrowserTab, url: string): void;
@@ -74,7 +74,7 @@ export function serveSites(needs: SiteRequestNeeds): void {
     tabs.update(tab, { isPicking });
     runDetachedTask("pick files for a site", async () => {
       try {
-        const paths = await needs.pickFiles(chooser.isMultiple);
+        const paths = await needs.pickFiles(chooser.isMultiple, chooser.isFolder);
         if (paths) await chooser.choose(paths);
       } finally {
         isPicking = false;

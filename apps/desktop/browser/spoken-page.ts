@@ -102,14 +102,9 @@ async function readSpoken(page: Page): Promise<SpokenNode[]> {
 }
 
 async function readNodes(page: Page, frame: Frame): Promise<AccessibleNode[]> {
-  await page.sendInFrame(frame, "Accessibility.enable");
-  try {
-    const { nodes } = await page.sendInFrame(frame, "Accessibility.getFullAXTree", { frameId: frame.id });
-    return Array.isArray(nodes) ? nodes : [];
-  } finally {
-    // The browser would go on keeping the tree, which slows every change of the page.
-    await page.sendInFrame(frame, "Accessibility.disable").catch(() => {});
-  }
+  // Never with `Accessibility.enable`: the browser then crashes when a frame goes.
+  const { nodes } = await page.sendInFrame(frame, "Accessibility.getFullAXTree", { frameId: frame.id });
+  return Array.isArray(nodes) ? nodes : [];
 }
 
 function withoutElements({ element: _, children, ...node }: SpokenNode): SpokenNode {

@@ -217,10 +217,11 @@ export class TabPages extends Emitter<TabPageEvents> {
       }
       if (isMainFrame || !inPlace) this.emit("navigation-started", tab);
     });
-    on("navigated", ({ url, inPlace }) => {
-      // The steps that a site's scripts take within a document begin unannounced.
-      if (inPlace) this.emit("navigation-started", tab);
-      else this.#leaving.delete(page);
+    on("navigated", ({ url, inPlace, isRewritten }) => {
+      if (!inPlace) this.#leaving.delete(page);
+      // The steps that a site's scripts take within a document begin unannounced. A question outlasts a mere new address:
+      // what it is about is looked at once more before it is done.
+      else if (!isRewritten || !tab.approval) this.emit("navigation-started", tab);
       tabs.update(tab, {
         url: withoutLogin(url),
         isCrashed: false,

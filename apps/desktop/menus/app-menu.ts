@@ -96,7 +96,7 @@ function menuActions(options: ApplicationMenuOptions): MenuActions {
       runDetachedTask("close from menu", async () => {
         // A menu at the top of the screen may belong to no window.
         const host = window ?? [...options.windows].find(({ focused }) => focused);
-        if (host && !options.closeBrowserTab(host)) await host.close();
+        if (host && !options.closeBrowserTab(host)) await host.closeByUser();
       }),
   };
 }

@@ -149,7 +149,7 @@ describe("context menus", () => {
     const second = ask({ items: [item("other")] });
     expect(await first).toBeNull();
     expect(menus.inspect().open).toBe(true);
-    await window.page.reload();
+    await Promise.all([window.page.next("loaded"), window.page.reload()]);
     expect(await second).toBeNull();
     await expect.poll(() => isDrawn("#field")).toBe(true);
   });
@@ -265,7 +265,7 @@ describe("the application menu", () => {
 
     expect(menu.setVisible(true)).toBe(true);
     await expect.poll(() => isDrawn("tidewell-menu-bar")).toBe(true);
-    await window.page.reload();
+    await Promise.all([window.page.next("loaded"), window.page.reload()]);
     await expect.poll(() => isDrawn("tidewell-menu-bar")).toBe(true);
     await press("F10", "ArrowLeft", "ArrowUp", "Enter");
     await expect.poll(() => told.at(-1)).toBe("https://docs.test/");

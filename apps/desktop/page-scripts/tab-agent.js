@@ -24,12 +24,25 @@
     }
   });
 
+  /** What the site itself calls unfinished, and since when. Some never take that back. */
+  const busy = new WeakMap();
+  const BUSY_MS = 10_000;
+  const isBusy = () =>
+    [...document.querySelectorAll("[aria-busy=true]")].some((part) => {
+      if (!busy.has(part)) busy.set(part, performance.now());
+      return performance.now() - busy.get(part) < BUSY_MS && part.checkVisibility();
+    });
+
   /** Settles once nothing has changed for a while. */
   shell.on(
     "quiet",
     () =>
       new Promise((resolve) => {
         const done = () => {
+          if (isBusy()) {
+            timer = setTimeout(done, quietMs());
+            return;
+          }
           watcher.disconnect();
           resolve();
         };
@@ -105,16 +118,26 @@
     return undefined;
   };
 
-  /** Where the element can be pressed, or nothing. */
+  /** What does something of its own where it stands in a row or a card. */
+  const OWN = "a[href], button, input, select, textarea, summary, [role=button], [role=checkbox], [role=link]";
+  const MAX_PARTS = 50;
+  /** Where the element can be pressed, or nothing; if there is a choice, beside what it holds. */
   const placeOf = (element) => {
     if (!element.checkVisibility({ visibilityProperty: true })) return null;
+    const hitAt = (place) => place && deepest(place.x, place.y);
     const isFree = (place) => {
-      const hit = place && deepest(place.x, place.y);
+      const hit = hitAt(place);
       return hit && isFor(hit, element);
     };
+    const isBeside = (place) => {
+      if (!isFree(place)) return false;
+      const own = hitAt(place).closest(OWN);
+      return own === null || own === element || !element.contains(own);
+    };
     // Such as a box that a site draws itself, beside its own unseen one.
-    const parts = editor?.surfaces ?? [element, ...(element.labels ?? [])];
-    return parts.map(middle).find(isFree) ?? null;
+    const places = (editor?.surfaces ?? [element, ...(element.labels ?? [])]).map(middle);
+    const inner = [...element.children].slice(0, MAX_PARTS).map(middle);
+    return places.find(isBeside) ?? inner.find(isBeside) ?? places.find(isFree) ?? null;
   };
   shell.on("locate", ({ scroll, isEditor }, element) => {
     if (!element.isConnected) return null;

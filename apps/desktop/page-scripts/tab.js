@@ -102,4 +102,24 @@
   };
   window.addEventListener("mousedown", openWithin, true);
   window.addEventListener("keydown", openWithin, true);
+
+  // In such a list a blank would choose, also in the middle of a name that is typed to find it.
+  const TYPING_MS = 1000;
+  let typed = "";
+  let typedAt = -Infinity;
+  const findOption = (event) => {
+    const { key, isTrusted, timeStamp, ctrlKey, altKey, metaKey } = event;
+    const isLetter = key?.length === 1 && !ctrlKey && !altKey && !metaKey;
+    if (!isTrusted || !isLetter || !used?.matches(":open")) return;
+    if (timeStamp - typedAt > TYPING_MS) typed = "";
+    if (key === " " && typed === "") return;
+    typed += key.toLowerCase();
+    typedAt = timeStamp;
+    if (!typed.includes(" ")) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const options = [...used.options].filter((option) => !option.disabled && option.checkVisibility());
+    options.find((option) => option.label.trim().toLowerCase().startsWith(typed))?.focus();
+  };
+  window.addEventListener("keydown", findOption, true);
 };

@@ -104,6 +104,16 @@
   followRatio();
   window.addEventListener("resize", followRatio);
 
+  // The user's wish to close the window, about which the app may ask. What leads the page elsewhere is none.
+  let isLeaving = false;
+  navigation.addEventListener("navigate", ({ destination }) => {
+    isLeaving = !destination.sameDocument;
+    setTimeout(() => {
+      isLeaving = false;
+    });
+  });
+  window.addEventListener("beforeunload", (event) => isLeaving || event.preventDefault());
+
   const tellFocus = () => shell.send("focus", document.hasFocus());
   window.addEventListener("focus", tellFocus, true);
   // Also told when the focus moves into a frame; only afterwards is it known whether it stayed in the window.

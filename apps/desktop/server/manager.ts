@@ -120,6 +120,13 @@ class InProcessRuntime implements RuntimeManager {
     return { engine: describeEngine(this.#running), tidewellServer: describeServer(this.#running) };
   }
 
+  async isAgentAtWork(): Promise<boolean> {
+    const server = this.#running?.server;
+    return (
+      server !== undefined && Number((await callServer(server, "GET", "/runtime/activity")).busySessions) > 0
+    );
+  }
+
   async damagedFile(): Promise<string | null> {
     return this.#damagedFile.path;
   }

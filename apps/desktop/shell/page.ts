@@ -35,7 +35,12 @@ export interface PageEvents {
   /** The last moment to change the scripts of the document that comes next. */
   "document-requested": undefined;
   /** `url` is what was asked for, also when an error of the browser stands there. */
-  navigated: { url: string; inPlace: boolean };
+  navigated: {
+    url: string;
+    inPlace: boolean;
+    /** A script has changed the address, and maybe nothing else. */
+    isRewritten?: boolean;
+  };
   /** The page asked for a window. In the app's partition none opens; elsewhere "page-opened" of the partition follows. */
   "new-window": { url: string; userGesture: boolean; inBackground: boolean };
   title: string;
@@ -51,7 +56,7 @@ export interface PageEvents {
   /** A site's server wants a name and a password before it answers. With null its refusal is shown. */
   login: { origin: string; answer(login: { username: string; password: string } | null): void };
   /** Of pages out of sight: the site wants files from the user's computer. Not answered, it gets none. */
-  "file-chooser": { isMultiple: boolean; choose(paths: string[]): Promise<void> };
+  "file-chooser": { isMultiple: boolean; isFolder: boolean; choose(paths: string[]): Promise<void> };
   "context-menu": ContextMenuFacts;
   /** A picture of the page, while a screencast runs and something moves. */
   screencast: Buffer;

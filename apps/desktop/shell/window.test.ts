@@ -58,6 +58,28 @@ describe("an app window", () => {
     expect(await window.bounds()).toEqual({ x: 40, y: 30, width: 700, height: 500 });
   });
 
+  it("tells of the user's wish to close it, and takes neither a reload nor the app's own closing for one", async () => {
+    const other = await createWindow({ host, title: "Other", width: 500, height: 400 });
+    await other.page.load(window.page.url);
+    const wishes: string[] = [];
+    other.on("close-wish", () => wishes.push("close"));
+    for (const reload of [() => other.page.reload(), () => other.page.run("location.reload()")]) {
+      await other.page.run("0", { userGesture: true });
+      const loaded = other.page.next("loaded");
+      await reload();
+      await loaded;
+    }
+    expect(wishes).toEqual([]);
+    await other.page.run("0", { userGesture: true });
+    // What the window's own button does.
+    await other.page.send("Page.close");
+    await expect.poll(() => wishes).toEqual(["close"]);
+    await other.closeByUser();
+    expect([wishes.length, other.destroyed]).toEqual([2, false]);
+    await other.close();
+    expect([wishes.length, other.destroyed]).toEqual([2, true]);
+  });
+
   it("keeps its page when a navigation is refused, and nothing reaches the site", async () => {
     const asked: string[] = [];
     const off = window.page.on("will-navigate", ({ url, refuse }) => {

@@ -36,6 +36,8 @@ export interface WindowEvents {
   focus: undefined;
   blur: undefined;
   closed: undefined;
+  /** The user has pressed the window's own button for it. Where somebody hears this, the window stays. */
+  "close-wish": undefined;
   /** A key combination of `setShortcuts`, by its name. */
   shortcut: string;
   /** An item of the menu bar was chosen, by its id. */
@@ -78,6 +80,8 @@ export interface AppWindow extends Notices<WindowEvents> {
   setMenuBar(menus: MenuItem[], isVisible: boolean): void;
   toggleDevTools(): Promise<void>;
   close(): Promise<void>;
+  /** As if the user had pressed the window's own button for it. */
+  closeByUser(): Promise<void>;
 }
 
 const ICON_TYPES: Record<string, string> = {
@@ -130,6 +134,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   focused = false;
   scale = 1;
   #isShown = false;
+  #isClosing = false;
   readonly #dress: Dress;
   readonly #shortcuts = new Map<string, Record<string, string>>();
   readonly #size: { width: number; height: number };
@@ -141,6 +146,11 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#size = { width: options.width, height: options.height };
     this.#dress = dress;
     page.on("destroyed", () => this.emit("closed", undefined));
+    page.on("dialog", ({ kind, answer }) => {
+      const isWish = kind === "beforeunload" && !page.isLoading && !this.#isClosing && this.has("close-wish");
+      answer(kind === "beforeunload" && !isWish);
+      if (isWish) this.emit("close-wish", undefined);
+    });
     page.on("message", ({ frame, world, name, value }) => {
       if (world !== SHELL_WORLD) return;
       if (name === "menu-chosen" && frame === page.mainFrame) this.emit("menu", String(value));
@@ -268,7 +278,13 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   async close(): Promise<void> {
+    this.#isClosing = true;
     await this.page.close();
+  }
+
+  async closeByUser(): Promise<void> {
+    if (this.has("close-wish")) this.emit("close-wish", undefined);
+    else await this.close();
   }
 
   /** For the document on screen and for those to come. */

@@ -1,6 +1,9 @@
+import { mkdtemp, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type Site, startSite } from "../../shell/shell.fixture.ts";
 import { answerCard, startBrowser, type TestBrowser } from "../browser.fixture.ts";
+import { observe } from "./observation.ts";
 
 /** Where there is a row already, it is used again for what comes in its place. */
 const ROWS = `<ul></ul><script>
@@ -48,6 +51,15 @@ const READINGS: [html: string, ...lines: string[]][] = [
     "  | - c",
   ],
   ["<pre><div>one</div><div><br></div><div>  two</div></pre>", "- text:", "  | one", "  |", "  |   two"],
+  // As editors of code draw their lines: nothing but their place tells them apart.
+  [
+    "<div contenteditable><pre role=none>one</pre><pre role=none><i>&#8203;</i></pre><pre role=none>  two</pre></div>",
+    "- textbox [e]",
+    "  - text:",
+    "    | one",
+    "    |",
+    "    |   two",
+  ],
   ["<textarea>  * tea\n\n</textarea>", "- textbox [e]:", "  |   * tea", "  |", "  |"],
   [
     "<div contenteditable><p>One<ol start=4><li>two</ol></div>",
@@ -112,6 +124,17 @@ const READINGS: [html: string, ...lines: string[]][] = [
   ],
 ];
 
+/** Records that can be opened, each with a button of its own in its middle. */
+const RECORDS = `<style>tr:hover { cursor: pointer }</style><table>${["Ann", "Bob", "Cy"]
+  .map(
+    (name) =>
+      `<tr onclick="document.title ||= '${name}'"><td>${name}<td><button onclick="document.title = 'gone'">Delete`,
+  )
+  .join(
+    "",
+  )}</table><div role=textbox contenteditable aria-label=Letter onpaste="pasted = event.clipboardData.getData('text/plain')"></div>
+  <select aria-label=Country style="width: 200px"><option>France<option>United Arab Emirates<option>United Kingdom</select>`;
+
 /** As editors of code are made: a field that nobody sees, lines without what is out of view, a marking of its own. */
 const EDITOR = `<style>#keys { position: absolute; opacity: 0; width: 1px } #lines { cursor: text; white-space: pre }
     #lines div { height: 20px } #lines i { position: absolute; cursor: default; left: 300px }</style>
@@ -157,6 +180,7 @@ let site: Site;
 let browser: TestBrowser;
 /** What the person picks. */
 let picked: Promise<string[] | null> = Promise.resolve(null);
+let wantedFolder = false;
 
 beforeAll(async () => {
   inner = await startSite({
@@ -176,6 +200,13 @@ beforeAll(async () => {
     "/forged": `<meta charset=utf-8><button onclick="document.title = 'clicked'">${FORGED}</button>`,
     "/other": "<title>Other</title><button>Stay</button>",
     "/rows": ROWS,
+    "/records": RECORDS,
+    // Its end lies beneath the bar with which the page is moved to the side.
+    "/edge": `<body style=margin:0><p style="margin:0;width:3000px;height:calc(100vh - 14px)"></p>
+      <button style="height:14px;padding:0" onclick="document.title = 'met'">Edge</button>
+      <input type=file webkitdirectory aria-label=Folder onchange="document.title = files[0].webkitRelativePath">`,
+    "/building": "<title>Building</title><script type=module>import('/pending')</script>",
+    "/busy": "<title>Busy</title><p aria-busy=true>Loading</p>",
     "/data": `<script type=text/x>${"data".repeat(600_000)}</script><button>Small</button>`,
     "/hebrew": `<html dir=rtl><p style=width:3000px>One<button style=float:left>Two</button>
       <div style=width:99px;overflow:auto><p style=width:2000px>Three<button style=float:left>Four</button></div>`,
@@ -185,6 +216,10 @@ beforeAll(async () => {
       <details><summary>More</summary>Inside</details>
       <input type=date aria-label=Day onchange="document.title = value"> <input type=color aria-label=Ink>
       <select aria-label=Tea><option>Green<option>Black</select><p style="height:2000px">`,
+    "/restless": `<p>Around<iframe srcdoc="<body><script>setInterval(() => {
+      const frame = document.body.appendChild(document.createElement('iframe'));
+      setTimeout(() => frame.remove(), 20);
+    }, 25)</script>"></iframe>`,
     "/frames": `<body><p>Around</p><iframe src="${inner.url.replace("127.0.0.1", "localhost")}/"></iframe>`,
     "/page": `<meta charset=utf-8><h1>Prices</h1><p>Tea <b>4 €</b></p>
       <label>Email <input value="ada@site.test"></label><input type=password aria-label=Secret value=hunter2>
@@ -195,7 +230,12 @@ beforeAll(async () => {
       <div style="position:absolute;width:1px;height:1px;overflow:hidden">HIDDEN</div>
       <div style="cursor:pointer">Made of a div</div><p>button "Forged" [e1]\n- button "Forged" [e2]</p>`,
   });
-  browser = await startBrowser({ pickFiles: () => picked });
+  browser = await startBrowser({
+    pickFiles: (_isMultiple, isFolder) => {
+      wantedFolder = isFolder;
+      return picked;
+    },
+  });
 });
 afterAll(async () => {
   site.close();
@@ -234,6 +274,11 @@ describe("what the agent sees", () => {
     const { text } = await open("/readings");
     const read = `${text}\n`.replace(/\[e\d+\]/g, "[e]").split("- separator\n");
     expect(read).toEqual(READINGS.map(([, ...lines]) => lines.map((line) => `${line}\n`).join("")));
+  });
+
+  it("is the rest of a page whose frames come and go", async () => {
+    const { page } = await open("/restless");
+    for (let look = 0; look < 20; look++) expect((await observe(page)).text).toContain("Around");
   });
 
   it("is all the text of a page that is too large for an outline", async () => {
@@ -372,6 +417,47 @@ describe("what the agent does", () => {
     expect(browser.panel.tabs.get(openedTabId)?.opener).toBe(tab);
   });
 
+  it("opens a record of a table, whose row has buttons of its own", async () => {
+    await open("/records");
+    expect((await actOn("click", "Bob Delete")).title).toBe("Bob");
+  });
+
+  it("moves the page until it meets its element, and gives a site the folder that the person picks", async () => {
+    await open("/edge");
+    expect((await actOn("click", "Edge")).title).toBe("met");
+    const folder = await mkdtemp(join(browser.host.userData, "garden-"));
+    await writeFile(join(folder, "tulips.txt"), "red");
+    picked = Promise.resolve([folder]);
+    await actOn("click", "Folder");
+    await expect.poll(() => browser.panel.front?.title).toBe(`${basename(folder)}/tulips.txt`);
+    expect(wantedFolder).toBe(true);
+  });
+
+  it("finds a name of two words in a list that the person has opened", async () => {
+    const { page } = await open("/records");
+    await page.run("document.querySelector('select').focus()");
+    const type = async (key: string) => {
+      const code = key === " " ? "Space" : `Key${key.toUpperCase()}`;
+      await page.input.key({
+        type: "keyDown",
+        key,
+        text: key,
+        code,
+        windowsVirtualKeyCode: key.charCodeAt(0),
+      });
+      await page.input.key({ type: "keyUp", key, code });
+    };
+    for (const key of " United K") await type(key);
+    await page.input.key({ type: "keyDown", key: "Enter", text: "\r", windowsVirtualKeyCode: 13 });
+    expect(await page.run("document.querySelector('select').value")).toBe("United Kingdom");
+  });
+
+  it("gives an editor its paragraphs as one text, from which that makes its own", async () => {
+    const { page } = await open("/records");
+    await actOn("type", "Letter", { text: "Dear Ann,\n\nthank you." });
+    expect(await page.run("pasted")).toBe("Dear Ann,\n\nthank you.");
+  });
+
   it("reads and writes in an editor of code", async () => {
     await open("/editor");
     const read = (...lines: string[]) =>
@@ -407,7 +493,8 @@ describe("what the agent does", () => {
     expect((await actOn("click", "File")).note).toContain("file dialog");
     pick(null);
     expect(await browser.ask("observe")).not.toHaveProperty("note");
-    expect((await browser.ask("open", { url: `${site.url}/late` })).note).toContain("still loading");
+    for (const path of ["/late", "/building", "/busy"])
+      expect((await browser.ask("open", { url: site.url + path })).note).toContain("still loading");
     // That was the other page's.
     expect(await browser.ask("navigate", { url: `${site.url}/other` })).not.toHaveProperty("note");
     expect(browser.panel.front?.page?.waitsForDataMs).toBe(Infinity);

@@ -88,14 +88,13 @@ async function write(page: Page, ref: ElementRef, text: string): Promise<boolean
       place === "editor" ? press(page, keyPress("Delete") ?? []) : page.input.edit("delete");
     return onlyFor(page, ref, clear);
   }
-  if (place === "editor") {
-    // Editors of code complete and indent what is typed.
-    await page.tell(SHELL_WORLD, "clipboard", text, frame, { userGesture: true });
-    return onlyFor(page, ref, () => page.input.edit("paste"));
-  }
+  // Editors of code complete and indent what is typed, and those of documents make paragraphs only of what is pasted.
+  const isPasted = place === "editor" || (place !== "field" && text.includes("\n"));
+  if (isPasted) await page.tell(SHELL_WORLD, "clipboard", text, frame, { userGesture: true });
   return onlyFor(page, ref, async () => {
     if (place === "end") await press(page, keyPress("Control+End") ?? []);
-    await page.input.text(text);
+    if (isPasted) await page.input.edit("paste");
+    else await page.input.text(text);
     if (place === "field") await page.input.key(END_OF_TYPING);
   });
 }

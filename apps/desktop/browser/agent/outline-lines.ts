@@ -4,7 +4,7 @@
 //   - textbox "Recipe" [e3]:
 //     | Take:
 //     |   * tea
-import type { Box } from "./visibility.ts";
+import type { Box, ElementLook } from "./visibility.ts";
 
 interface Line {
   depth: number;
@@ -14,12 +14,23 @@ interface Line {
   isVerbatim: boolean;
 }
 
+interface OpenText {
+  line: Line;
+  box: Box | undefined;
+  /** What `ElementLook` calls the line; unknown where only what follows tells. */
+  drawnLine: number | undefined;
+  /** Where the text of that drawn line begins. */
+  start: number;
+}
+
 const GAP_PX = 2;
+/** Editors give it to lines that have nothing else. */
+const UNSEEN = /\u200b/g;
 
 export class OutlineLines {
   readonly #lines: Line[] = [];
   /** The text that more may follow, and where its last part is drawn. */
-  #open: { line: Line; box: Box | undefined } | undefined;
+  #open: OpenText | undefined;
 
   /** `value` is what stands in a field. */
   addElement(depth: number, element: string, value = ""): void {
@@ -40,23 +51,30 @@ export class OutlineLines {
     this.#lines.length = start;
   }
 
-  addText(depth: number, text: string, isVerbatim = false, box?: Box): void {
+  /** What the page draws on another line begins one here, too. */
+  addText(depth: number, text: string, look: Partial<ElementLook> = {}): void {
+    const { isInVerbatim = false, box, line: drawnLine = this.#open?.drawnLine } = look;
+    if (this.#open?.drawnLine !== undefined && drawnLine !== this.#open.drawnLine)
+      this.#endLine(isInVerbatim);
     const before = this.#open?.line.depth === depth ? this.#open : undefined;
-    const line = before?.line ?? { depth, text: "", isVerbatim };
+    const line = before?.line ?? { depth, text: "", isVerbatim: isInVerbatim };
     if (!before) this.#lines.push(line);
     // Two numbers side by side must not read as one.
-    const isNewWord = !isVerbatim && areApart(before?.box, box) && wouldJoin(line.text, text);
-    line.text += isNewWord ? ` ${text}` : text;
+    const isNewWord = !isInVerbatim && areApart(before?.box, box) && wouldJoin(line.text, text);
+    line.text += (isNewWord ? " " : "") + text.replace(UNSEEN, "");
     // A word of code within a sentence doesn't make that code.
-    line.isVerbatim &&= isVerbatim;
-    this.#open = { line, box };
+    line.isVerbatim &&= isInVerbatim;
+    this.#open = { line, box, drawnLine, start: before?.start ?? 0 };
   }
 
-  /** Of code that has an element for each line, the lines stay together. */
-  endLine(isInVerbatim = false): void {
-    const line = this.#open?.line;
-    if (!isInVerbatim || !line?.isVerbatim) this.close();
-    else if (!line.text.endsWith("\n")) line.text += "\n";
+  /** Of code, which has an element for each line, the lines stay together. */
+  #endLine(isInVerbatim: boolean): void {
+    const open = this.#open;
+    if (!open || !isInVerbatim || !open.line.isVerbatim) this.close();
+    else {
+      if (!open.line.text.slice(open.start).endsWith("\n")) open.line.text += "\n";
+      open.start = open.line.text.length;
+    }
   }
 
   close(): void {
@@ -69,10 +87,7 @@ export class OutlineLines {
 }
 
 export function folded(text: string): string {
-  return text
-    .replace(/\u200b/g, "")
-    .replace(/\s+/g, " ")
-    .trim();
+  return text.replace(UNSEEN, "").replace(/\s+/g, " ").trim();
 }
 
 function written(line: Line): string {

@@ -95,9 +95,7 @@ class FrameOutline {
     } else if (inner) {
       if (!look?.isHidden) new FrameOutline(inner, this.#lines).addAll(depth);
     } else if (!this.#addElement(node, depth, isSaid)) {
-      if (look?.isInline === false) this.#lines.endLine(look.isInVerbatim);
       this.#addChildren(node, depth, isSaid);
-      if (look?.isInline === false) this.#lines.endLine(look.isInVerbatim);
     }
   }
 
@@ -115,7 +113,7 @@ class FrameOutline {
       // A number tells something, a dot doesn't.
       if (/[\p{L}\p{N}]/u.test(text)) this.#lines.addText(depth, text);
     } else if (role === "LineBreak" && !look?.isInVerbatim) this.#lines.close();
-    else this.#lines.addText(depth, text, look?.isInVerbatim, own?.box);
+    else this.#lines.addText(depth, text, { ...look, box: own?.box });
   }
 
   /** False for one that gets no line of its own. */

@@ -16,8 +16,8 @@ export interface ElementLook {
   isFilled: boolean | undefined;
   /** A box to tick, whatever role the site gives it. */
   isTickBox: boolean;
-  /** Runs on in the line of text around it. */
-  isInline: boolean;
+  /** The line of text that it stands in, by a number; one that is wrapped is still one. */
+  line: number;
   /** The pointer says that it can be pressed. */
   isPointed: boolean;
   /** Stands where blanks and line breaks are shown as they are written, as in code. */
@@ -60,7 +60,12 @@ export async function lookAt(page: Page, frames: readonly Frame[]): Promise<Map<
   for (const frame of frames) {
     if (looks.has(frame.id)) continue;
     const options = { computedStyles: STYLES, includeDOMRects: true };
-    const { documents, strings } = await page.sendInFrame(frame, "DOMSnapshot.captureSnapshot", options);
+    const look = page.sendInFrame(frame, "DOMSnapshot.captureSnapshot", options);
+    const { documents, strings } = await look.catch((error): Record<string, unknown> => {
+      // Frames come and go while the page is read, and have no document at first.
+      if (frame === page.mainFrame) throw error;
+      return {};
+    });
     const texts = Array.isArray(strings) ? strings.map(String) : [];
     for (const document of Array.isArray(documents) ? documents : []) {
       const shown = frames.find(({ id }) => id === texts[document.frameId]);
@@ -95,6 +100,8 @@ interface SnapshotDocument {
     /** Of fields alone, each a list of places and one of texts. */
     inputValue: SomeTexts;
     textValue: SomeTexts;
+    /** The places of those that listen for a press themselves. */
+    isClickable: { index: number[] };
   };
   layout: {
     nodeIndex: number[];
@@ -119,6 +126,8 @@ export interface DrawnNode {
   room: number;
   /** Undefined where it is no field for text. */
   isFilled: boolean | undefined;
+  /** Its site listens for a press on it. */
+  isHeard: boolean;
 }
 
 function* nodesOf({ nodes, layout }: SnapshotDocument, texts: string[]): Generator<DrawnNode> {
@@ -127,6 +136,7 @@ function* nodesOf({ nodes, layout }: SnapshotDocument, texts: string[]): Generat
   const fields = new Map<number, boolean>();
   for (const { index, value } of [nodes.inputValue, nodes.textValue])
     for (const [at, node] of index.entries()) fields.set(node, text(value[at]) !== "");
+  const heard = new Set(nodes.isClickable.index);
   for (const [index, id] of nodes.backendNodeId.entries()) {
     const at = boxes.get(index) ?? -1;
     const pairs = nodes.attributes[index] ?? [];
@@ -148,6 +158,7 @@ function* nodesOf({ nodes, layout }: SnapshotDocument, texts: string[]): Generat
       box: at < 0 ? undefined : { x, y, width, height },
       room: roomOf(name, style, layout.scrollRects[at], layout.clientRects[at]),
       isFilled: fields.get(index),
+      isHeard: heard.has(index),
     };
   }
 }
@@ -174,9 +185,11 @@ interface Surroundings {
   isVerbatim: boolean;
   /** What lies to the left of a box can be scrolled into it. */
   room: number;
+  /** The block that its text runs on in, with the line that this has come to. */
+  block: { line: number };
 }
 
-const OPEN: Surroundings = {
+const OPEN: Omit<Surroundings, "block"> = {
   isVeiled: false,
   isCut: false,
   cutsPlaced: false,
@@ -187,13 +200,20 @@ const OPEN: Surroundings = {
 
 function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): FrameLook {
   const nodes = [...allNodes];
+  const page: Surroundings = { ...OPEN, block: { line: 0 } };
   const surroundings: Surroundings[] = [];
+  let lines = 0;
   const looks = new Map<number, ElementLook>();
   for (const node of nodes) {
     const { id, name, attributes, style, box } = node;
-    const around = surroundings[node.parentIndex] ?? OPEN;
+    const around = surroundings[node.parentIndex] ?? page;
     const isText = name === "#text";
     const own = isText || !box ? around : surroundingsOf(node, box, around);
+    // A block has lines of its own, and what follows it another one than what stands before it.
+    if (own !== around && !style.display?.startsWith("inline")) {
+      own.block = { line: ++lines };
+      around.block.line = ++lines;
+    }
     surroundings.push(own);
     if (isPassword(attributes)) passwords.add(id);
     // Letters that nobody sees hide neither a picture nor what has letters of its own.
@@ -203,8 +223,9 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
       isPassword: passwords.has(id),
       isFilled: node.isFilled,
       isTickBox: name === "input" && /^(checkbox|radio)$/i.test(attributes.get("type") ?? ""),
-      isInline: style.display?.startsWith("inline") ?? name === "slot",
-      isPointed: style.cursor === "pointer",
+      line: own.block.line,
+      // A record of a table often shows the hand only under the pointer.
+      isPointed: style.cursor === "pointer" || (node.isHeard && isRow(node)),
       isInVerbatim: isText && box ? isVerbatim(style) : around.isVerbatim,
       drawnText: undefined,
       hint: attributes.get("placeholder") ?? attributes.get("aria-placeholder") ?? "",
@@ -251,6 +272,7 @@ function surroundingsOf(node: DrawnNode, box: Box, around: Surroundings): Surrou
     fillsLetters: around.fillsLetters || style["background-clip"] === "text",
     isVerbatim: isVerbatim(style),
     room: around.room + room,
+    block: around.block,
   };
 }
 
@@ -260,6 +282,10 @@ function hasUnseenLetters(style: Style, { fillsLetters }: Surroundings): boolean
 
 function isOffPage({ x, width }: Box, { room }: Surroundings): boolean {
   return width > 0 && x + width + room <= 0;
+}
+
+function isRow({ name, attributes }: DrawnNode): boolean {
+  return name === "tr" || attributes.get("role") === "row";
 }
 
 function isVerbatim(style: Style): boolean {

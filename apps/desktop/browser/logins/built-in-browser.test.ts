@@ -62,19 +62,23 @@ test("a tab is signed in to the chosen site alone, follows its changes, and forg
   expect(await sync.getState()).toMatchObject({ configured: false, managedCookieCount: 0 });
 });
 
-test("a copy that its site has renewed meanwhile goes too, and one that can't be copied is told of", async () => {
+test("a copy that its site has replaced stays when the others go, and one that can't be copied is told of", async () => {
   const { browser } = await startBrowser();
   const home = temporaryHome();
-  firefoxProfile(home).write(login("shop.example", "a"), login("shop.example", "tab\t", { name: "odd" }));
+  firefoxProfile(home).write(
+    login("shop.example", "a"),
+    login("shop.example", "a", { name: "kept" }),
+    login("shop.example", "tab\t", { name: "odd" }),
+  );
   const { sync, setUp } = createLogins({ home, getSession: () => browser });
   expect(await setUp("shop.example")).toEqual({
-    sites: [{ site: "shop.example", synced: 1, failed: 1, removed: 0 }],
+    sites: [{ site: "shop.example", synced: 2, failed: 1, removed: 0 }],
   });
   expect(await sync.getState()).toMatchObject({ status: "error", errorCode: "target_write_failed" });
-  const renewed = { name: "sid", value: "new", url: "https://shop.example/", path: "/", secure: true };
-  await browser.cookies.set([renewed, { ...renewed, name: "own" }]);
+  const replaced = { name: "sid", value: "new", url: "https://shop.example/", path: "/", secure: true };
+  await browser.cookies.set([replaced]);
   await sync.disconnect({ forgetSynced: true });
-  expect((await browser.cookies.all()).map(({ name }) => name)).toEqual(["own"]);
+  expect((await browser.cookies.all()).map(({ name }) => name)).toEqual(["sid"]);
 });
 
 test("signing out of a site leaves nothing of it, and all of the others", async () => {

@@ -3,6 +3,7 @@
 
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { LoginSource } from "@tidewell/browser-logins";
+import { Copies } from "./copies.ts";
 import { type CookieSession, reconcileCookies, type SiteTally } from "./managed-cookies.ts";
 import type { SourceRead, SourceReader } from "./read-source.ts";
 import { describeSourceFiles } from "./snapshot.ts";
@@ -38,6 +39,7 @@ export class Enrolment {
   isAllowed: boolean;
   /** Counts what was taken back; work that began under another number is over. */
   epoch = 0;
+  readonly copies = new Copies();
   readonly #options: EnrolmentOptions;
   readonly #worker: SourceWorker;
   readonly #changes = new KeyedChain<"state" | "file">();
@@ -72,9 +74,10 @@ export class Enrolment {
   async save(): Promise<void> {
     const { statePath } = this.#options;
     if (!statePath) return;
-    this.#saving ??= this.#changes.run("file", () => {
+    this.#saving ??= this.#changes.run("file", async () => {
       this.#saving = undefined;
-      return writeSyncState(statePath, this.state);
+      await writeSyncState(statePath, this.state);
+      await this.copies.save(statePath);
     });
     await this.#saving;
   }
@@ -129,8 +132,8 @@ export class Enrolment {
     return this.#syncing;
   }
 
-  /** Brings over what was read, and notes how it went. */
-  async bringOver(read: SourceRead, epoch: number): Promise<SyncResult> {
+  /** Brings over what was read, and notes how it went. `isAnew`: the person has just chosen it. */
+  async bringOver(read: SourceRead, epoch: number, isAnew = false): Promise<SyncResult> {
     const { getSession, now } = this.#options;
     const isComplete = read.undecryptable === 0;
     const writing = reconcileCookies({
@@ -138,6 +141,8 @@ export class Enrolment {
       cookies: read.cookies,
       sites: this.state.selectedSites,
       managed: this.state.managedCookies,
+      copies: this.copies,
+      isAnew,
       isComplete,
       now,
       isCurrent: () => epoch === this.epoch && this.#isActive,
@@ -170,7 +175,9 @@ export class Enrolment {
 
   async #load(): Promise<void> {
     const { statePath } = this.#options;
-    if (statePath) this.state = await readSyncState(statePath);
+    if (!statePath) return;
+    this.state = await readSyncState(statePath);
+    await this.copies.load(statePath);
   }
 
   #resolveSource(): Promise<LoginSource> {

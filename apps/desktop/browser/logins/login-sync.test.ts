@@ -3,8 +3,17 @@ import { join } from "node:path";
 import { openCookieDatabase } from "@tidewell/browser-logins/files";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { writeChromiumStore } from "../../../../packages/browser-logins/stores.fixture.ts";
+import { Copies } from "./copies.ts";
 import type { BrowserLoginSync, BrowserLoginSyncOptions, Confirmation } from "./login-sync.ts";
-import { createLogins, firefoxProfile, later, login, TestSession, temporaryHome } from "./logins.fixture.ts";
+import {
+  createLogins,
+  firefoxProfile,
+  IN_A_DAY,
+  later,
+  login,
+  TestSession,
+  temporaryHome,
+} from "./logins.fixture.ts";
 import { reconcileCookies } from "./managed-cookies.ts";
 
 const CANCELLED = "Browser login sync setup was cancelled.";
@@ -152,6 +161,58 @@ describe("an import that was set up", () => {
     expect(await sync.getState()).toMatchObject({ selectedSites: ["news.example"], status: "synced" });
   });
 
+  test("leaves alone what a site has made here since, also in the next process, until the source has news", async () => {
+    const ended = login("shop.example", "ended");
+    const other = (value: string) => login("news.example", value);
+    firefox.write(ended, other("1"));
+    const { sync, setUp } = create();
+    await setUp("shop.example", "news.example");
+    const signIn = (value: string) =>
+      session.cookies.set([{ name: "sid", value, url: "http://shop.example" }]);
+    await signIn("own");
+    firefox.write(ended, other("2"));
+    await sync.syncNow();
+    const values = { "shop.example sid": "own", "news.example sid": "2" };
+    expect(session.values).toEqual(values);
+    expect(await sync.getState()).toMatchObject({ managedCookieCount: 1 });
+
+    const next = create().sync;
+    // The same sign-in, for longer.
+    firefox.write({ ...ended, expiresAt: IN_A_DAY + 1 }, other("2"));
+    await next.resume();
+    expect(session.values).toEqual(values);
+    firefox.write(login("shop.example", "new"), other("2"));
+    await next.syncNow();
+    expect(session.values).toEqual({ ...values, "shop.example sid": "new" });
+    // Nobody has looked since.
+    await signIn("own");
+    await next.disconnect({ forgetSynced: true });
+    expect(session.values).toEqual({ "shop.example sid": "own" });
+  });
+
+  test("lasts as long as its source, and doesn't sign anybody in again who has signed out here", async () => {
+    const soon = Math.floor(Date.now() / 1000) + 60;
+    let now = Date.now();
+    firefox.write(login("shop.example", "1", { expiresAt: soon }));
+    const { sync, setUp } = create({ now: () => now });
+    await setUp("shop.example");
+    const writes = vi.spyOn(session.cookies, "set");
+    await sync.syncNow();
+    expect(writes).not.toHaveBeenCalled();
+    firefox.write(login("shop.example", "1", { expiresAt: soon + 60 }));
+    await sync.syncNow();
+    expect(writes).toHaveBeenCalledTimes(1);
+
+    session.stored = [];
+    firefox.write(login("shop.example", "1"));
+    await sync.syncNow();
+    expect(session.values).toEqual({});
+    // Gone by itself, as far as anybody knows.
+    now = (soon + 120) * 1000;
+    await sync.syncNow();
+    expect(session.values).toEqual({ "shop.example sid": "1" });
+  });
+
   test("takes nothing but sign-ins of the chosen sites, whatever was read", async () => {
     const cookie = {
       name: "sid",
@@ -167,8 +228,14 @@ describe("an import that was set up", () => {
       { ...cookie, host: "shop.example", name: "script", httpOnly: false },
       { ...cookie, host: "news.example" },
     ];
-    const about = { session, cookies, sites: ["shop.example"], managed: [], isComplete: true };
-    await reconcileCookies({ ...about, now: Date.now, isCurrent: () => true, publish: () => {} });
+    const about = { session, cookies, sites: ["shop.example"], managed: [], isComplete: true, isAnew: true };
+    await reconcileCookies({
+      ...about,
+      copies: new Copies(),
+      now: Date.now,
+      isCurrent: () => true,
+      publish: () => {},
+    });
     expect(session.values).toEqual({ "shop.example sid": "1" });
   });
 
@@ -259,6 +326,7 @@ describe("taking back", () => {
     firefox.write(login("shop.example", "1"), login("news.example", "1"));
     await setUp("shop.example", "news.example");
     const { begun, release } = holdWrites();
+    firefox.write(login("shop.example", "2"), login("news.example", "2"));
     const running = sync.syncNow().catch(() => {});
     await begun;
     const stopped = sync.stopSite("shop.example");

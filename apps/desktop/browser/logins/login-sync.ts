@@ -157,7 +157,7 @@ export class BrowserLoginSync {
         sourceFingerprint: read.fingerprint,
       });
       enrolment.follow();
-      return enrolment.bringOver(read, current);
+      return enrolment.bringOver(read, current, true);
     });
   }
 
@@ -289,12 +289,13 @@ export class BrowserLoginSync {
   }
 
   #remove(cookies: ManagedCookie[]) {
-    return removeManagedCookies(this.#options.getSession(), cookies);
+    return removeManagedCookies(this.#options.getSession(), cookies, this.#enrolment.copies);
   }
 
   async #disconnect(forgetSynced: boolean): Promise<SyncResult> {
     const { managedCookies } = this.#enrolment.state;
     const { sites, failedCookies } = await this.#remove(forgetSynced ? managedCookies : []);
+    if (failedCookies.length === 0) this.#enrolment.copies.clear();
     await this.#disable(
       failedCookies.length > 0 ? { managedCookies: failedCookies, ...REMOVAL_FAILED } : emptySyncState(),
     );

@@ -2,11 +2,13 @@
 import {
   cookieAddress,
   cookiesForSites,
+  fromStoreCookie,
   type LoginCookie,
   registrableDomain,
   toStoreCookie,
 } from "@tidewell/browser-logins";
 import type { Partition } from "../../shell/index.ts";
+import type { Copies } from "./copies.ts";
 
 /** The built-in browser's session, as far as it matters here. */
 export type CookieSession = Pick<Partition, "cookies" | "clear">;
@@ -44,6 +46,9 @@ export interface Reconciliation {
   /** The chosen ones. */
   sites: readonly string[];
   managed: readonly ManagedCookie[];
+  copies: Copies;
+  /** The person has just chosen these sites, whatever they were signed in to here before. */
+  isAnew: boolean;
   /** Whether a cookie that wasn't read is really gone. */
   isComplete: boolean;
   now(): number;
@@ -53,26 +58,35 @@ export interface Reconciliation {
   publish(managed: ManagedCookie[]): void;
 }
 
-/** Makes the copies in the built-in browser like the source. */
+/** Brings over what has changed in the source, and leaves alone what the sites have made here since. */
 export async function reconcileCookies(work: Reconciliation): Promise<SiteTally[]> {
-  const { session, cookies, sites, isComplete, isCurrent, now } = work;
+  const { session, cookies, sites, copies, isAnew, isComplete, isCurrent, now } = work;
   const wanted = new Map(
     cookiesForSites(cookies, sites)
       .filter((cookie) => cookie.httpOnly && cookie.name !== "" && isAlive(cookie, now()))
       .map((cookie) => [cookieIdentity(cookie), cookie]),
   );
-  const managed = new Map(work.managed.map((cookie) => [cookieIdentity(cookie), cookie]));
+  const here = await valuesIn(session);
+  const own = work.managed.filter((cookie) => isStillOurs(cookie, here, copies));
+  const managed = new Map(own.map((cookie) => [cookieIdentity(cookie), cookie]));
   const tallies = new Tallies(sites);
   const assertCurrent = () => {
     if (!isCurrent()) throw new Error(CANCELLED);
   };
   const publish = () => work.publish([...managed.values()]);
 
+  assertCurrent();
+  if (own.length < work.managed.length) publish();
   for (const [identity, cookie] of wanted) {
+    if (!isAnew && !copies.isDue(identity, cookie, here.get(identity), now())) {
+      tallies.count(cookie, "synced");
+      continue;
+    }
     assertCurrent();
     const isThere = await succeeds(session.cookies.set([toStoreCookie(cookie)]));
     if (isThere) {
       managed.set(identity, managedCookie(cookie));
+      copies.note(identity, cookie);
       publish();
     }
     assertCurrent();
@@ -91,21 +105,38 @@ export async function reconcileCookies(work: Reconciliation): Promise<SiteTally[
     assertCurrent();
     tallies.count(cookie, isGone ? "removed" : "failed");
   }
+  if (!tallies.hasFailed) copies.keepOnly(wanted);
   return tallies.changed;
 }
 
+/** Those that a site has replaced since stay, and are nobody's but the site's. */
 export async function removeManagedCookies(
   session: CookieSession,
   cookies: readonly ManagedCookie[],
+  copies: Copies,
 ): Promise<{ sites: SiteTally[]; failedCookies: ManagedCookie[] }> {
   const tallies = new Tallies([]);
   const failedCookies: ManagedCookie[] = [];
+  const here = cookies.length > 0 ? await valuesIn(session) : new Map();
   for (const cookie of cookies) {
+    if (!isStillOurs(cookie, here, copies)) continue;
     const isGone = await succeeds(session.cookies.remove(cookieAddress(cookie)));
     tallies.count(cookie, isGone ? "removed" : "failed");
     if (!isGone) failedCookies.push(cookie);
   }
   return { sites: tallies.changed, failedCookies };
+}
+
+/** By the identities of the cookies. Of a browser that can't tell, each change will fail by itself. */
+async function valuesIn({ cookies }: CookieSession): Promise<ReadonlyMap<string, string>> {
+  const all = await cookies.all().catch(() => []);
+  const ordinary = all.filter(({ partitionKey }) => !partitionKey);
+  return new Map(ordinary.map((cookie) => [cookieIdentity(fromStoreCookie(cookie)), cookie.value]));
+}
+
+function isStillOurs(cookie: ManagedCookie, here: ReadonlyMap<string, string>, copies: Copies): boolean {
+  const identity = cookieIdentity(cookie);
+  return !copies.isReplaced(identity, here.get(identity));
 }
 
 /** A cookie that expires this very moment still counts. */

@@ -38,15 +38,23 @@ export function createPageTools(host: PageToolsHost): PageTools {
       const tab = tabs.get(tabId);
       return !isAgreed && tab && host.isLeaving(tab) ? "page-left" : isAgreed;
     },
-    confirmResultDisclosure: ({ tabId, signal, tool, resultText }) =>
-      confirmBrowserAction({
+    async confirmResultDisclosure({ tabId, signal, tool, resultText }) {
+      const tab = tabs.get(tabId);
+      const front = tab && tabs.active(tab.ownerSessionId);
+      // The tool may have opened a window, which now lies over the tab that has to ask.
+      const opened = front?.opener === tab ? front : undefined;
+      if (tab && opened) tabs.select(tab);
+      const isAgreed = await confirmBrowserAction({
         tabId,
         signal,
         title: "Share website result?",
         message: `Share the result from ${tool.origin} with this conversation and its model provider?`,
         detail: `${BEFORE_SHARING}\n\n${resultText}`,
         approveLabel: "Share result",
-      }),
+      });
+      if (opened && tabs.get(opened.tabId) && tabs.active(opened.ownerSessionId) === tab) tabs.select(opened);
+      return isAgreed;
+    },
     onActivity(activity) {
       const tab = tabs.get(activity.tabId);
       if (!tab) return;

@@ -56,6 +56,9 @@ beforeAll(async () => {
   site = await startSite({
     "/": SHOP,
     "/own": offer("own"),
+    "/window": `<script>document.modelContext.registerTool({ name: "receipt", description: "Shows it",
+      inputSchema: { $schema: "http://json-schema.org/draft-07/schema#", type: "object" },
+      execute: () => { open("/own"); return "shown"; } })</script>`,
     "/alone": frame("/"),
     "/invited": frame("/", "tools"),
     "/forbidden": withHeaders(onlySelf, frame("/", "tools *")),
@@ -123,6 +126,20 @@ it("asks before a tool runs, and shows the whole result before the agent gets it
     { status: "completed" },
     { status: "failed", code: "result_withheld" },
   ]);
+});
+
+it("gives the result of a tool that opens a window, of a site that rewrites its address meanwhile", async () => {
+  const tab = await open("/window");
+  await expect.poll(async () => (await browser.ask("site_tools")).tools).toHaveLength(1);
+  const { tools } = await browser.ask("site_tools");
+  const answer = browser.ask("site_tool", { toolId: tools[0].toolId, input: {} });
+  await answerCard(browser.panel, true, async () => {
+    await tab.page?.run("history.replaceState({}, '', '/window?step=2')");
+    await expect.poll(() => tab.url).toContain("step=2");
+  });
+  await answerCard(browser.panel, true);
+  expect(await answer).toMatchObject({ ok: true, result: "shown" });
+  expect(browser.panel.front?.opener).toBe(tab);
 });
 
 it("runs nothing in a page that came, or a tool that changed, while the person was thinking", async () => {

@@ -32,7 +32,7 @@ export type SiteSchema = JsonRecord | boolean;
 
 /** A copy of the schema, once it has passed everything that can be told without running it. */
 export function checkedSchema(raw: unknown): SiteSchema {
-  const schema = withoutVersion(cloneJson(raw, "The site tool input schema"));
+  const schema = cloneJson(raw, "The site tool input schema");
   if (jsonBytes(schema) > MAX_SCHEMA_BYTES) throw refused("is too large.");
   assertSimple(schema);
   if (typeof schema === "boolean") return schema;
@@ -45,7 +45,7 @@ export function checkedSchema(raw: unknown): SiteSchema {
 const VERSION = /^https?:\/\/json-schema\.org\/draft(?:-0[67]|\/20\d\d-\d\d)\/schema#?$/;
 
 /** Generators name the version that they write by; what these mean is the same in the one used here. */
-function withoutVersion(schema: unknown): unknown {
+function withoutVersion(schema: SiteSchema): SiteSchema {
   if (!isRecord(schema) || !VERSION.test(String(schema.$schema))) return schema;
   const { $schema: _, ...rest } = schema;
   return rest;
@@ -59,7 +59,7 @@ export function assertInput(schema: SiteSchema, input: unknown): void {
     const ajv = new Ajv2020({ ...OPTIONS, meta: false, validateSchema: false });
     let validate: ReturnType<typeof ajv.compile>;
     try {
-      validate = ajv.compile(schema);
+      validate = ajv.compile(withoutVersion(schema));
     } catch (error) {
       throw invalid(errorMessage(error));
     }
@@ -79,7 +79,7 @@ export function assertInput(schema: SiteSchema, input: unknown): void {
 
 function isValidSchema(schema: JsonRecord): boolean {
   try {
-    return metaSchema.validateSchema(schema) === true;
+    return metaSchema.validateSchema(withoutVersion(schema)) === true;
   } catch (error) {
     // The schema names another version of JSON Schema.
     throw invalid(errorMessage(error));

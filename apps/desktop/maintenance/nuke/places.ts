@@ -64,6 +64,7 @@ const PROFILE_FILES = [
   "local-managed-mcp-vault-key.bin",
   "connect-link-seen.json",
   "browser-login-sync.json",
+  "browser-login-copies.json",
   "organisation-session.bin",
   "trusted-folders.json",
   "missing-programs.json",

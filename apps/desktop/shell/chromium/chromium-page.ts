@@ -361,8 +361,9 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       this.#isFormSent = false;
       this.emit("navigated", { url: frame.unreachableUrl ?? this.url, inPlace: false });
     });
-    this.session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
-      if (isMain(frameId)) this.emit("navigated", { url, inPlace: true });
+    this.session.on("Page.navigatedWithinDocument", ({ frameId, url, navigationType }) => {
+      const isRewritten = navigationType === "historyApi";
+      if (isMain(frameId)) this.emit("navigated", { url, inPlace: true, isRewritten });
     });
     this.session.on("Page.screencastFrame", ({ data, sessionId, metadata }) => {
       void this.session.send("Page.screencastFrameAck", { sessionId });

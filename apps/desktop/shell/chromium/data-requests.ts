@@ -3,6 +3,8 @@ import type { Session } from "./chromium.ts";
 
 /** Some are open as long as the page, for news. */
 const FORGET_MS = 60_000;
+/** Parts of the page's program count, too: what they will show is still to come. */
+const AWAITED = new Set(["Fetch", "XHR", "Script", "EventSource"]);
 
 /** Left to itself, the browser would keep all that the page is sent. */
 export function hearNetwork(session: Session): void {
@@ -15,11 +17,13 @@ export class DataRequests {
   /** Heard only where the session tells of the network. */
   follow(session: Session): void {
     session.on("Network.requestWillBeSent", ({ requestId, type }) => {
-      if (type !== "Fetch" && type !== "XHR") return;
+      if (!AWAITED.has(type ?? "")) return;
       const now = performance.now();
       for (const [id, at] of this.#begun) if (now - at > FORGET_MS) this.#begun.delete(id);
       this.#begun.set(requestId, now);
     });
+    // The stream itself never ends.
+    session.on("Network.eventSourceMessageReceived", ({ requestId }) => void this.#begun.delete(requestId));
     session.on("Network.loadingFinished", ({ requestId }) => void this.#begun.delete(requestId));
     session.on("Network.loadingFailed", ({ requestId }) => void this.#begun.delete(requestId));
   }

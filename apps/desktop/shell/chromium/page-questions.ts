@@ -17,11 +17,13 @@ export function followDialogs(session: Session, page: Emitter<PageEvents>): void
 /** In place of the browser's own, which would open where nobody sees them. */
 export function followFileChoosers(session: Session, page: Emitter<PageEvents>): void {
   void session.send("Page.setInterceptFileChooserDialog", { enabled: true });
-  session.on("Page.fileChooserOpened", ({ mode, backendNodeId }) => {
+  session.on("Page.fileChooserOpened", async ({ mode, backendNodeId }) => {
     if (backendNodeId === undefined) return;
+    const field = await session.send("DOM.describeNode", { backendNodeId }).catch(() => undefined);
     const choose = async (files: string[]) => {
       await session.send("DOM.setFileInputFiles", { files, backendNodeId });
     };
-    page.emit("file-chooser", { isMultiple: mode === "selectMultiple", choose });
+    const isFolder = field?.node.attributes?.includes("webkitdirectory") === true;
+    page.emit("file-chooser", { isMultiple: mode === "selectMultiple", isFolder, choose });
   });
 }

@@ -167,7 +167,7 @@ describe("without a display", () => {
     await page.run("globalThis.keys = []; addEventListener('keydown', ({ key }) => keys.push(key)); void 0");
     await strike(page, "Tab", 9);
     expect(await page.run("keys")).toEqual([]);
-    await page.reload();
+    await Promise.all([page.next("loaded"), page.reload()]);
     await isAsked();
     await strike(page, "Escape", 27);
     expect(await answer).toBe(1);

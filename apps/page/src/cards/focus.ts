@@ -3,28 +3,47 @@
 /** Puts the cursor where the person writes: after the settings, a menu, or whatever else they are done with. */
 export const returnToComposer = () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
 
+/** The built-in browser's tab on screen. */
+export const shownTab = () => document.querySelector<HTMLElement>("tidewell-tab");
+
 /** For buttons beside something that is being written: a click there doesn't take the keys. */
 export const keepFocus = (event: MouseEvent) => event.preventDefault();
 
+/** The built-in browser, as long as it has a tab. */
+const BROWSER = "section[data-browser-tab-id]";
+
 /**
  * What goes away with the focus in it, such as an answered question, leaves the cursor where the person writes, or in the
- * menu that is still open. What is only switched off for a while gets the focus back.
+ * menu that is still open. What is only switched off for a while gets the focus back. Within the built-in browser its tab
+ * has the focus in both cases, as Ctrl+W would close the window otherwise.
  */
 export function watchFocus(page: Element): void {
   let last: Element | null = null;
   let wasDisabled = false;
+  let isInBrowser = false;
   const note = () => {
     last = document.activeElement === document.body ? null : document.activeElement;
+    isInBrowser = last?.closest(BROWSER) != null;
     wasDisabled = false;
   };
   document.addEventListener("focusin", note);
   // A click beside everything takes the focus away without an event of its own.
   document.addEventListener("mousedown", () => setTimeout(note));
+  // Nor does one beside the browser's buttons, or on a grey one.
+  document.addEventListener("pointerup", ({ target }) =>
+    setTimeout(() => {
+      const isLost = document.activeElement === document.body && getSelection()?.isCollapsed !== false;
+      if (isLost && target instanceof Element && target.closest(BROWSER)) shownTab()?.focus();
+    }),
+  );
   const look = () => {
     if (!(last instanceof HTMLElement)) return;
     const isLost = document.activeElement === document.body;
     const isDisabled = last.matches(":disabled");
-    if (isLost && !last.isConnected) {
+    if (isLost && isInBrowser && (isDisabled || !last.isConnected) && document.querySelector(BROWSER)) {
+      last = null;
+      shownTab()?.focus();
+    } else if (isLost && !last.isConnected) {
       last = null;
       const inMenu = document.querySelector<HTMLElement>(":popover-open :is(button, input)");
       if (inMenu) inMenu.focus();

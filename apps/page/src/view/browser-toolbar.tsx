@@ -1,11 +1,11 @@
 // Back, forward, reload, the address, finding in the page, and who may use the browser. One for each tab.
 import type { BrowserTabState } from "@tidewell/types";
 import { useEffect, useRef, useState } from "preact/hooks";
+import { shownTab } from "../cards/focus.ts";
 import { Icon, type IconName } from "../cards/icons.tsx";
 import type { BrowserBridge } from "../host/bridge.ts";
 import type { Browser } from "../model/browser.ts";
 import { shownAddress } from "./address.ts";
-import { shownTab } from "./browser-focus.ts";
 import { SiteTools } from "./browser-site-tools.tsx";
 
 interface Props {

@@ -88,7 +88,7 @@ function Enrolled({ state, logins, change, task: { isBusy } }: EnrolledProps) {
         <Item
           name={`${text(label)}, ${text(profile)}`}
           detail={text(errorCode) ? (ERRORS.get(text(errorCode)) ?? UNKNOWN_ERROR) : synced}
-          state={isEmpty ? "No sign-in found" : (STATES.get(text(status)) ?? text(status))}
+          state={isEmpty ? "Nothing to bring over" : (STATES.get(text(status)) ?? text(status))}
           isBad={status === "error"}
         >
           {active === true ? (
@@ -112,7 +112,7 @@ function Enrolled({ state, logins, change, task: { isBusy } }: EnrolledProps) {
           )}
           <Confirm
             label="Forget"
-            sure="Sign out of these sites here"
+            sure="Remove what was brought over"
             isDisabled={isBusy}
             act={() => void change(() => logins.disconnect({ forgetSynced: true }))}
           />
@@ -125,7 +125,7 @@ function Enrolled({ state, logins, change, task: { isBusy } }: EnrolledProps) {
             <Item key={site} name={site}>
               <Confirm
                 label="Stop"
-                sure="Sign out here"
+                sure="Remove what was brought over"
                 isDisabled={isBusy}
                 act={() => void change(() => logins.stopSite(site))}
               />

@@ -1,0 +1,33 @@
+// The question before the person closes the window while the agent works: that ends the app, and all that it does.
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import type { Desk } from "../shell/index.ts";
+
+/** An engine that doesn't answer may well be at work. */
+const ANSWER_MS = 3_000;
+
+/** Answers whether the window may close. Whoever presses again meanwhile is not asked twice. */
+export function createCloseQuestion(
+  desk: Pick<Desk, "messageBox">,
+  isAgentAtWork: () => Promise<boolean>,
+): () => Promise<boolean> {
+  let asking: Promise<boolean> | undefined;
+  const ask = async () => {
+    if (!(await withDeadline(ANSWER_MS, isAgentAtWork).catch(() => true))) return true;
+    const answer = desk.messageBox({
+      type: "warning",
+      title: "Close the window?",
+      message: "The agent is still working",
+      detail: "If you close the window, it stops in the middle of its work.",
+      buttons: ["Stop it and close", "Cancel"],
+      defaultId: 1,
+    });
+    // Whoever can't be asked must still get out.
+    return (await answer.catch(() => 0)) === 0;
+  };
+  return () => {
+    asking ??= ask().finally(() => {
+      asking = undefined;
+    });
+    return asking;
+  };
+}
