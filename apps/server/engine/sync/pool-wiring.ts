@@ -1,5 +1,5 @@
 // Builds the engine pool of a server that has launched its own engine, and ties the two together.
-import { canonicalPath } from "@tidewell/base/contain.ts";
+import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { createServerLogger } from "../../platform/log/logger.ts";
 import {
   normalizeOpencodeDirectory,
@@ -96,11 +96,11 @@ export async function workspaceIdForDirectory(
   config: ServerConfig,
   reported: string,
 ): Promise<string | null> {
-  const wanted = await canonicalPath(normalizeOpencodeDirectory(reported));
+  const wanted = await realFolder(normalizeOpencodeDirectory(reported));
   for (const workspace of [...config.workspaces]) {
     const directory = resolveOpencodeDirectory(workspace);
     if (!directory) continue;
-    if (directory === wanted || (await canonicalPath(directory)) === wanted) return workspace.id;
+    if (directory === wanted || (await realFolder(directory)) === wanted) return workspace.id;
   }
   return null;
 }

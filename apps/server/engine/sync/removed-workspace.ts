@@ -1,5 +1,5 @@
 // Ends what the agent does in a folder that is no workspace any more: nobody can see it there, or stop it.
-import { canonicalPath } from "@tidewell/base/contain.ts";
+import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { isCloudName } from "../../platform/model/cloud-names.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -16,7 +16,7 @@ import { disposeEngineInstance, withoutMcpEvidence } from "./reload.ts";
 export async function isServedByAnotherName(config: ServerConfig, removed: WorkspaceInfo): Promise<boolean> {
   const folderOf = async (workspace: WorkspaceInfo) => {
     const directory = workspace.workspaceType === "remote" ? null : resolveOpencodeDirectory(workspace);
-    return directory && canonicalPath(directory);
+    return directory && realFolder(directory);
   };
   const folder = await folderOf(removed);
   return Boolean(folder) && (await Promise.all(config.workspaces.map(folderOf))).includes(folder);

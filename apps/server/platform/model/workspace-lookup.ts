@@ -2,12 +2,13 @@
 import { resolve } from "node:path";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
+import { requireAnsweringFolder } from "./silent-drive.ts";
 import type { ServerConfig, WorkspaceInfo } from "./types.ts";
 
 /** Guests may put this before the host's own id of a workspace. */
 export const GUEST_PREFIX = "rem_";
 
-/** A copy of the record with its absolute path, which lies under an authorized root. */
+/** A copy of the record with its absolute path, which lies under an authorized root, on a drive that answers. */
 export async function resolveWorkspaceWithoutBootstrap(
   config: ServerConfig,
   id: string,
@@ -15,7 +16,7 @@ export async function resolveWorkspaceWithoutBootstrap(
   const workspace = findWorkspace(config, id);
   // Its path is one of another computer: here it would name whatever lies there by chance.
   if (workspace.workspaceType === "remote") throw livesElsewhere(workspace);
-  return authorized(config, workspace);
+  return answering(config, workspace);
 }
 
 /** As above, but a remote workspace comes back too, for a caller that sends the request there or refuses it itself. */
@@ -24,7 +25,7 @@ export async function resolveWorkspaceForInspection(
   id: string,
 ): Promise<WorkspaceInfo> {
   const workspace = findWorkspace(config, id);
-  return workspace.workspaceType === "remote" ? { ...workspace } : authorized(config, workspace);
+  return workspace.workspaceType === "remote" ? { ...workspace } : answering(config, workspace);
 }
 
 /** Blank paths and roots never count: they would stand for the working directory of the process. */
@@ -48,7 +49,14 @@ function livesElsewhere({ name }: WorkspaceInfo): ApiError {
   return new ApiError(403, "workspace_unauthorized", message);
 }
 
-function authorized(config: ServerConfig, workspace: WorkspaceInfo): WorkspaceInfo {
+async function answering(config: ServerConfig, workspace: WorkspaceInfo): Promise<WorkspaceInfo> {
+  const found = authorized(config, workspace);
+  await requireAnsweringFolder(found.path);
+  return found;
+}
+
+/** For what is about the record alone: it looks at no drive. */
+export function authorized(config: ServerConfig, workspace: WorkspaceInfo): WorkspaceInfo {
   if (!isAuthorizedRoot(workspace.path, config.authorizedRoots)) {
     throw new ApiError(403, "workspace_unauthorized", "Workspace is not authorized");
   }

@@ -1,7 +1,9 @@
 // What stands between a folder and the engines of a server.
+import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { ClosedFolderError, folderLook, guardEngine, turnLook } from "../../engine/calls/folder-gate.ts";
 import { postEngineRefreshSync } from "../../engine/sync/mcp/mcp-refresh-queue.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import { driveIsSilent, requireAnsweringFolder } from "../../platform/model/silent-drive.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import {
@@ -26,6 +28,7 @@ export function guardFolders(config: ServerConfig): () => void {
     if (workspace) setImmediate(() => void postEngineRefreshSync(config, workspace));
   });
   turnLook.set(config, async (folder) => {
+    await requireAnsweringFolder(folder);
     const { folderGuard } = config;
     const objection =
       folderGuard && (await folderGuard.objection(folder, await programsOfRepositories(folder)));
@@ -36,6 +39,7 @@ export function guardFolders(config: ServerConfig): () => void {
 }
 
 async function requireOpenable(config: ServerConfig, folder: string): Promise<void> {
+  if ((await askFolder(folder)).isSilent) throw new ClosedFolderError(driveIsSilent(folder), folder);
   const { folderGuard } = config;
   const { reason, finds } = folderGuard
     ? await lookWithServers(config, folder)

@@ -3,6 +3,8 @@
 import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { promisify } from "node:util";
+import { untilFolderAnswers } from "@tidewell/base/answering-folder.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { asText } from "@tidewell/base/values.ts";
 
 interface Run {
@@ -81,5 +83,8 @@ function quoted(word: string): string {
 
 async function runAlone({ folder, args, env, resolve, reject }: Run): Promise<void> {
   const options = { cwd: folder, env: { ...process.env, ...env }, ...LIMITS };
-  await execute("git", args, options).then(({ stdout }) => resolve(stdout), reject);
+  // To start a program in a folder whose drive hangs would hold up this process.
+  await withDeadline(LIMITS.timeout, () => untilFolderAnswers(folder))
+    .then(() => execute("git", args, options))
+    .then(({ stdout }) => resolve(stdout), reject);
 }
