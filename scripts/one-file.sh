@@ -65,4 +65,6 @@ exec 9<"$app"
 flock -s 9 || true
 exec 8<&-
 export APPIMAGE="$file"
+# As in a folder of its own.
+export UV_THREADPOOL_SIZE=16
 exec "$app/resources/node" "$app/resources/dist/tidewell-desktop.js" "$@"

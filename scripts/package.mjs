@@ -23,6 +23,8 @@ const LAUNCHER = `#!/bin/sh
 here=$(dirname -- "$(readlink -f -- "$0")")
 # Another program's, if it has started this one.
 unset APPIMAGE
+# More threads for files than Node's four, which a drive that hangs could take all.
+export UV_THREADPOOL_SIZE=16
 exec "$here/resources/node" "$here/resources/dist/tidewell-desktop.js" "$@"
 `;
 /** They load files of this processor's and can't be bundled. */

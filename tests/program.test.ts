@@ -1,5 +1,5 @@
 // The program as its users start and end it, and what it leaves behind.
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { closeSync, openSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
@@ -181,6 +181,19 @@ test.each([
   program.kill("SIGTERM");
   expect(await program.exit).toBe(0);
   expect(isAlive(pid)).toBe(false);
+  expect(program.output.stderr).toBe("");
+});
+
+test("ends on one signal also while it waits for a file that nobody gives", async () => {
+  const home = await temporaryFolder();
+  const pipe = join(home, "pipe");
+  execFileSync("mkfifo", [pipe]);
+  const isServer = 'process.argv[1].endsWith("tidewell-server")';
+  const read = `import { open } from "node:fs"; if (${isServer}) open(${JSON.stringify(pipe)}, () => {});`;
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(read)}`;
+  const program = await startProgram({ home, env: { NODE_OPTIONS } });
+  program.kill("SIGTERM");
+  expect(await program.exit).toBe("SIGTERM");
   expect(program.output.stderr).toBe("");
 });
 

@@ -492,7 +492,7 @@ test("a change just before a workspace is added is still reported", async () => 
   const { call, id, folder, home } = await startTestServer();
   await writeFile(join(folder, "opencode.jsonc"), "{}");
   await call("POST", "/workspaces/local", { as: "host", body: { folderPath: join(home, "other") } });
-  expect((await call("GET", `/workspace/${id}/events`)).body.items).toHaveLength(1);
+  await until(async () => (await call("GET", `/workspace/${id}/events`)).body.items.length === 1);
 });
 
 test("other bytes in opencode.jsonc are one reload event, the same bytes none", async () => {

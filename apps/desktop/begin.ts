@@ -2,6 +2,7 @@
 // everything else together. What they need loads quickly; the rest of the app loads while Chromium starts.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { endWithoutThreads } from "@tidewell/base/process-end.ts";
 import { readPlacesFromHome } from "@tidewell/paths";
 import { guardStandardOutputs } from "@tidewell/server/platform/log/stdout.ts";
 import { processBlankSlateProfile } from "./app/blank-slate-profile.ts";
@@ -29,6 +30,7 @@ export interface Beginning {
 /** Undefined when another process holds this profile: it has been handed this start's command line. */
 export async function beginApp(env = process.env): Promise<Beginning | undefined> {
   guardStandardOutputs();
+  endWithoutThreads();
   installSocketTypeOfServiceGuard();
   readPlacesFromHome(env);
   const installation = readInstallation();

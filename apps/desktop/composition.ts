@@ -85,6 +85,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     consent,
     baseUrl: buildSettings().cloud.webApp,
     requireSignin: identity.requireSignin,
+    onOpen: (path) => runtimeManager.forgetFolder(path),
   });
   const runtimeManager = createRuntimeManager({
     consent,

@@ -1,8 +1,11 @@
-#!/usr/bin/env node
+#!/usr/bin/env -S UV_THREADPOOL_SIZE=16 node
 
-// The program `tidewell-server`.
+// The program `tidewell-server`. Node's own four threads for files would all be taken by the calls that are under way when
+// a drive begins to hang.
 
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { serverUrl } from "@tidewell/base/http-url.ts";
+import { endWithoutThreads } from "@tidewell/base/process-end.ts";
 import { readPlacesFromHome } from "@tidewell/paths";
 import { cliWarnings, parseCliArgs, printHelp } from "./core/cli.ts";
 import { resolveServerConfig } from "./core/config.ts";
@@ -16,12 +19,16 @@ import { SERVER_VERSION } from "./platform/model/versions.ts";
 import { EnvService } from "./platform/store/env-store.ts";
 import { ServerRun } from "./server-run.ts";
 
+/** Every step of a stop has a shorter limit, unless it hangs in something that has none. */
+const STOP_MS = 15_000;
+
 /** For a starter that goes on in the same process; undefined if no server runs. */
 export const runningConfig = await main(process.argv.slice(2));
 
 async function main(argv: string[]): Promise<ServerConfig | undefined> {
   guardStandardOutputs();
   limitWaitingErrors();
+  endWithoutThreads();
   readPlacesFromHome(process.env);
   const args = parseCliArgs(argv);
   if (args.help) return void printHelp();
@@ -49,8 +56,7 @@ async function run(config: ServerConfig, verbose: boolean): Promise<ServerConfig
   let ending = false;
   const end = (code: number) => {
     ending = true;
-    server
-      .stop()
+    withDeadline(STOP_MS, () => server.stop(), { onTimeout: endLate })
       .catch(() => {})
       .finally(() => process.exit(code));
   };
@@ -86,6 +92,11 @@ async function run(config: ServerConfig, verbose: boolean): Promise<ServerConfig
   }
   announce(config, logger, verbose);
   return config;
+}
+
+function endLate(): Error {
+  endOwnGroups();
+  return new Error("The server did not stop in time");
 }
 
 /** As the signal would without a listener, but not without the engines. */

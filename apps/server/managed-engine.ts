@@ -1,9 +1,10 @@
 // The engine that a server launches and owns: from the clean-up of earlier ones to the pool that takes it over.
 import { randomUUID } from "node:crypto";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { envText } from "@tidewell/base/env.ts";
 import { loopbackServerUrl } from "@tidewell/base/http-url.ts";
-import { ensureDir, exists } from "@tidewell/base/own-files.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigFiles, tidewellServerDataDir } from "@tidewell/paths";
 import {
@@ -29,6 +30,7 @@ import { deliverCredentials } from "./engine/sync/credential-delivery.ts";
 import { createEnginePoolForConfig } from "./engine/sync/pool-wiring.ts";
 import type { ServerLogger } from "./platform/log/logger.ts";
 import { agentToken } from "./platform/model/agent-token.ts";
+import { START_WAIT_MS } from "./platform/model/silent-drive.ts";
 import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
 
 export interface ManagedEngineOptions {
@@ -139,7 +141,8 @@ export class ManagedEngine {
     const { path: runtimeConfigPath } = await writeTidewellRuntimeConfigFile(config);
     this.#stopFileRefresh = keepTidewellRuntimeConfigFileFresh(config);
     // Every call names its own folder: an engine serves the other workspaces also from elsewhere.
-    const start = (await exists(workspace.path)) ? workspace.path : tidewellServerDataDir();
+    const { realPath } = await askFolder(workspace.path, START_WAIT_MS);
+    const start = realPath === undefined ? tidewellServerDataDir() : workspace.path;
     const folder = nonBlank(cwd) ?? envText("TIDEWELL_MANAGED_OPENCODE_CWD") ?? start;
     await ensureDir(folder);
     return {

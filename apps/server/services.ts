@@ -1,5 +1,6 @@
 // Makes the services of one server and lists what starts and, in reverse, stops.
 
+import { sleep } from "@tidewell/base/deadline.ts";
 import { ServiceList } from "@tidewell/base/service-list.ts";
 import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import { TokenService } from "./core/tokens.ts";
@@ -48,9 +49,12 @@ import type { ServerServices } from "./routes/services.ts";
 import { approvalDetails } from "./workspace/changes/approval-details.ts";
 import { ApprovalService } from "./workspace/changes/approvals.ts";
 import { ReloadEventStore } from "./workspace/changes/reload-events.ts";
-import { watchWorkspaces } from "./workspace/changes/reload-watcher.ts";
+import { reloadBaselineRefresher, startReloadWatchers } from "./workspace/changes/reload-watcher.ts";
 import { guardFolders } from "./workspace/trust/guard-folders.ts";
 import { hostQuestion } from "./workspace/trust/settings-decision.ts";
+
+/** The start doesn't wait for a drive that is silent. */
+const WATCHERS_MS = 1_000;
 
 export interface CreatedServices {
   services: ServerServices;
@@ -68,8 +72,15 @@ export function createServices(
   setEnvServiceForConfig(config, env);
   const reloadEvents = new ReloadEventStore();
 
-  const watchers = watchWorkspaces({ config, reloadEvents, logger });
-  list.add({ stop: () => watchers.close() });
+  const watchers = startReloadWatchers({ config, reloadEvents, logger });
+  reloadBaselineRefresher.set(config, watchers.refreshWorkspace);
+  list.add({
+    start: () => Promise.race([watchers.begun, sleep(WATCHERS_MS)]),
+    stop() {
+      watchers.close();
+      reloadBaselineRefresher.delete(config);
+    },
+  });
 
   const engineMcpState = beginEngineMcpServerState(config);
   list.add({ stop: () => invalidateEngineMcpServerState(config, engineMcpState) });
@@ -132,7 +143,7 @@ export function createServices(
     env,
     watchers: {
       restart() {
-        watchers.restart();
+        watchers.followList();
         renewEntries();
         onWorkspacesChanged();
       },

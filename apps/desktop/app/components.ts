@@ -69,6 +69,8 @@ export interface RuntimeManager {
   opencodeMcpAuth(projectDir: string, serverName: string): Promise<unknown>;
   /** Fails with the organisation's refusal. */
   assertMayAddWorkspace(): Promise<void>;
+  /** The person opens the folder as it is now, whatever was there before. */
+  forgetFolder(path: string): Promise<void>;
   sandboxCleanupTidewellContainers(): Promise<{ candidates: string[]; removed: string[]; errors: string[] }>;
   prepareFreshRuntime(): Promise<unknown>;
   /** The system's certificate authorities as PEM texts. */

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { resolveServerConfig } from "@tidewell/server/core/config.ts";
 import { engineRegistryFilePath } from "@tidewell/server/engine/process/registry.ts";
+import { requireAnsweringFolder } from "@tidewell/server/platform/model/silent-drive.ts";
 import type { RuntimeManager, WorkspaceStore } from "../app/components.ts";
 import type { Identity } from "../app/identity.ts";
 import type { Installation } from "../app/installation.ts";
@@ -59,6 +60,12 @@ export function createMaintenance(needs: MaintenanceNeeds) {
     workspacePaths: [...(await workspaceStore.listLocalWorkspacePaths()), ...(await servedWorkspacePaths())],
     preserveBootstrap: ensurePlainObject(options).preserveBootstrap !== false,
   });
+  /** To spare the workspaces, a fresh start looks at each of them. */
+  const freshStartInput = async (options: unknown): Promise<NukeInput> => {
+    const input = await inputFor(options);
+    await Promise.all((input.workspacePaths ?? []).map(requireAnsweringFolder));
+    return input;
+  };
   const scheduleWorker = createWorkerSchedule({
     workerScript: join(installation.programFolder, "nuke-worker.js"),
     appImage,
@@ -82,9 +89,10 @@ export function createMaintenance(needs: MaintenanceNeeds) {
   const missingProgramsPath = join(app.path("userData"), "missing-programs.json");
   let freshStart: ReturnType<typeof executeNukeFreshStart> | undefined;
   const commands: CommandHandlers<MaintenanceCommand> = {
-    nukeTidewellAndOpencodeConfigPreview: async (_, options) => buildNukeManifest(await inputFor(options)),
+    nukeTidewellAndOpencodeConfigPreview: async (_, options) =>
+      buildNukeManifest(await freshStartInput(options)),
     nukeTidewellAndOpencodeConfigAndExit(_, options) {
-      freshStart ??= inputFor(options)
+      freshStart ??= freshStartInput(options)
         .then(async (input) => {
           await assertNobodyElseWorks(input);
           return executeNukeFreshStart(services, input);

@@ -113,13 +113,17 @@ it("takes nothing over from the last run that is gone: the page's token, a renam
   expect((await listTokens(manager, first ?? "")).status).toBe(200);
   await manager.dispose();
 
-  const next = createRuntimeManager({
-    consent: TRUSTS_ALL,
-    userDataPath: join(home, "profile"),
-    listLocalWorkspacePaths: async () => [join(home, "a")],
-    followFolder: async () => {},
-  });
-  onTestFinished(() => next.dispose().catch(() => {}));
+  const startAgain = () => {
+    const again = createRuntimeManager({
+      consent: TRUSTS_ALL,
+      userDataPath: join(home, "profile"),
+      listLocalWorkspacePaths: async () => [join(home, "a")],
+      followFolder: async () => {},
+    });
+    onTestFinished(() => again.dispose().catch(() => {}));
+    return again;
+  };
+  const next = startAgain();
   await next.engineStart(join(home, "a"));
   expect((await listTokens(next, first ?? "")).status).toBe(401);
   const { ownerToken } = await next.tidewellServerInfo();
@@ -128,7 +132,15 @@ it("takes nothing over from the last run that is gone: the page's token, a renam
   // Nor is a folder made again that the person has renamed.
   await rename(join(home, "a"), join(home, "renamed"));
   await expect(next.engineStart(join(home, "a"))).rejects.toMatchObject({ code: "workspace_inaccessible" });
+  await next.dispose();
+  const last = startAgain();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  await last.engineStart(join(home, "b"), { workspacePaths: [] });
+  await last.engineStart(join(home, "b"), { workspacePaths: [join(home, "a")] });
   expect(await readdir(home)).not.toContain("a");
+  await last.forgetFolder(join(home, "a"));
+  await last.engineStart(join(home, "a"));
+  expect(await readdir(home)).toContain("a");
 });
 
 it("gives the engine the variables that the user has stored, as they are at its start", async () => {

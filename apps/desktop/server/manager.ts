@@ -16,10 +16,15 @@ import { startEmbeddedServer } from "@tidewell/server/embedded.ts";
 import { enginePoolForConfig } from "@tidewell/server/engine/process/pool/for-config.ts";
 import { SERVER_LOG_FILE_ENV } from "@tidewell/server/platform/log/log-file.ts";
 import { MISREAD_FOLDER } from "@tidewell/server/platform/model/engine-directory.ts";
+import { requireAnsweringFolder } from "@tidewell/server/platform/model/silent-drive.ts";
 import type { ServerConfig } from "@tidewell/server/platform/model/types.ts";
 import { workspaceIdForPath } from "@tidewell/server/platform/model/workspace-records.ts";
 import { EnvService } from "@tidewell/server/platform/store/env-store.ts";
-import { folderIsGone, prepareWorkspaceFolder } from "@tidewell/server/workspace/records/folder.ts";
+import {
+  folderIsGone,
+  forgetWorkspaceFolder,
+  prepareWorkspaceFolder,
+} from "@tidewell/server/workspace/records/folder.ts";
 import {
   DESKTOP_POLICY_ENFORCEMENT_ENABLED,
   type DesktopEngineInfo,
@@ -81,6 +86,7 @@ class InProcessRuntime implements RuntimeManager {
       .run("", async () => {
         const paths = await this.#workspacePaths(projectDir, workspacePaths);
         const [chosen = ""] = paths;
+        await requireAnsweringFolder(chosen);
         // Of the others no engine loads anything before the person has turned to them.
         if (!(await this.#options.consent.mayOpen(chosen))) throw new Error(`${chosen} was not opened.`);
         return this.#change(() => this.#serve(paths));
@@ -155,6 +161,11 @@ class InProcessRuntime implements RuntimeManager {
     const server = this.#running?.server;
     if (!DESKTOP_POLICY_ENFORCEMENT_ENABLED || !server) return;
     await callServer(server, "POST", "/managed-policy/evaluate", { action: "workspace", input: {} });
+  }
+
+  async forgetFolder(path: string): Promise<void> {
+    const config = this.#running?.server.config ?? (await resolveServerConfig({ workspaces: [path] }));
+    await forgetWorkspaceFolder(config, workspaceIdForPath(path));
   }
 
   /** This app runs no containers, so that there are none to remove. */

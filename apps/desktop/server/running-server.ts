@@ -3,6 +3,8 @@ import { resolve } from "node:path";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { EmbeddedServerHandle } from "@tidewell/server/embedded.ts";
+import { workspaceIdForPath } from "@tidewell/server/platform/model/workspace-records.ts";
+import { prepareWorkspaceFolder } from "@tidewell/server/workspace/records/folder.ts";
 
 const ANSWER_MS = 30_000;
 const HEALTH_MS = 3000;
@@ -46,10 +48,13 @@ export async function serveWorkspaces(
 ): Promise<void> {
   for (const folderPath of others) {
     if (workspaceIdOf(server, folderPath)) continue;
-    // It may lie on a drive that is not plugged in; the one that was asked for does not depend on it.
-    await callServer(server, "POST", "/workspaces/local", { folderPath }).catch((error) => {
-      console.warn(`[runtime] ${folderPath} is not served`, error);
-    });
+    // It may lie on a drive that is not plugged in, whose empty folder the server would take for a new workspace; the
+    // one that was asked for does not depend on it.
+    const folder = { id: workspaceIdForPath(folderPath), path: folderPath };
+    const serve = () => callServer(server, "POST", "/workspaces/local", { folderPath });
+    await prepareWorkspaceFolder(server.config, folder)
+      .then(serve)
+      .catch((error) => console.warn(`[runtime] ${folderPath} is not served`, error));
   }
   const id = workspaceIdOf(server, root);
   if (id)

@@ -1,9 +1,8 @@
 // The shell of the person's own computer: which one, where, and how large.
-import { constants } from "node:fs";
-import { access, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import type { IPty } from "@lydell/node-pty";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 
 const TERM = "xterm-256color";
@@ -35,12 +34,8 @@ export function defaultTerminalShell(env = process.env, platform = process.platf
 async function resolveTerminalCwd(cwd: unknown): Promise<string> {
   if (typeof cwd !== "string" || !nonBlank(cwd)) return homedir();
   const folder = resolve(cwd);
-  try {
-    await access(folder, constants.X_OK);
-    return (await stat(folder)).isDirectory() ? folder : homedir();
-  } catch {
-    return homedir();
-  }
+  const { realPath } = await askFolder(folder);
+  return realPath === undefined ? homedir() : folder;
 }
 
 /** Whole and within bounds; undefined if it is not a number. */

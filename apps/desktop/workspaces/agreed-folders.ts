@@ -1,5 +1,5 @@
 // The folders that the person has opened, and the programs for the engine that they know of. All paths are real ones.
-import { canonicalPath } from "@tidewell/base/contain.ts";
+import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { isRecord, type JsonRecord, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
@@ -19,13 +19,13 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
   const read = async (): Promise<Map<string, Opened>> => {
     const text = await readBoundedRegularTextFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(() => "");
     const stored = parseJsonOrNothing(text);
-    const opened = new Map<string, Opened>([[await canonicalPath(ownFolder), { isTrusted: false }]]);
+    const opened = new Map<string, Opened>([[await realFolder(ownFolder), { isTrusted: false }]]);
     // Older versions kept a list of folders, or fingerprints of what lay there, by whatever name a folder was opened.
     const entries = isRecord(stored)
       ? Object.entries(stored)
       : textsIn(stored).map((path) => [path, true] as const);
     for (const [path, entry] of entries) {
-      if (!isRecord(entry)) opened.set(await canonicalPath(path), { isTrusted: true });
+      if (!isRecord(entry)) opened.set(await realFolder(path), { isTrusted: true });
       else opened.set(path, { isTrusted: entry.isTrusted === true, programs: programsOf(entry) });
     }
     return opened;

@@ -1,7 +1,8 @@
 // Asks the person whom they trust, before an engine loads a folder: somebody else may have made it, and opening it is
 // enough for what lies there to act. What counts there stands in the server's `workspace/trust/engine-places.ts`.
 import { basename, join, relative } from "node:path";
-import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
+import { realFolder } from "@tidewell/base/answering-folder.ts";
+import { liesWithin } from "@tidewell/base/contain.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
@@ -124,7 +125,7 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
   return {
     /** Before a folder becomes a workspace, or the first one of a start. */
     async mayOpen(name: string, broughtFrom?: string): Promise<boolean> {
-      const path = await canonicalPath(name);
+      const path = await realFolder(name);
       refused.delete(path);
       return mayOpen(path, broughtFrom);
     },
@@ -133,11 +134,11 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
     reconsider: (): void => refused.clear(),
 
     /** With its workspace: the next folder in its place may be somebody else's. Waits for no question. */
-    forget: async (name: string): Promise<void> => agreed.forget(await canonicalPath(name)),
+    forget: async (name: string): Promise<void> => agreed.forget(await realFolder(name)),
 
     guard: {
       async objection(folder) {
-        const path = await canonicalPath(folder);
+        const path = await realFolder(folder);
         const { known, reason, finds, news } = await lookAt(path);
         if (reason !== undefined) return reason;
         if (news.length === 0) {
@@ -157,7 +158,7 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
         }
         return `“${name}” opens once you have said that you trust it.`;
       },
-      noteOwn: async (folder, program) => agreed.addProgram(await canonicalPath(folder), program),
+      noteOwn: async (folder, program) => agreed.addProgram(await realFolder(folder), program),
     } satisfies FolderGuard,
 
     askAboutSettings: (({ path, effects }) => {

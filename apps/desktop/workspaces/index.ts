@@ -9,6 +9,7 @@ import {
   tidewellServerConfigPath,
 } from "@tidewell/paths";
 import { folderNamedBy, requireEngineCanName } from "@tidewell/server/platform/model/engine-directory.ts";
+import { requireAnsweringFolder } from "@tidewell/server/platform/model/silent-drive.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import { createBootstrapConfigFile } from "../organisation/bootstrap-config.ts";
 import type { App } from "../shell/index.ts";
@@ -42,6 +43,8 @@ export interface WorkspaceStoreOptions {
   requireSignin: boolean;
   /** Asked before a folder becomes a workspace. */
   consent: Pick<FolderConsent, "mayOpen" | "reconsider" | "forget">;
+  /** Hears of a folder that the person opens, before it is in the list. */
+  onOpen?: (path: string) => Promise<unknown>;
   env?: NodeJS.ProcessEnv;
 }
 
@@ -67,6 +70,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   };
   const openFolder = async (folder: OpenedFolder) => {
     await prepareWorkspaceFolder(folder.path, folder.preset);
+    await options.onOpen?.(folder.path);
     return list.change((state) => withOpenedFolder(state, folder));
   };
   const createWorkspace = async (input: Record<string, unknown>) => {
@@ -121,7 +125,9 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
       const id = required(input.workspaceId, "workspaceId is required");
       const outputPath = required(input.outputPath, "outputPath is required");
       const { exportWorkspaceArchive } = await import("./archive.ts");
-      return exportWorkspaceArchive(localEntry(findEntry(await list.read(), id)), outputPath);
+      const entry = localEntry(findEntry(await list.read(), id));
+      await requireAnsweringFolder(entry.path);
+      return exportWorkspaceArchive(entry, outputPath);
     },
     async importConfig(input) {
       const archivePath = required(input.archivePath, "archivePath is required");
@@ -177,6 +183,7 @@ async function folderOf(given: unknown, message: string): Promise<string> {
   const named = await folderNamedBy(String(given));
   assertAbsolute(named);
   const path = localPath(named);
+  await requireAnsweringFolder(path);
   await requireEngineCanName(path);
   return path;
 }

@@ -9,7 +9,7 @@ import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/val
 import {
   normalizeOpencodeScope,
   type OpencodeConfigScope,
-  resolveOpencodeConfigFilePath,
+  resolveGlobalOpencodeConfigPath,
 } from "@tidewell/paths";
 import * as z from "zod";
 import { requireAcceptedSettings, requireAcceptedText } from "../engine/configuration/accepted-settings.ts";
@@ -42,7 +42,7 @@ import {
   requireEngineConfigFile,
 } from "../workspace/records/engine-config-file.ts";
 import { readEffectiveOpencodeConfig, readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
-import { tidewellConfigPath } from "../workspace/records/files.ts";
+import { opencodeConfigPath, tidewellConfigPath } from "../workspace/records/files.ts";
 import { readTidewellConfigForWorkspace } from "../workspace/records/tidewell-document.ts";
 import { readUnusableNames } from "../workspace/resources/engine-files.ts";
 import { clientWrite } from "./client-write.ts";
@@ -113,7 +113,7 @@ export function registerConfigRoutes(route: AddRoute): void {
   route("GET /workspace/:id/opencode-config", async (context) => {
     const { workspace, url } = context;
     const scope = normalizeOpencodeScope(url.searchParams.get("scope"));
-    const path = resolveOpencodeConfigFilePath(scope, workspace.path);
+    const path = await configFileOf(scope, workspace);
     const { exists, content } = await readRawOpencodeConfig(path);
     return jsonResponse({ path, exists, content: textShownTo(context, content) });
   });
@@ -134,7 +134,7 @@ export function registerConfigRoutes(route: AddRoute): void {
   route("POST /workspace/:id/opencode-config", { body: rawFile }, async (context) => {
     const { workspace, body } = context;
     const scope = normalizeOpencodeScope(body.scope);
-    const path = resolveOpencodeConfigFilePath(scope, workspace.path);
+    const path = await configFileOf(scope, workspace);
     await requireEngineConfigFile(path);
     const seen = await readRawOpencodeConfig(path);
     const content = body.content.endsWith("\n") ? body.content : `${body.content}\n`;
@@ -223,9 +223,13 @@ function engineWideFolders(permission: unknown): { external_directory: JsonRecor
   return { external_directory: ensurePlainObject(ensurePlainObject(permission).external_directory) };
 }
 
+async function configFileOf(scope: OpencodeConfigScope, { path }: WorkspaceInfo): Promise<string> {
+  return scope === "global" ? resolveGlobalOpencodeConfigPath() : opencodeConfigPath(path);
+}
+
 async function inspectRuntimeConfig(config: ServerConfig, workspace: WorkspaceInfo) {
-  const projectPath = resolveOpencodeConfigFilePath("project", workspace.path);
-  const globalPath = resolveOpencodeConfigFilePath("global", workspace.path);
+  const projectPath = await configFileOf("project", workspace);
+  const globalPath = await configFileOf("global", workspace);
   const [runtime, effectiveRuntime, managedFile, project, global] = await Promise.all([
     readRuntimeOpencodeConfig(config, workspace.id),
     buildTidewellRuntimeConfigObject(config),

@@ -32,7 +32,7 @@ export function registerEffectivePermissionRoutes(route: AddRoute): void {
       throw new ApiError(502, "opencode_agent_missing", message, { workspaceId });
     }
     const files = {
-      workspace: opencodeConfigPath(workspace.path),
+      workspace: await opencodeConfigPath(workspace.path),
       global: resolveGlobalOpencodeConfigPath(),
     };
     const [own, global, injected] = await Promise.all([

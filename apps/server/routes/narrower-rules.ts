@@ -23,13 +23,13 @@ export function registerNarrowerRuleRoutes(
   services: Pick<ServerServices, "engineMcpState">,
 ): void {
   route("GET /workspace/:id/permissions/rules", async ({ workspace }) => {
-    const path = opencodeConfigPath(workspace.path);
+    const path = await opencodeConfigPath(workspace.path);
     return jsonResponse({ path, items: narrowerRules(await readOpencodeConfig(path)) });
   });
 
   route("DELETE /workspace/:id/permissions/rules/:ruleId", async (context) => {
     const { config, workspace, params } = context;
-    const path = opencodeConfigPath(workspace.path);
+    const path = await opencodeConfigPath(workspace.path);
     const { keyPath, action } = requireNarrowerRule(await readOpencodeConfig(path), params.ruleId);
     await requireWorkspaceRunModeIdle(config, workspace);
     return clientWrite(context, {

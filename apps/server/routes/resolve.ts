@@ -6,6 +6,7 @@ import { resolveWorkspaceOpencodeConnection } from "../engine/proxy/connection.t
 import { reloadOpencodeEngine } from "../engine/sync/reload.ts";
 import { createServerLogger } from "../platform/log/logger.ts";
 import { perConfigState } from "../platform/model/per-config.ts";
+import { whileFolderAnswers } from "../platform/model/silent-drive.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
 import { reloadBaselineRefresher } from "../workspace/changes/reload-watcher.ts";
@@ -22,7 +23,9 @@ const lastLooks = perConfigState(() => new Map<string, number>());
 export async function resolveWorkspace(config: ServerConfig, id: string): Promise<WorkspaceInfo> {
   const workspace = await resolveWorkspaceWithoutBootstrap(config, id);
   // A remote workspace has no folder here, whatever its record says.
-  if (!config.readOnly && workspace.workspaceType !== "remote") await prepareWorkspace(config, workspace);
+  if (!config.readOnly && workspace.workspaceType !== "remote") {
+    await whileFolderAnswers(workspace.path, () => prepareWorkspace(config, workspace));
+  }
   return workspace;
 }
 
@@ -36,7 +39,7 @@ export async function settleNewSettings(config: ServerConfig, id: string, isRead
   const looks = lastLooks(config);
   const now = performance.now();
   if (isRead && now - (looks.get(id) ?? -Infinity) < SHARED_LOOK_MS) return;
-  if (hasNewSettings(path)) await resolveWorkspace(config, id);
+  if (await whileFolderAnswers(path, () => hasNewSettings(path))) await resolveWorkspace(config, id);
   // Only now: whoever comes meanwhile waits for the move, too.
   looks.set(id, now);
 }

@@ -6,6 +6,7 @@ import * as z from "zod";
 import { requireClientScope } from "../core/auth.ts";
 import { type AccessLevel, addRoute, type Route, type RouteContext } from "../core/route-table.ts";
 import { ensureWritable, readJsonBody } from "../platform/http/http.ts";
+import { whileFolderAnswers } from "../platform/model/silent-drive.ts";
 import type { ServerConfig, TokenScope, WorkspaceInfo } from "../platform/model/types.ts";
 import { resolveWorkspace } from "./resolve.ts";
 
@@ -66,7 +67,9 @@ export function routeAdder(routes: Route[]) {
       const { config, params } = context;
       const workspace = namesWorkspace ? await findWorkspace(config, params.id ?? "", context) : undefined;
       const body = rule.body && (await readFields(context.request, rule.body));
-      return handler({ ...context, workspace, body });
+      const handle = () => handler({ ...context, workspace, body });
+      const isHere = workspace && workspace.workspaceType !== "remote";
+      return isHere ? whileFolderAnswers(workspace.path, handle) : handle();
     };
     addRoute(routes, method, path, access, answer, { closesOnFailure });
   }

@@ -40,9 +40,9 @@ export function registerRuntimeProviderRoutes(route: AddRoute, services: ServerS
     jsonResponse({ providers: await readDisabledProviders(config, workspace) }),
   );
 
-  route("DELETE /workspace/:id/disabled-providers/:providerId", (context) => {
+  route("DELETE /workspace/:id/disabled-providers/:providerId", async (context) => {
     const { config, workspace, params } = context;
-    const target = opencodeConfigPath(workspace.path);
+    const target = await opencodeConfigPath(workspace.path);
     return clientWrite(context, {
       action: "config.write",
       target,

@@ -13,7 +13,7 @@ import { endWorkInRemovedWorkspace, isServedByAnotherName } from "../engine/sync
 import { ensureWritable, jsonResponse, readOptionalJsonBody } from "../platform/http/http.ts";
 import { folderNamedBy } from "../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
-import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
+import { authorized, findWorkspace } from "../platform/model/workspace-lookup.ts";
 import { pathAsNamed, withRealPath, workspaceIdForPath } from "../platform/model/workspace-records.ts";
 import { seedTidewellWorkspaceConfigIfEmpty } from "../platform/store/workspace-config.ts";
 import { type AuditEntry, recordAudit } from "../workspace/changes/audit.ts";
@@ -93,7 +93,7 @@ export function registerWorkspaceRoutes(route: AddRoute, services: Services): vo
 
   route("PATCH /workspaces/:id/display-name", HOST, async (context) => {
     const { config, params, request } = context;
-    const workspace = await findForRegistry(config, params.id);
+    const workspace = findForRegistry(config, params.id);
     const { displayName } = await readFields(request, z.object({ displayName: optionalText }));
     const persisted = await saveChange(context, workspace, withDisplayName(workspace.id, displayName), {
       action: "workspace.rename",
@@ -106,7 +106,7 @@ export function registerWorkspaceRoutes(route: AddRoute, services: Services): vo
   // Without `persist` nothing is stored, which a read-only server allows.
   route("POST /workspaces/:id/activate", { ...HOST, writes: false }, async (context) => {
     const { config, params } = context;
-    const { id, workspaceType } = await findForRegistry(config, params.id);
+    const { id, workspaceType } = findForRegistry(config, params.id);
     if (workspaceType !== "remote") await resolveWorkspace(config, id);
     const persist = await wantsPersistence(context);
     if (persist) ensureWritable(config);
@@ -127,7 +127,7 @@ export function registerWorkspaceRoutes(route: AddRoute, services: Services): vo
 
   route("DELETE /workspaces/:id", HOST, async (context) => {
     const { config, params } = context;
-    const workspace = await findForRegistry(config, params.id);
+    const workspace = findForRegistry(config, params.id);
     const persisted = await saveChange(context, workspace, withoutWorkspace(workspace), {
       action: "workspace.delete",
       target: "workspace",
@@ -174,11 +174,11 @@ function listing({ config, actor }: HostContext) {
 
 /**
  * A remote record is taken as it is; a local one must lie under an authorized root. Its folder may be gone, or on a
- * drive that is not plugged in.
+ * drive that is not plugged in or hangs.
  */
-async function findForRegistry(config: ServerConfig, id: string): Promise<WorkspaceInfo> {
+function findForRegistry(config: ServerConfig, id: string): WorkspaceInfo {
   const workspace = findWorkspace(config, id);
-  if (workspace.workspaceType !== "remote") return resolveWorkspaceWithoutBootstrap(config, id);
+  if (workspace.workspaceType !== "remote") return authorized(config, workspace);
   return { ...workspace, path: workspace.path?.trim() ?? "" };
 }
 

@@ -2,16 +2,18 @@
 // the workspace may lead anywhere: what counts is where they really lead.
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { asStored } from "@tidewell/base/stored-name.ts";
 import { fromHome } from "@tidewell/paths";
 
 export type WorkspaceFileLaunch =
   | { ok: true; path: string }
-  | { ok: false; reason: "invalid" | "outside" | "not-file" | "missing"; error: string };
+  | { ok: false; reason: "invalid" | "silent" | "outside" | "not-file" | "missing"; error: string };
 
 const REFUSALS = {
   invalid: "A workspace and the full path of a file in it are required.",
+  silent: "The drive with this workspace doesn't answer.",
   outside: "The file lies outside the workspace.",
   "not-file": "This is not a file.",
   missing: "The file was not found.",
@@ -21,6 +23,8 @@ export async function resolveWorkspaceFileLaunch(
   workspaceRoot: string,
   named: string,
 ): Promise<WorkspaceFileLaunch> {
+  // Anything else would wait until the drive is back.
+  if ((await askFolder(workspaceRoot)).isSilent) return refuse("silent");
   const target = await pathOnDisk(named);
   if (!workspaceRoot.trim() || !isAbsolute(target)) return refuse("invalid");
   try {

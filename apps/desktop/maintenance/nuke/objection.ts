@@ -10,7 +10,7 @@ import {
   type Stats,
   statSync,
 } from "node:fs";
-import { mountPoints } from "./mounts.ts";
+import { mountPoints } from "@tidewell/base/mount-points.ts";
 import { isInProject, type Place } from "./places.ts";
 import { isWithin, platformOf, type Surroundings } from "./surroundings.ts";
 

@@ -104,7 +104,7 @@ export function resolveNukePlan(input: NukeInput): NukePlan {
 
 /** Without a look at the disk: every start of the app asks for it. */
 export function pendingNukePath(input: NukeInput): string {
-  const surroundings = surroundingsOf(input);
+  const surroundings = surroundingsOf({ ...input, workspacePaths: [] });
   const [settings] = productFolders(surroundings);
   return surroundings.path.join(isScoped(input) ? surroundings.userData : settings, PENDING_NUKE_FILENAME);
 }

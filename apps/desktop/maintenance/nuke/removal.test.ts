@@ -1,13 +1,13 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { mountPoints } from "@tidewell/base/mount-points.ts";
 import { expect, it, vi } from "vitest";
-import { mountPoints } from "./mounts.ts";
 import { resolveNukePlan } from "./plan.ts";
 import { removePlace } from "./removal.ts";
 import { assertHarmless, OWN_TEXTS, testWorld, type World } from "./world.fixture.ts";
 
-vi.mock("./mounts.ts", async (original) => {
-  const { mountPoints } = await original<typeof import("./mounts.ts")>();
+vi.mock("@tidewell/base/mount-points.ts", async (original) => {
+  const { mountPoints } = await original<typeof import("@tidewell/base/mount-points.ts")>();
   return { mountPoints: vi.fn(mountPoints) };
 });
 

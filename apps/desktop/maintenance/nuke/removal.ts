@@ -4,9 +4,9 @@ import { lstat, readdir, realpath, rmdir, stat, unlink } from "node:fs/promises"
 import { dirname, join, sep } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { mountPoints } from "@tidewell/base/mount-points.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
 import type { NukeError } from "@tidewell/types";
-import { mountPoints } from "./mounts.ts";
 import { objectionTo } from "./objection.ts";
 import type { Place } from "./places.ts";
 import type { NukePlan } from "./plan.ts";

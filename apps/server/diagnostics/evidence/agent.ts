@@ -93,7 +93,7 @@ async function inspectProjectAgent(
   if (workspaceType !== "local" || path.trim() === "") return NO_PROJECT_EVIDENCE;
   try {
     const options = { allowInvalid: true, regularFileOnly: true, signal };
-    const { data, invalid } = await readJsoncFile(opencodeConfigPath(path), {}, options);
+    const { data, invalid } = await readJsoncFile(await opencodeConfigPath(path), {}, options);
     if (invalid) return NO_PROJECT_EVIDENCE;
     const config = isRecord(data) ? data : {};
     const files = ["agent", "agents"].map((folder) =>

@@ -1,6 +1,6 @@
 // An engine loads what lies in a folder, programs included, as soon as it is asked anything about it. So every request
 // to one passes here, whoever sends it: the first about a folder waits until somebody has looked at what lies there.
-import { canonicalPath } from "@tidewell/base/contain.ts";
+import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -113,7 +113,7 @@ async function mayReachSession(
     return undefined;
   });
   if (own === undefined) return true;
-  if (own === folder || (await canonicalPath(own)) === (await canonicalPath(folder))) {
+  if (own === folder || (await realFolder(own)) === (await realFolder(folder))) {
     engine.sessions.set(sessionId, folder);
     return true;
   }

@@ -2,7 +2,7 @@
 // their folder, which still is the old one.
 
 import { join } from "node:path";
-import { canonicalPath } from "@tidewell/base/contain.ts";
+import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
@@ -40,7 +40,7 @@ async function movedSessions(
   const query = { ...Object.fromEntries(url.searchParams), path: place };
   const { data } = await createWorkspaceOpencodeClient(config, workspace).get("/session", { query });
   const found = recordsIn(data).filter(({ directory }) => directory !== path);
-  const places = await Promise.all(found.map(({ directory }) => canonicalPath(String(directory))));
+  const places = await Promise.all(found.map(({ directory }) => realFolder(String(directory))));
   return found.filter((_, index) => places[index] === path);
 }
 

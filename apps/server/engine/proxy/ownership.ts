@@ -1,6 +1,6 @@
 // An engine finds any session under any folder. So before a client sees something of a session, the server
 // proves that the session belongs to the workspace through which it was asked for.
-import { canonicalPath } from "@tidewell/base/contain.ts";
+import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { throwIfClientLeft } from "../../platform/http/incoming-request.ts";
@@ -95,7 +95,7 @@ function throwIfGone(caller: AbortSignal | Request | undefined): void {
 async function isSameDirectory(workspace: WorkspaceInfo, own: string, other: string): Promise<boolean> {
   if (own === other) return true;
   if (workspace.workspaceType === "remote") return false;
-  const [ownPath, otherPath] = await Promise.all([canonicalPath(own), canonicalPath(other)]);
+  const [ownPath, otherPath] = await Promise.all([realFolder(own), realFolder(other)]);
   return ownPath === otherPath;
 }
 

@@ -2,7 +2,8 @@
 import type { Stats } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, resolve } from "node:path";
-import { canonicalPath, innermostHolding } from "@tidewell/base/contain.ts";
+import { realFolder } from "@tidewell/base/answering-folder.ts";
+import { innermostHolding } from "@tidewell/base/contain.ts";
 import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
 import { asStored } from "@tidewell/base/stored-name.ts";
@@ -31,7 +32,7 @@ export async function resolveAuthorizedFile(
   // A remote workspace's path is one on another computer.
   const local = config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
   const named = [...local.map(({ path }) => path), ...config.authorizedRoots].map(nonBlank);
-  const found = await Promise.all(named.filter((path) => path !== undefined).map(canonicalPath));
+  const found = await Promise.all(named.filter((path) => path !== undefined).map(realFolder));
   const roots = [...new Set(found)];
   if (roots.length === 0) {
     throw new ApiError(400, "invalid_payload", "No authorized workspace roots are available.");
@@ -65,7 +66,7 @@ async function callersFolders(
 ): Promise<readonly string[]> {
   const named = nonBlank(directory) ?? nonBlank(worktree);
   if (named === undefined) return roots.length === 1 ? roots : [];
-  const folder = await canonicalPath(named);
+  const folder = await realFolder(named);
   const root = innermostHolding(roots, folder);
   return root === undefined ? [] : [folder, root];
 }

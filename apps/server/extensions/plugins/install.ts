@@ -1,9 +1,11 @@
 // Puts a plugin into a workspace as one unit, and takes it out again without a trace.
 import { join } from "node:path";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { hashToken } from "@tidewell/base/digests.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { ranSince } from "@tidewell/base/process-alive.ts";
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
+import { START_WAIT_MS } from "../../platform/model/silent-drive.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { withFileLock } from "../../platform/store/file-lock.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
@@ -121,6 +123,8 @@ export async function undoInterruptedInstallations(config: ServerConfig): Promis
       const trace = installationTrace(registry, pluginId);
       const isAtWork = trace.worker && ranSince(trace.worker.pid, trace.worker.since);
       if (Object.hasOwn(registry.plugins, pluginId) || isAtWork) continue;
+      // The next start looks again.
+      if ((await askFolder(workspaceRoot, START_WAIT_MS)).isSilent) break;
       // Temporary files would keep the plugin's folders from being removed as empty.
       await removeLeftOversBelow(join(workspaceRoot, ".opencode"));
       await inTurn(config, () => takeOut(place, pluginId, trace)).catch((error) => {

@@ -12,7 +12,7 @@ export interface ConfigLayers {
 
 /** A file that is missing, damaged or can't be read is empty: a workspace may contain anything. */
 export async function readConfigLayers(workspaceRoot: string): Promise<ConfigLayers> {
-  const paths = configLayerPaths(workspaceRoot);
+  const paths = await configLayerPaths(workspaceRoot);
   const [project, global] = await Promise.all([
     paths.project === undefined ? {} : readOpencodeConfig(paths.project),
     readOpencodeConfig(paths.global),
@@ -21,11 +21,11 @@ export async function readConfigLayers(workspaceRoot: string): Promise<ConfigLay
 }
 
 /** Without a project file where there is no folder, or where one global file serves all workspaces. */
-export function configLayerPaths(
+export async function configLayerPaths(
   workspaceRoot: string,
   global = resolveGlobalOpenCodeConfigPath(),
-): { project?: string; global: string } {
-  const project = workspaceRoot && opencodeConfigPath(workspaceRoot);
+): Promise<{ project?: string; global: string }> {
+  const project = workspaceRoot && (await opencodeConfigPath(workspaceRoot));
   return { global, ...(project && project !== global && { project }) };
 }
 

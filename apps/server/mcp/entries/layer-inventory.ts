@@ -53,7 +53,7 @@ export async function inspectMcpLayersFromRuntimeSnapshot(
   runtimeConfig: RuntimeOpencodeConfig,
   options: McpLayerInventoryOptions = {},
 ): Promise<McpLayerInventory> {
-  const paths = configLayerPaths(workspaceRoot, options.globalConfigPath);
+  const paths = await configLayerPaths(workspaceRoot, options.globalConfigPath);
   const [project, global] = await Promise.all([
     readStaticLayer(paths.project, options),
     readStaticLayer(paths.global, options),

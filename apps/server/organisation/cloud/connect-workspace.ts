@@ -1,6 +1,6 @@
 // Which workspace a question about the organisation's cloud means.
 import { resolve } from "node:path";
-import { canonicalPath } from "@tidewell/base/contain.ts";
+import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -21,7 +21,7 @@ export async function resolveConnectWorkspace(
 ): Promise<ConnectWorkspaceResolution> {
   const workspaceId = nonBlank(query.workspaceId);
   const requested = nonBlank(query.directory);
-  const directory = requested === undefined ? null : await canonicalPath(resolve(requested));
+  const directory = requested === undefined ? null : await realFolder(resolve(requested));
   const { workspaces } = config;
   if (workspaceId) {
     const workspace = workspaces.find(({ id }) => id === workspaceId);

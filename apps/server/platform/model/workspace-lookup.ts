@@ -1,15 +1,17 @@
 // From the id in a request, or from a place on this computer, to the workspace. Nothing here writes into it.
 import { resolve } from "node:path";
-import { canonicalPath, innermostHolding, liesWithin } from "@tidewell/base/contain.ts";
+import { realFolder } from "@tidewell/base/answering-folder.ts";
+import { innermostHolding, liesWithin } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { resolveOpencodeDirectory } from "./engine-directory.ts";
+import { requireAnsweringFolder } from "./silent-drive.ts";
 import type { ServerConfig, WorkspaceInfo } from "./types.ts";
 import { pathAsNamed } from "./workspace-records.ts";
 
 /** Guests may put this before the host's own id of a workspace. */
 export const GUEST_PREFIX = "rem_";
 
-/** A copy of the record with its absolute path, which lies under an authorized root. */
+/** A copy of the record with its absolute path, which lies under an authorized root, on a drive that answers. */
 export async function resolveWorkspaceWithoutBootstrap(
   config: ServerConfig,
   id: string,
@@ -17,7 +19,7 @@ export async function resolveWorkspaceWithoutBootstrap(
   const workspace = findWorkspace(config, id);
   // Its path is one of another computer: here it would name whatever lies there by chance.
   if (workspace.workspaceType === "remote") throw livesElsewhere(workspace);
-  return authorized(config, workspace);
+  return answering(config, workspace);
 }
 
 /** As above, but a remote workspace comes back too, for a caller that sends the request there or refuses it itself. */
@@ -26,7 +28,7 @@ export async function resolveWorkspaceForInspection(
   id: string,
 ): Promise<WorkspaceInfo> {
   const workspace = findWorkspace(config, id);
-  return workspace.workspaceType === "remote" ? { ...workspace } : authorized(config, workspace);
+  return workspace.workspaceType === "remote" ? { ...workspace } : answering(config, workspace);
 }
 
 /** Blank paths and roots never count: they would stand for the working directory of the process. */
@@ -46,18 +48,18 @@ export function findWorkspace(config: ServerConfig, requestedId: string): Worksp
 }
 
 /**
- * The workspace to which a folder or file of this computer belongs: of several, one inside the other, the innermost.
- * Links on the way to the place don't count.
+ * The workspace to which a folder of this computer belongs: of several, one inside the other, the innermost. Links on the
+ * way to the folder don't count.
  */
 export async function workspaceHolding(
   config: ServerConfig,
-  place: string,
+  folder: string,
 ): Promise<WorkspaceInfo | undefined> {
   const folderOf = (workspace: WorkspaceInfo) =>
     workspace.workspaceType === "remote" ? null : resolveOpencodeDirectory(workspace);
   const folders = config.workspaces.map(folderOf).filter((folder) => folder !== null);
-  const folder = innermostHolding(folders, await canonicalPath(place));
-  return config.workspaces.find((workspace) => folder !== undefined && folderOf(workspace) === folder);
+  const innermost = innermostHolding(folders, await realFolder(folder));
+  return config.workspaces.find((workspace) => innermost !== undefined && folderOf(workspace) === innermost);
 }
 
 function livesElsewhere({ name }: WorkspaceInfo): ApiError {
@@ -65,7 +67,18 @@ function livesElsewhere({ name }: WorkspaceInfo): ApiError {
   return new ApiError(403, "workspace_unauthorized", message);
 }
 
-function authorized(config: ServerConfig, workspace: WorkspaceInfo): WorkspaceInfo {
+/** A folder that bears its real path no more has been found anew: it was moved, or its drive was silent at the start. */
+async function answering(config: ServerConfig, workspace: WorkspaceInfo): Promise<WorkspaceInfo> {
+  const found = authorized(config, workspace);
+  const { realPath: path = found.path } = await requireAnsweringFolder(found.path);
+  if (path === found.path) return found;
+  const moved = { path, namedPath: pathAsNamed(found) };
+  config.workspaces = config.workspaces.map((one) => (one.id === found.id ? { ...one, ...moved } : one));
+  return { ...found, ...moved };
+}
+
+/** For what is about the record alone: it looks at no drive. */
+export function authorized(config: ServerConfig, workspace: WorkspaceInfo): WorkspaceInfo {
   if (!isAuthorizedRoot(pathAsNamed(workspace), config.authorizedRoots)) {
     throw new ApiError(403, "workspace_unauthorized", "Workspace is not authorized");
   }

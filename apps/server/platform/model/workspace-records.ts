@@ -1,10 +1,11 @@
 // Workspace records: how they are built from configured entries, identified and persisted.
 import { createHash } from "node:crypto";
 import { basename, resolve } from "node:path";
-import { canonicalPath } from "@tidewell/base/contain.ts";
+import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord, nonBlank } from "@tidewell/base/values.ts";
 import { fromHome } from "@tidewell/paths";
+import { START_WAIT_MS } from "./silent-drive.ts";
 import type { ServerConfig, WorkspaceInfo } from "./types.ts";
 
 /** What a configuration says of one workspace. */
@@ -43,12 +44,12 @@ export function buildWorkspaceInfos(workspaces: readonly WorkspaceEntry[], cwd: 
 export async function withRealPath(workspace: WorkspaceInfo): Promise<WorkspaceInfo> {
   const { workspaceType, path: namedPath, directory } = workspace;
   if (workspaceType === "remote" || namedPath.trim() === "") return workspace;
-  const path = await canonicalPath(namedPath);
+  const path = await realFolder(namedPath, START_WAIT_MS);
   return {
     ...workspace,
     path,
     ...(path !== namedPath && { namedPath }),
-    ...(directory && { directory: await canonicalPath(directory) }),
+    ...(directory && { directory: await realFolder(directory, START_WAIT_MS) }),
   };
 }
 

@@ -14,6 +14,7 @@ test("sees a file in a folder that was made anew, and takes the server's own cha
   const reloadEvents = new ReloadEventStore();
   const watchers = startReloadWatchers({ config, reloadEvents, debounceMs: 5 });
   onTestFinished(() => watchers.close());
+  await watchers.begun;
   const changed = () => reloadEvents.list("a").at(-1)?.trigger.path;
 
   rmSync(join(path, ".opencode"), { recursive: true });

@@ -1,21 +1,14 @@
 // Notices changes of a workspace's engine configuration files, also by other programs.
-import { createHash } from "node:crypto";
-import {
-  closeSync,
-  constants,
-  type FSWatcher,
-  fstatSync,
-  openSync,
-  readSync,
-  statSync,
-  watch,
-} from "node:fs";
+import { hash } from "node:crypto";
+import { type FSWatcher, watch } from "node:fs";
 import { dirname, join } from "node:path";
+import { untilFolderAnswers } from "@tidewell/base/answering-folder.ts";
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
+import { readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
-import type { ReloadEvents, ReloadReason, ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import type { ReloadEvents, ReloadReason, ServerConfig } from "../../platform/model/types.ts";
 import { buildConfigTrigger } from "./reload-events.ts";
 
 const DEFAULT_DEBOUNCE_MS = 300;
@@ -28,91 +21,125 @@ export interface ReloadWatcherOptions {
 }
 
 export interface ReloadWatchers {
+  /** Settles once the files are known as they are; later for a drive that doesn't answer yet. */
+  begun: Promise<unknown>;
   /** Takes the current files as known, so that the server's own writes raise no event. */
   refreshWorkspace(workspaceId: string, reasons?: readonly ReloadReason[]): Promise<void>;
-  /** Reports at once what a later check would have found. */
-  checkNow(): void;
+  /** Goes on with the workspaces that the server has by now. */
+  followList(): void;
   close(): void;
 }
 
-/** How a server's workspace resolution reaches whichever watchers are current. */
+/** How a server's workspace resolution reaches its watchers. */
 export const reloadBaselineRefresher = perConfig<ReloadWatchers["refreshWorkspace"]>();
 
-/** The watchers of a running server: recreated when its list of workspaces changes. */
-export function watchWorkspaces(options: ReloadWatcherOptions): { restart(): void; close(): void } {
-  let current: ReloadWatchers | undefined = startReloadWatchers(options);
-  reloadBaselineRefresher.set(options.config, async (id, reasons) => current?.refreshWorkspace(id, reasons));
-  return {
-    restart() {
-      // A request that is still under way when the server stops must not start them again.
-      if (!current) return;
-      current.checkNow();
-      current.close();
-      current = startReloadWatchers(options);
-    },
-    close() {
-      current?.close();
-      current = undefined;
-      reloadBaselineRefresher.delete(options.config);
-    },
-  };
-}
-
 export function startReloadWatchers(options: ReloadWatcherOptions): ReloadWatchers {
-  const watchers = new Map(
-    options.config.workspaces
-      .filter(({ workspaceType, path }) => workspaceType !== "remote" && path.trim() !== "")
-      .map((workspace) => [workspace.id, new WorkspaceWatcher(workspace, options)]),
-  );
+  const watchers = new Map<string, WorkspaceWatcher>();
+  let isClosed = false;
+  const followList = () => {
+    // A request that is still under way when the server stops must not start them again.
+    if (isClosed) return;
+    const local = options.config.workspaces.filter(
+      ({ workspaceType, path }) => workspaceType !== "remote" && path.trim() !== "",
+    );
+    for (const [id, watcher] of watchers) {
+      if (local.some((workspace) => workspace.id === id && workspace.path === watcher.path)) continue;
+      watcher.close();
+      watchers.delete(id);
+    }
+    for (const { id, path } of local) {
+      const watcher = watchers.get(id);
+      if (watcher) void watcher.check();
+      else watchers.set(id, new WorkspaceWatcher(id, path, options));
+    }
+  };
+  followList();
   return {
+    begun: Promise.all([...watchers.values()].map(({ begun }) => begun)),
     async refreshWorkspace(workspaceId, reasons) {
-      if (!reasons || reasons.includes("config")) watchers.get(workspaceId)?.takeBaseline();
+      if (!reasons || reasons.includes("config")) await watchers.get(workspaceId)?.takeBaseline();
     },
-    checkNow() {
-      for (const watcher of watchers.values()) watcher.check();
-    },
+    followList,
     close() {
+      isClosed = true;
       for (const watcher of watchers.values()) watcher.close();
       watchers.clear();
     },
   };
 }
 
-/**
- * Watches folders, since files come, go and are replaced. A check reads and compares in one step, so a report of
- * an older change never meets a newer baseline.
- */
+/** Watches folders, since files come, go and are replaced. */
 class WorkspaceWatcher {
-  readonly #workspace: WorkspaceInfo;
+  readonly path: string;
+  readonly begun: Promise<void>;
+  readonly #id: string;
   readonly #options: ReloadWatcherOptions;
   readonly #files: string[];
   readonly #baseline = new Map<string, string>();
-  readonly #folders = new Map<string, FSWatcher>();
+  readonly #folders: FSWatcher[] = [];
+  #steps = Promise.resolve();
+  #baselinesDue = 0;
   #timer: NodeJS.Timeout | undefined;
+  #isClosed = false;
 
-  constructor(workspace: WorkspaceInfo, options: ReloadWatcherOptions) {
-    this.#workspace = workspace;
+  constructor(id: string, path: string, options: ReloadWatcherOptions) {
+    this.#id = id;
+    this.path = path;
     this.#options = options;
-    const { path } = workspace;
     this.#files = [join(path, "opencode.jsonc"), join(path, ".opencode", "opencode.jsonc")];
-    this.#watchFolders();
-    this.takeBaseline();
+    this.begun = this.takeBaseline();
   }
 
-  takeBaseline(): void {
-    for (const file of this.#files) this.#baseline.set(file, fingerprint(file));
+  takeBaseline(): Promise<void> {
+    this.#baselinesDue += 1;
+    return this.#next(async () => {
+      this.#watchFolders();
+      for (const file of this.#files) this.#baseline.set(file, await fingerprint(file));
+      this.#baselinesDue -= 1;
+    });
+  }
+
+  check(): Promise<void> {
+    return this.#next(async () => {
+      this.#watchFolders();
+      for (const file of this.#files) {
+        const current = await fingerprint(file);
+        // What is about to be taken as known is no news.
+        if (this.#isClosed || this.#baselinesDue > 0 || current === this.#baseline.get(file)) continue;
+        this.#baseline.set(file, current);
+        // Removed files are not reported.
+        if (current === ABSENT) continue;
+        this.#options.reloadEvents.recordDebounced(this.#id, "config", buildConfigTrigger(file));
+      }
+    });
   }
 
   close(): void {
+    this.#isClosed = true;
     clearTimeout(this.#timer);
-    for (const folder of this.#folders.values()) folder.close();
-    this.#folders.clear();
+    this.#leaveFolders();
   }
 
+  /**
+   * One after another, so that a report of an older change never meets a newer baseline. Each waits for the drive: to
+   * begin to watch a folder takes the thread that serves everybody.
+   */
+  #next(step: () => Promise<void>): Promise<void> {
+    this.#steps = this.#steps.then(async () => {
+      await untilFolderAnswers(this.path);
+      if (!this.#isClosed) await step();
+    });
+    return this.#steps;
+  }
+
+  /** Anew each time: one that was removed and made again, or mounted again, is another folder to the file system. */
   #watchFolders(): void {
-    for (const folder of this.#files.map(dirname)) {
-      if (!this.#folders.has(folder)) this.#watchFolder(folder);
-    }
+    this.#leaveFolders();
+    for (const file of this.#files) this.#watchFolder(dirname(file));
+  }
+
+  #leaveFolders(): void {
+    for (const folder of this.#folders.splice(0)) folder.close();
   }
 
   #watchFolder(folder: string): void {
@@ -126,66 +153,33 @@ class WorkspaceWatcher {
       // A folder that does not exist yet is watched once it has appeared.
       if (errorCode(error) === "ENOENT") return;
       logger?.log("warn", "Engine configuration files of a workspace cannot be watched.", {
-        "workspace.id": this.#workspace.id,
+        "workspace.id": this.#id,
         "watcher.failure": errorMessage(error),
       });
       return;
     }
-    watcher.on("error", () => {
-      watcher.close();
-      this.#folders.delete(folder);
-    });
-    this.#folders.set(folder, watcher);
+    watcher.on("error", () => watcher.close());
+    this.#folders.push(watcher);
   }
 
   #checkSoon(): void {
     if (this.#timer) return;
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
-      this.check();
+      void this.check();
     }, this.#options.debounceMs ?? DEFAULT_DEBOUNCE_MS);
     this.#timer.unref();
-  }
-
-  check(): void {
-    this.#forgetInnerFolder();
-    this.#watchFolders();
-    for (const file of this.#files) {
-      const current = fingerprint(file);
-      if (current === this.#baseline.get(file)) continue;
-      this.#baseline.set(file, current);
-      // Removed files are not reported.
-      if (current === ABSENT) continue;
-      this.#options.reloadEvents.recordDebounced(this.#workspace.id, "config", buildConfigTrigger(file));
-    }
-  }
-
-  /** It may have been removed and made again: then it is another folder to the file system. */
-  #forgetInnerFolder(): void {
-    const folder = join(this.#workspace.path, ".opencode");
-    this.#folders.get(folder)?.close();
-    this.#folders.delete(folder);
   }
 }
 
 const ABSENT = "absent";
 
-/** The workspace may contain anything in the file's place: it must neither block nor fail. */
-function fingerprint(path: string): string {
-  let file: number | undefined;
+/** The workspace may contain anything in the file's place. */
+async function fingerprint(path: string): Promise<string> {
   try {
-    if (!statSync(path).isFile()) return ABSENT;
-    file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
-    const { mtimeMs, size } = fstatSync(file);
+    return hash("sha256", await readBoundedRegularFile(path, { maxBytes: MAX_CONFIG_BYTES }));
+  } catch (error) {
     // Nobody reads what is larger.
-    if (size > MAX_CONFIG_BYTES) return `${size} ${mtimeMs}`;
-    const content = Buffer.alloc(size);
-    return createHash("sha256")
-      .update(content.subarray(0, readSync(file, content)))
-      .digest("hex");
-  } catch {
-    return ABSENT;
-  } finally {
-    if (file !== undefined) closeSync(file);
+    return errorCode(error) === "FILE_TOO_LARGE" ? "too large" : ABSENT;
   }
 }

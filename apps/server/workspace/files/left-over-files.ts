@@ -3,6 +3,7 @@
 import type { Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -42,7 +43,7 @@ export async function noteWriting(
 /** One workspace after another, since nobody waits for it. */
 export async function removeLeftOversInWorkspaces(config: ServerConfig, signal: AbortSignal): Promise<void> {
   for (const { id, path, workspaceType } of [...config.workspaces]) {
-    if (workspaceType === "remote" || signal.aborted) continue;
+    if (workspaceType === "remote" || signal.aborted || (await askFolder(path)).isSilent) continue;
     const folders = await store.get(config, id);
     if (folders) {
       await removeLeftOverFiles([path, ...folders]);

@@ -15,11 +15,11 @@ import {
   separatorRemoval,
 } from "@tidewell/base/jsonc-text.ts";
 import { isRecord } from "@tidewell/base/values.ts";
-import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
 import { RUN_MODE_REASONS } from "@tidewell/types/run-mode-reasons.ts";
 import { applyEdits, createScanner, type Edit, type Node } from "jsonc-parser";
 import { isPermissionAction, type PermissionAction } from "../../platform/model/permissions.ts";
 import { requireEngineConfigFile } from "../records/engine-config-file.ts";
+import { opencodeConfigPath } from "../records/files.ts";
 
 export type RunMode = "default" | "approve" | "run-everything";
 
@@ -41,8 +41,8 @@ const UNUSABLE_FILE: RunModeState = {
   reason: RUN_MODE_REASONS.file,
 };
 
-export function readWorkspaceRunMode(workspaceRoot: string): Promise<RunModeState & { path: string }> {
-  return readRunMode(resolveWorkspaceOpencodeConfigPath(workspaceRoot));
+export async function readWorkspaceRunMode(workspaceRoot: string): Promise<RunModeState & { path: string }> {
+  return readRunMode(await opencodeConfigPath(workspaceRoot));
 }
 
 /** As an engine configuration file says it. */
@@ -62,7 +62,7 @@ export async function readRunMode(path: string): Promise<RunModeState & { path: 
 
 /** True when the file had to change. A file that no run mode can express is refused and left as it is. */
 export async function setWorkspaceRunMode(workspaceRoot: string, mode: RunMode): Promise<boolean> {
-  const path = resolveWorkspaceOpencodeConfigPath(workspaceRoot);
+  const path = await opencodeConfigPath(workspaceRoot);
   return editTextFile(path, (text) => withRunMode(text, mode), { maxBytes: MAX_CONFIG_BYTES });
 }
 

@@ -21,7 +21,7 @@ export async function readDisabledProviders(
   config: ServerConfig,
   { path }: Pick<WorkspaceInfo, "path">,
 ): Promise<string[]> {
-  const files = await Promise.all(filesFor(path).map(readOpencodeConfig));
+  const files = await Promise.all((await filesFor(path)).map(readOpencodeConfig));
   const own = runtimeDisabledProviderList(await readGlobalRuntimeOpencodeConfig(config));
   return [...new Set([...own, ...files.flatMap((settings) => textsIn(settings[KEY]))])];
 }
@@ -37,7 +37,7 @@ export async function switchProviderOn(
     const ids = runtimeDisabledProviderList(current);
     return ids.includes(id) ? { ...current, disabled_providers: others(ids) } : current;
   });
-  for (const file of filesFor(path)) {
+  for (const file of await filesFor(path)) {
     if (!textsIn((await readOpencodeConfig(file))[KEY]).includes(id)) continue;
     await requireEngineConfigFile(file);
     const edit = (text = "{}") =>
@@ -46,6 +46,6 @@ export async function switchProviderOn(
   }
 }
 
-function filesFor(workspaceRoot: string): string[] {
-  return [...new Set([...globalOpencodeConfigFiles(), opencodeConfigPath(workspaceRoot)])];
+async function filesFor(workspaceRoot: string): Promise<string[]> {
+  return [...new Set([...globalOpencodeConfigFiles(), await opencodeConfigPath(workspaceRoot)])];
 }

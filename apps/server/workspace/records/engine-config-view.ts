@@ -14,7 +14,7 @@ export async function readEffectiveOpencodeConfig(
   workspace: WorkspaceInfo,
 ): Promise<JsonRecord> {
   const [file, runtime] = await Promise.all([
-    readOpencodeConfig(opencodeConfigPath(workspace.path)),
+    opencodeConfigPath(workspace.path).then(readOpencodeConfig),
     readEffectiveRuntimeOpencodeConfig(config, workspace.id),
   ]);
   return mergeOpencodeConfigs(file, runtime);

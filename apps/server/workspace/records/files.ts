@@ -2,9 +2,13 @@
 import { access } from "node:fs/promises";
 import { basename, join, sep } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { ensureDir } from "@tidewell/base/own-files.ts";
+import { ensureDir, exists } from "@tidewell/base/own-files.ts";
 import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
-import { resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
+import {
+  globalEngineConfigEnabled,
+  resolveGlobalOpencodeConfigPath,
+  workspaceOpencodeConfigCandidates,
+} from "@tidewell/paths";
 import { requireEngineCanName } from "../../platform/model/engine-directory.ts";
 import type { ReloadReason } from "../../platform/model/types.ts";
 import {
@@ -39,8 +43,12 @@ export async function ensureWorkspaceFiles(
   return { changed, reloadReasons: changed ? ["config"] : [] };
 }
 
-export function opencodeConfigPath(workspaceRoot: string): string {
-  return resolveWorkspaceOpencodeConfigPath(workspaceRoot);
+/** The file that counts for the workspace; where there is none, the one to create. */
+export async function opencodeConfigPath(workspaceRoot: string): Promise<string> {
+  if (globalEngineConfigEnabled()) return resolveGlobalOpencodeConfigPath();
+  const candidates = workspaceOpencodeConfigCandidates(workspaceRoot);
+  const areThere = await Promise.all(candidates.map(exists));
+  return candidates[Math.max(0, areThere.indexOf(true))] ?? "";
 }
 
 /** The legacy document: read once to seed the database, never written; it still names the document to people. */

@@ -31,7 +31,7 @@ export async function namedCommands(workspaceRoot: string): Promise<NamedCommand
   const places = [globalOpencodeConfigDir(), ...levels.map((level) => join(level, ".opencode"))];
   const found = await Promise.all([
     ...places.flatMap((place) => ["command", "commands"].map((name) => commandsBelow(join(place, name)))),
-    ...[resolveGlobalOpencodeConfigPath(), opencodeConfigPath(workspaceRoot)].map(commandsInSettings),
+    ...[resolveGlobalOpencodeConfigPath(), await opencodeConfigPath(workspaceRoot)].map(commandsInSettings),
   ]);
   return found.flat();
 }

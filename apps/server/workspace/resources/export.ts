@@ -33,7 +33,7 @@ export async function exportWorkspace(
 ) {
   const { id, path } = workspace;
   const [raw, document, skills, commands, files] = await Promise.all([
-    readOpencodeConfig(opencodeConfigPath(path)),
+    opencodeConfigPath(path).then(readOpencodeConfig),
     readTidewellConfigForWorkspace(config, workspace),
     listSkills(path, false),
     listCommands(path, "workspace", { repair: !config.readOnly }),

@@ -20,7 +20,7 @@ export async function listPlugins(
   workspaceRoot: string,
   includeGlobal: boolean,
 ): Promise<{ items: PluginItem[] }> {
-  const workspacePath = opencodeConfigPath(workspaceRoot);
+  const workspacePath = await opencodeConfigPath(workspaceRoot);
   const globalPath = resolveGlobalOpencodeConfigPath();
   const [own, runtime, global] = await Promise.all([
     readOpencodeConfig(workspacePath),

@@ -1,8 +1,8 @@
 // With one global engine configuration, a workspace has no engine file of its own: what it holds moves into the
 // global file, and the file itself into an archive beside that.
 import { hash } from "node:crypto";
-import { existsSync, lstatSync } from "node:fs";
-import { rename, rm, stat } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { lstat, rename, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { canonicalPath } from "@tidewell/base/contain.ts";
@@ -11,6 +11,7 @@ import { editTextFile, writeFileAtomic } from "@tidewell/base/files.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { mergeIntoJsonc, parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import {
@@ -44,13 +45,10 @@ export type DecideOnSettings = (settings: BroughtSettings) => SettingsDecision;
 export type TellRefused = (refused: RefusedFile[]) => Promise<void>;
 
 /** Whether there is something to move or to decide about. Asked before requests go to the engine. */
-export function hasNewSettings(workspaceRoot: string): boolean {
+export async function hasNewSettings(workspaceRoot: string): Promise<boolean> {
   if (!globalEngineConfigEnabled()) return false;
-  const waiting = waitingFolder({ workspaceRoot });
-  const folders = existsSync(waiting) ? [waiting, workspaceRoot] : [workspaceRoot];
-  return folders
-    .flatMap((folder) => workspaceOpencodeConfigCandidates(folder))
-    .some((path) => existsSync(path));
+  for (const path of filesToMove(workspaceRoot)) if (await exists(path)) return true;
+  return false;
 }
 
 /**
@@ -66,7 +64,9 @@ export async function adoptWorkspaceEngineConfig(
   const globalPath = resolveGlobalOpencodeConfigPath();
   const move: Move = { workspaceRoot, globalPath, decide, refused: [] };
   // Nearly every request asks, and as a rule there is nothing.
-  const candidates = filesToMove(workspaceRoot).filter((path) => lstatSync(path, { throwIfNoEntry: false }));
+  const files = filesToMove(workspaceRoot);
+  const found = await Promise.all(files.map((path) => lstat(path).catch(ifMissing)));
+  const candidates = files.filter((_, index) => found[index]);
   if (candidates.length === 0) return false;
   return moves.run(globalPath, async () => {
     let moved = false;
@@ -80,9 +80,10 @@ export async function adoptWorkspaceEngineConfig(
 
 /** Older files first: those that wait for a decision, then those in the workspace. */
 function filesToMove(workspaceRoot: string): string[] {
-  return [waitingFolder({ workspaceRoot }), workspaceRoot].flatMap((folder) =>
-    workspaceOpencodeConfigCandidates(folder),
-  );
+  const waiting = waitingFolder({ workspaceRoot });
+  // As a rule nothing waits, and nearly every request asks. It lies beside the user's own settings, not in a workspace.
+  const folders = existsSync(waiting) ? [waiting, workspaceRoot] : [workspaceRoot];
+  return folders.flatMap((folder) => workspaceOpencodeConfigCandidates(folder));
 }
 
 interface Move {

@@ -1,10 +1,12 @@
 // What stands between a folder and the engines of a server.
 import { relative } from "node:path";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { ClosedFolderError, folderLook, guardEngine } from "../../engine/calls/folder-gate.ts";
 import { postEngineRefreshSync } from "../../engine/sync/mcp/mcp-refresh-queue.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import { driveIsSilent } from "../../platform/model/silent-drive.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { isProgram, kindOf } from "./engine-places.ts";
 import { lookIntoFolder } from "./folder-finds.ts";
@@ -14,6 +16,7 @@ export function guardFolders(config: ServerConfig): () => void {
   /** What was to be delivered to the engine there has found no way. */
   const closed = new Set<string>();
   folderLook.set(config, async (folder) => {
+    if ((await askFolder(folder)).isSilent) throw new ClosedFolderError(driveIsSilent(folder), folder);
     const { folderGuard } = config;
     // Without anybody to ask, only what no yes could mean keeps it closed.
     const objection = folderGuard

@@ -1,8 +1,8 @@
 // The life of one engine process in the pool: started, promoted to primary, closed.
 import { randomUUID } from "node:crypto";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { MAX_TIMER_MS, withDeadline } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
-import { exists } from "@tidewell/base/own-files.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../../platform/store/runtime-db.ts";
 import { forgetInstances } from "../../calls/instances.ts";
@@ -63,8 +63,8 @@ async function spawnEngine(
   if (!hooks.spawn) {
     const options = {
       bin: template.bin,
-      // A workspace's folder may have gone since. The others are served from anywhere.
-      cwd: (await exists(template.cwd)) ? template.cwd : runtimeStorageDir(config),
+      // A workspace's folder may have gone since, or its drive hang. The others are served from anywhere.
+      cwd: (await askFolder(template.cwd)).realPath === undefined ? runtimeStorageDir(config) : template.cwd,
       env: { ...template.env, OPENCODE_CONFIG: template.runtimeConfigPath },
       variables: template.variables,
       excludedPorts: template.reservedPorts(),

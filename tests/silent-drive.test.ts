@@ -1,0 +1,84 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { HAS_DRIVES, plugIn } from "./support/drive.ts";
+import { type RunningProgram, startProgram } from "./support/program.ts";
+import { temporaryFolder, until } from "./support/server.ts";
+
+const INACCESSIBLE = { status: 409, body: { code: "workspace_inaccessible" } };
+
+describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
+  test("that hangs is inaccessible until the drive is back, and harms no other", async () => {
+    const home = await temporaryFolder();
+    const folders = ["a", "drive", "b"].map((name) => join(home, name));
+    const [, folder = ""] = folders;
+    const drive = await plugIn(folder, "notes.md");
+    const args = folders.flatMap((path) => ["--workspace", path]);
+    const start = () => startProgram({ home, args, env: { TIDEWELL_FOLDER_ANSWER_MS: "8000" } });
+    const program = await start();
+    const { ids, call } = program;
+    const [other = "", id = ""] = ids;
+    const reads = (of: string) =>
+      Promise.all(["commands", "opencode/session"].map((path) => call("GET", `/workspace/${of}/${path}`)));
+    const served = [{ status: 200 }, { status: 200 }];
+    expect([...(await reads(id)), ...(await reads(other))]).toMatchObject([...served, ...served]);
+
+    await drive.hang();
+    const refused = reads(id);
+    const host = { as: "host" } as const;
+    expect(await reads(other)).toMatchObject(served);
+    const renamed = { ...host, body: { displayName: "Other" } };
+    expect(await call("PATCH", `/workspaces/${other}/display-name`, renamed)).toMatchObject({ status: 200 });
+    const added = { ...host, body: { folderPath: join(home, "new") } };
+    expect(await call("POST", "/workspaces/local", added)).toMatchObject({ status: 201 });
+    expect(await call("DELETE", `/workspaces/${other}`, host)).toMatchObject({ status: 200 });
+    expect(await refused).toMatchObject([INACCESSIBLE, INACCESSIBLE]);
+
+    drive.goOn();
+    await until(async () => (await reads(id)).every(({ status }) => status === 200));
+
+    await drive.hang();
+    expect(await reads(id)).toMatchObject([INACCESSIBLE, INACCESSIBLE]);
+    program.kill("SIGTERM");
+    expect(await program.exit).toBe(0);
+    const again = await start();
+    expect(await again.call("GET", `/workspace/${other}/commands`)).toMatchObject({ status: 200 });
+    expect(await again.call("GET", `/workspace/${id}/commands`)).toMatchObject(INACCESSIBLE);
+    again.kill("SIGTERM");
+    expect(await again.exit).toBe(0);
+  });
+
+  test("that was unplugged is not served from the folder that is left, unless it is opened anew", async () => {
+    const home = await temporaryFolder();
+    const folder = join(home, "drive");
+    const config = ({ ids, call }: RunningProgram) => call("GET", `/workspace/${ids[0]}/config`);
+    const prompt = async ({ ids, call }: RunningProgram) => {
+      const sessions = `/workspace/${ids[0]}/opencode/session`;
+      const { body } = await call("POST", sessions, { body: {} });
+      const parts = [{ type: "text", text: "/write notes.md Hello" }];
+      return call("POST", `${sessions}/${body.id}/message`, { body: { parts } });
+    };
+    const first = await plugIn(folder);
+    const args = ["--workspace", folder];
+    const program = await startProgram({ home, args });
+    expect(await config(program)).toMatchObject({ status: 200 });
+    await first.unplug();
+    expect(await config(program)).toMatchObject(INACCESSIBLE);
+    expect(await prompt(program)).toMatchObject(INACCESSIBLE);
+    program.kill("SIGTERM");
+    await program.exit;
+
+    const again = await startProgram({ home, args });
+    expect(await config(again)).toMatchObject(INACCESSIBLE);
+    const second = await plugIn(folder);
+    await until(async () => (await config(again)).status === 200);
+    await second.unplug();
+    expect(await config(again)).toMatchObject(INACCESSIBLE);
+    expect(await readdir(folder)).toEqual([]);
+
+    await again.call("DELETE", `/workspaces/${again.ids[0]}`, { as: "host" });
+    await again.call("POST", "/workspaces/local", { as: "host", body: { folderPath: folder } });
+    expect(await config(again)).toMatchObject({ status: 200 });
+    expect(await prompt(again)).toMatchObject({ status: 200 });
+  });
+});
