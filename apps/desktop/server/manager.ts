@@ -14,6 +14,7 @@ import { describeStartFailure } from "@tidewell/server/core/start-failure.ts";
 import type { EmbeddedServerHandle, EmbeddedServerOptions } from "@tidewell/server/embedded.ts";
 import { startEmbeddedServer } from "@tidewell/server/embedded.ts";
 import { enginePoolForConfig } from "@tidewell/server/engine/process/pool/for-config.ts";
+import { probeWorkspaceActivity } from "@tidewell/server/engine/sync/activity.ts";
 import { SERVER_LOG_FILE_ENV } from "@tidewell/server/platform/log/log-file.ts";
 import { MISREAD_FOLDER } from "@tidewell/server/platform/model/engine-directory.ts";
 import { requireAnsweringFolder } from "@tidewell/server/platform/model/silent-drive.ts";
@@ -40,6 +41,7 @@ import {
   callServer,
   isHealthy,
   issueOwnerToken,
+  localWorkspaces,
   servedPaths,
   serveWorkspaces,
   workspaceIdOf,
@@ -126,11 +128,12 @@ class InProcessRuntime implements RuntimeManager {
     return { engine: describeEngine(this.#running), tidewellServer: describeServer(this.#running) };
   }
 
+  /** What it does on other computers goes on without this app. */
   async isAgentAtWork(): Promise<boolean> {
     const server = this.#running?.server;
-    return (
-      server !== undefined && Number((await callServer(server, "GET", "/runtime/activity")).busySessions) > 0
-    );
+    if (!server) return false;
+    const probes = localWorkspaces(server).map((one) => probeWorkspaceActivity(server.config, one));
+    return (await Promise.all(probes)).some(({ busySessions }) => busySessions > 0);
   }
 
   async damagedFile(): Promise<string | null> {

@@ -3,7 +3,7 @@ import { resolve } from "node:path";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { EmbeddedServerHandle } from "@tidewell/server/embedded.ts";
-import { workspaceIdForPath } from "@tidewell/server/platform/model/workspace-records.ts";
+import { pathAsNamed, workspaceIdForPath } from "@tidewell/server/platform/model/workspace-records.ts";
 import { prepareWorkspaceFolder } from "@tidewell/server/workspace/records/folder.ts";
 
 const ANSWER_MS = 30_000;
@@ -64,15 +64,15 @@ export async function serveWorkspaces(
 
 export function workspaceIdOf(server: EmbeddedServerHandle, path: string): string | undefined {
   const folder = resolve(path);
-  return localWorkspaces(server).find((workspace) => resolve(workspace.path) === folder)?.id;
+  return localWorkspaces(server).find((workspace) => pathAsNamed(workspace) === folder)?.id;
 }
 
 /** The active workspace's folder first. */
 export function servedPaths(server: EmbeddedServerHandle): string[] {
-  return localWorkspaces(server).map(({ path }) => path);
+  return localWorkspaces(server).map(pathAsNamed);
 }
 
-function localWorkspaces({ config }: EmbeddedServerHandle) {
+export function localWorkspaces({ config }: EmbeddedServerHandle) {
   return config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
 }
 
