@@ -1,4 +1,5 @@
-// The engine's own sentence for where an attached file lies. It keeps most files in the message itself, without their path.
+// The engine's own sentence that names an attached file's path. For most files, the message itself contains the
+// content, without the path.
 
 const SENTENCE = "Called the Read tool with the following input: ";
 
@@ -6,7 +7,7 @@ export function announcePath(filePath: string): string {
   return SENTENCE + JSON.stringify({ filePath });
 }
 
-/** What the sentence names; undefined for any other text. */
+/** Returns the path in the sentence, or undefined for any other text. */
 export function readAnnouncement(text: string): string | undefined {
   return text.startsWith(SENTENCE) ? text.slice(SENTENCE.length) : undefined;
 }

@@ -1,5 +1,5 @@
-// What stands with a person's message when MCP servers weren't there as its turn began: for the model, and for clients
-// that show it to the person.
+// The note that accompanies a person's message if MCP servers were missing when its turn began. The model reads it, and
+// clients show it to the person.
 const BEGINNING = "These MCP servers are not connected, so this turn goes without their tools: ";
 const END = ". Say so if the answer depends on them.";
 
@@ -7,7 +7,7 @@ export function missingServersNote(names: readonly string[]): string {
   return BEGINNING + JSON.stringify(names) + END;
 }
 
-/** The names in such a note; none in any other text. */
+/** Returns the names in the note, or none for any other text. */
 export function readMissingServers(text: string): string[] {
   if (!text.startsWith(BEGINNING) || !text.endsWith(END)) return [];
   try {

@@ -1,4 +1,4 @@
-// Which file each component of a plugin becomes.
+// Decides which file each component of a plugin becomes.
 import { join } from "node:path";
 import { ENGINE_COMMANDS, namedCommands } from "../../workspace/resources/command-names.ts";
 import { listSkills } from "../../workspace/resources/skills.ts";
@@ -28,7 +28,10 @@ export interface FilePlan {
   warnings: string[];
 }
 
-/** A component that can't be installed is left out and costs a warning. `ownPaths` are the plugin's files so far. */
+/**
+ * Plans the files. A component that can't be installed is left out and causes a warning. `ownPaths` are the plugin's
+ * present files.
+ */
 export async function planFiles(
   root: string,
   { plugin, memberships }: CloudPluginResolved,
@@ -77,7 +80,10 @@ export async function planFiles(
   return { files, warnings };
 }
 
-/** By kind. Of two skills or commands with one name only one is ever used, and "/name" calls skills, too. */
+/**
+ * Returns names in use, by kind. If two skills or commands share a name, only one is ever used. "/name" calls skills,
+ * too.
+ */
 async function namesOfOthers(root: string, ownPaths: ReadonlySet<string>): Promise<Map<string, Set<string>>> {
   const own = new Set([...ownPaths].map((path) => join(root, path)));
   const names = (items: readonly { name: string; path: string }[]) =>

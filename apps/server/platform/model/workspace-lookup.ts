@@ -1,4 +1,4 @@
-// From the id in a request, or from a place on this computer, to the workspace. Nothing here writes into it.
+// Finds a workspace by the id in a request, or by a place on this computer. Nothing here writes into the workspace.
 import { resolve } from "node:path";
 import { canonicalPath, innermostHolding, liesWithin } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -9,18 +9,21 @@ import { pathAsNamed } from "./workspace-records.ts";
 /** Guests may put this before the host's own id of a workspace. */
 export const GUEST_PREFIX = "rem_";
 
-/** A copy of the record with its absolute path, which lies under an authorized root. */
+/** Returns a copy of the record with its absolute path, which lies in an authorised folder. */
 export async function resolveWorkspaceWithoutBootstrap(
   config: ServerConfig,
   id: string,
 ): Promise<WorkspaceInfo> {
   const workspace = findWorkspace(config, id);
-  // Its path is one of another computer: here it would name whatever lies there by chance.
+  // The path belongs to another computer. Here it might name something else.
   if (workspace.workspaceType === "remote") throw livesElsewhere(workspace);
   return authorized(config, workspace);
 }
 
-/** As above, but a remote workspace comes back too, for a caller that sends the request there or refuses it itself. */
+/**
+ * Works like `resolveWorkspaceWithoutBootstrap`, but also returns remote workspaces. The caller sends the request on,
+ * or refuses it itself.
+ */
 export async function resolveWorkspaceForInspection(
   config: ServerConfig,
   id: string,
@@ -29,7 +32,10 @@ export async function resolveWorkspaceForInspection(
   return workspace.workspaceType === "remote" ? { ...workspace } : authorized(config, workspace);
 }
 
-/** Blank paths and roots never count: they would stand for the working directory of the process. */
+/**
+ * Whether the path is an authorised folder. Blank paths never count, as they would stand for the working directory of
+ * the process.
+ */
 export function isAuthorizedRoot(path: string, roots: readonly string[]): boolean {
   if (!path.trim()) return false;
   const target = resolve(path);
@@ -46,8 +52,8 @@ export function findWorkspace(config: ServerConfig, requestedId: string): Worksp
 }
 
 /**
- * The workspace to which a folder or file of this computer belongs: of several, one inside the other, the innermost.
- * Links on the way to the place don't count.
+ * Finds the workspace that contains a folder or file of this computer. If workspaces lie inside each other, the
+ * innermost counts. Links in the path are resolved.
  */
 export async function workspaceHolding(
   config: ServerConfig,

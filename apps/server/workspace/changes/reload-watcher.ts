@@ -28,23 +28,23 @@ export interface ReloadWatcherOptions {
 }
 
 export interface ReloadWatchers {
-  /** Takes the current files as known, so that the server's own writes raise no event. */
+  /** Takes the present files as known, so that the server's own writes cause no event. */
   refreshWorkspace(workspaceId: string, reasons?: readonly ReloadReason[]): Promise<void>;
-  /** Reports at once what a later check would have found. */
+  /** Reports changes at once that a later check would have found. */
   checkNow(): void;
   close(): void;
 }
 
-/** How a server's workspace resolution reaches whichever watchers are current. */
+/** Lets the lookup of a workspace reach the present watchers of its server. */
 export const reloadBaselineRefresher = perConfig<ReloadWatchers["refreshWorkspace"]>();
 
-/** The watchers of a running server: recreated when its list of workspaces changes. */
+/** Watches all workspaces of a running server. `restart` is called when the list of workspaces changes. */
 export function watchWorkspaces(options: ReloadWatcherOptions): { restart(): void; close(): void } {
   let current: ReloadWatchers | undefined = startReloadWatchers(options);
   reloadBaselineRefresher.set(options.config, async (id, reasons) => current?.refreshWorkspace(id, reasons));
   return {
     restart() {
-      // A request that is still under way when the server stops must not start them again.
+      // The server has stopped. A request that is still running must not start the watchers again.
       if (!current) return;
       current.checkNow();
       current.close();
@@ -79,8 +79,8 @@ export function startReloadWatchers(options: ReloadWatcherOptions): ReloadWatche
 }
 
 /**
- * Watches folders, since files come, go and are replaced. A check reads and compares in one step, so a report of
- * an older change never meets a newer baseline.
+ * Watches folders, as their files come, go and are replaced. Each check reads and compares in one step, so an old
+ * change is never compared with a newer baseline.
  */
 class WorkspaceWatcher {
   readonly #workspace: WorkspaceInfo;
@@ -123,7 +123,7 @@ class WorkspaceWatcher {
         if (name === null || name === ".opencode" || name === "opencode.jsonc") this.#checkSoon();
       });
     } catch (error) {
-      // A folder that does not exist yet is watched once it has appeared.
+      // A missing folder is watched once it exists.
       if (errorCode(error) === "ENOENT") return;
       logger?.log("warn", "Engine configuration files of a workspace cannot be watched.", {
         "workspace.id": this.#workspace.id,
@@ -160,7 +160,7 @@ class WorkspaceWatcher {
     }
   }
 
-  /** It may have been removed and made again: then it is another folder to the file system. */
+  /** Stops watching the inner folder. If it was removed and made again, it is another folder to the file system. */
   #forgetInnerFolder(): void {
     const folder = join(this.#workspace.path, ".opencode");
     this.#folders.get(folder)?.close();
@@ -170,14 +170,14 @@ class WorkspaceWatcher {
 
 const ABSENT = "absent";
 
-/** The workspace may contain anything in the file's place: it must neither block nor fail. */
+/** Identifies a file's content. Anything may lie in the workspace at this path, and none of it may block or throw. */
 function fingerprint(path: string): string {
   let file: number | undefined;
   try {
     if (!statSync(path).isFile()) return ABSENT;
     file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
     const { mtimeMs, size } = fstatSync(file);
-    // Nobody reads what is larger.
+    // No engine reads a larger file, so its size and time are enough.
     if (size > MAX_CONFIG_BYTES) return `${size} ${mtimeMs}`;
     const content = Buffer.alloc(size);
     return createHash("sha256")
