@@ -1,5 +1,5 @@
-// How well the built-in browser's picture follows its page: frames a second in motion, the time from a click to a
-// changed pixel, and what a page at rest costs this process. By hand, on a machine with nothing else to do.
+// Measures how well the built-in browser's picture follows its page: frames per second in motion, the time from a click
+// to a changed pixel, and the load that an idle page causes here. Run by hand, on a machine with nothing else to do.
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
@@ -22,7 +22,7 @@ const PAGES = {
 };
 
 const root = fileURLToPath(new URL("..", import.meta.url));
-// Beside the texts that it puts into pages.
+// In `dist`, beside the scripts that the shell puts into pages.
 const bundle = join(root, "dist/bench-shell.js");
 await build({
   stdin: {

@@ -1,6 +1,6 @@
-// Hours of a person's use of the desktop app and its browser in twenty minutes: what the app, its page and Chromium hold
-// at the end must be what they held after the first minutes.
-// On Linux, by hand, after "npm run build": node bench/desktop-endurance.mjs [minutes]
+// Repeats hours of a person's use of the desktop app and its browser in twenty minutes. In the end, the app, its page
+// and Chromium must hold as much as after the first minutes. Run by hand on Linux, after "npm run build": node
+// bench/desktop-endurance.mjs [minutes]
 import { readdir } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { openCloud } from "../tools/dev-cloud/cloud.mjs";
@@ -12,15 +12,15 @@ import { descendants, findGrowth } from "./growth.mjs";
 const MINUTES = Number(process.argv[2] ?? 20);
 const TABS = 10;
 const PLACES = ["", "order", "moving", "trouble"];
-/** Long enough for what was closed to have gone. */
+/** Long enough for closed things to be gone. */
 const QUIET_MS = 15_000;
 
 const cloud = await openCloud({});
 const sites = await startSites();
-/** Takes the cloud's Automations. */
+/** The app, which also runs the cloud's Automations. */
 const desktop = await startDesktop({ env: { TIDEWELL_DEV_MODE: "1" } });
 const { act, browser, click, evaluate, press, pressInTab, type } = desktop;
-/** The conversation that stays, with the tabs. */
+/** The conversation that stays during the whole run, with its tabs. */
 let own = "";
 let visits = 0;
 try {
@@ -44,7 +44,7 @@ try {
       { every: 18, act: reloadPage },
     ],
     measure,
-    // Connections to the engine are kept for the next reads.
+    // Some files are allowed, as connections to the engine are kept for the next reads.
     allowed: { MB: 8, files: 10, processes: 1, targets: 0, "MB in the page": 3, nodes: 500, listeners: 50 },
   });
 } finally {
@@ -91,13 +91,13 @@ async function openTab(time) {
 }
 
 async function visit(path) {
-  // No two are the same: the page before, with the same address, would seem to have come already.
+  // A new address each time. With the same one, the previous page would look as if the new one had come.
   const address = `${path}?visit=${++visits}`;
   await browser("navigate", sites.url + address);
   await isAt(address);
 }
 
-/** With the keyboard, up to the file that comes in the end. */
+/** Orders with the keyboard, up to the file that comes in the end. */
 async function order() {
   await visit("");
   await pressInTab("Tab", "Enter");
@@ -110,7 +110,7 @@ async function order() {
   await until("the download", async () => (await front())?.download?.state === "saved");
 }
 
-/** A page that asks for hundreds of them. */
+/** Opens a page that asks for hundreds of windows. */
 async function openWindows() {
   await visit("trouble");
   await pressInTab("Tab", "Tab", "Enter");
@@ -129,7 +129,7 @@ async function offerAutomation(time) {
   if (!ok) throw new Error("The cloud takes no run");
 }
 
-/** In a conversation of its own with a tab, which is deleted afterwards. */
+/** Talks in a new conversation with a tab, and deletes the conversation afterwards. */
 async function talk(time) {
   const text = `Question number ${time}`;
   await act("conversation.new");
@@ -177,7 +177,7 @@ async function tidyUp() {
   })()`);
 }
 
-/** Only in the first half: then what grows in the page shows. */
+/** Reloads only in the first half, so that growth in the page shows afterwards. */
 async function reloadPage() {
   if (performance.now() > MINUTES * 30_000) return;
   await evaluate("void (globalThis.isOld = true, location.reload())");
@@ -189,7 +189,7 @@ async function reloadPage() {
 async function measure() {
   await tidyUp();
   await sleep(QUIET_MS);
-  // A window may have come late.
+  // A window may have opened late.
   await closeSurplus();
   for (const { tabId } of await tabs()) await browser("restoreTab", tabId, own);
   await sleep(QUIET_MS);
@@ -208,7 +208,7 @@ async function measure() {
   };
 }
 
-/** Those of the conversation that stays; the one before the person is marked. */
+/** Returns the tabs of the conversation that stays. `isInFront` marks the visible one. */
 async function tabs() {
   const state = await browser("getState");
   return state.tabs

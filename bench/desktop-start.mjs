@@ -1,7 +1,7 @@
-// Where the time goes until the desktop app can be read and used. By hand, after a build:
+// Measures how long the desktop app takes until a person can read and use it. Run by hand, after a build:
 //   [BENCH_ENGINE=real] node bench/desktop-start.mjs [runs]
-// Each run starts on the profile of the one before, the first on a new one. The window is drawn on a screen of our own,
-// whose picture tells when a person has something to read. Needs Xvfb.
+// The first run starts on a new profile, each further one on that of the run before. The window is drawn on a screen of
+// our own, whose picture shows when there is something to read. Needs Xvfb.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, mkdtemp, open, readFile, rm } from "node:fs/promises";
@@ -13,9 +13,11 @@ import { ENGINE_ENV } from "./engine.mjs";
 const root = resolve(import.meta.dirname, "..");
 const RUNS = Number(process.argv[2] ?? 5);
 const START_LIMIT_MS = 60_000;
-/** Letters have soft edges; a window without any has but a few colours. */
+/**
+ * Least number of colours in a window with text: letters have soft edges. A window without text has only a few colours.
+ */
 const COLOURS_OF_TEXT = 20;
-/** Runs in the app before anything else, and says when each of its steps is done. */
+/** Runs in the app before anything else, and reports each finished step. */
 const WITNESS = `
   import { PerformanceObserver, performance } from "node:perf_hooks";
   const observer = new PerformanceObserver((list) => {
@@ -38,7 +40,7 @@ try {
   await rm(home, { recursive: true, force: true, maxRetries: 20 });
 }
 
-/** Milliseconds from the start of the program to each step. */
+/** Returns the milliseconds from the program's start to each step. */
 async function measure() {
   const userData = join(home, "profile");
   await mkdir(userData, { recursive: true });
@@ -88,11 +90,12 @@ async function openScreen() {
   const picture = Buffer.alloc((await file.stat()).size);
   const hasText = async () => {
     await file.read(picture, 0, picture.length, 0);
-    // An XWD file: the header tells its own length and how many colours of 12 bytes follow it.
+    // The picture is an XWD file. Its header tells its own length, and the number of colours behind it, of 12 bytes
+    // each.
     const start = picture.readUInt32BE(0) + picture.readUInt32BE(76) * 12;
     const colours = new Set();
     let last;
-    // Quick, since it takes its time from the app.
+    // A fast loop, as it takes processor time from the app.
     for (const colour of new Uint32Array(picture.buffer, picture.byteOffset + start)) {
       if (colour !== last) colours.add(colour);
       last = colour;
@@ -117,7 +120,7 @@ async function openScreen() {
   };
 }
 
-/** What the page has noted itself, once the engine is ready for a prompt. */
+/** Reads the page's own notes, once the engine is ready for a prompt. */
 async function readPage(portFile) {
   const end = Date.now() + START_LIMIT_MS;
   const patiently = async (read) => {

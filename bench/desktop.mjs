@@ -1,4 +1,4 @@
-// The built desktop app with an engine, in a process and a home of its own, driven through its window.
+// Runs the built desktop app with an engine, in a process and a home of its own, and drives it through its window.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
@@ -15,7 +15,7 @@ const KEYS = {
   Tab: { windowsVirtualKeyCode: 9 },
   Enter: { windowsVirtualKeyCode: 13, text: "\r" },
 };
-/** Runs in the app, and tells what it is asked for. */
+/** Runs in the app and answers questions about its memory. */
 const WITNESS = `
   import { writeHeapSnapshot } from "node:v8";
   import { memoryInUse } from "${import.meta.resolve("./growth.mjs")}";
@@ -23,7 +23,7 @@ const WITNESS = `
   process.channel.unref();
 `;
 
-/** `prepare` fills the home and the profile. */
+/** Starts the app. `prepare` fills the home and the profile. */
 export async function startDesktop({ prepare = async (..._places) => {}, env = {} } = {}) {
   const home = await mkdtemp(join(tmpdir(), "tidewell-bench-"));
   const userData = join(home, "profile");
@@ -72,7 +72,7 @@ export async function startDesktop({ prepare = async (..._places) => {}, env = {
     return {
       ...{ userData, preparedMs, pid: Number(child.pid), send, targets, stop, ...drive(send) },
       memory: () => ask(""),
-      /** For finding out what has grown. */
+      /** Writes a heap snapshot, which shows what has grown. */
       writeHeapSnapshot: ask,
     };
   } catch (error) {
@@ -81,9 +81,9 @@ export async function startDesktop({ prepare = async (..._places) => {}, env = {
   }
 }
 
-/** What a person does in the window, and programs through the page. */
+/** Actions of a person in the window, and of programs through the page. */
 function drive(send) {
-  /** The JSON value of an expression in the app's page, which may be a promise. */
+  /** Evaluates an expression in the app's page. Returns its JSON value; a promise is awaited. */
   const evaluate = async (expression) => {
     const options = { expression, awaitPromise: true, returnByValue: true, userGesture: true };
     const { result, exceptionDetails } = await send("Runtime.evaluate", options);
@@ -105,15 +105,15 @@ function drive(send) {
     ...{ evaluate, press },
     isReady: () =>
       until("the engine", () => evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"')),
-    /** One of the actions that the page offers to programs. */
+    /** Runs one of the actions that the page offers to programs. */
     async act(id, args = {}) {
       const { ok, error } = await evaluate(`__tidewellControl.execute("${id}", ${JSON.stringify(args)})`);
       if (!ok) throw new Error(error);
     },
-    /** A request to the built-in browser. */
+    /** Sends a request to the built-in browser. */
     browser: (request, ...args) =>
       evaluate(`__TIDEWELL_DESKTOP__.browser.${request}(${args.map((one) => JSON.stringify(one)).join()})`),
-    /** The button that is called so, wherever the list that it stands in has just moved it. */
+    /** Clicks the button with this name. Found and clicked in one step, as its list may move at any time. */
     click: (name) =>
       until(`the button "${name}"`, () =>
         evaluate(`(() => {
@@ -124,7 +124,7 @@ function drive(send) {
         })()`),
       ),
     type: (text) => send("Input.insertText", { text }),
-    /** Beginning at the top of the page in the built-in browser. */
+    /** Presses keys in the built-in browser, after a click at the top of its page. */
     async pressInTab(...keys) {
       const place = await evaluate(`(() => {
         const { x, y } = document.querySelector("tidewell-tab").getBoundingClientRect();
@@ -136,7 +136,7 @@ function drive(send) {
   };
 }
 
-/** What `read` finds, once it finds something. */
+/** Calls `read` until it finds something, and returns that. */
 export async function until(what, read) {
   for (const end = Date.now() + LIMIT_MS; Date.now() < end; await sleep(50)) {
     const found = await read();
@@ -153,13 +153,13 @@ async function freePort() {
   return port;
 }
 
-/** None while that browser hasn't been needed. */
+/** Lists the browser's targets: none until the browser was first needed. */
 async function targetsAt(port) {
   const answer = await fetch(`http://127.0.0.1:${port}/json/list`).catch(() => undefined);
   return answer ? JSON.parse(await answer.text()) : [];
 }
 
-/** Gives the way to send commands of the DevTools protocol. */
+/** Connects, and returns the function that sends commands of the DevTools protocol. */
 async function connect(url) {
   const socket = new WebSocket(url);
   await once(socket, "open");

@@ -1,5 +1,5 @@
-// Four hours of use in twenty minutes: what the server holds at the end must be what it held after the first minute.
-// On Linux, by hand, after "npm run build": node bench/endurance.mjs [minutes]
+// Repeats four hours of use in twenty minutes. In the end, the server must hold as much as after the first minute. Run
+// by hand on Linux, after "npm run build": node bench/endurance.mjs [minutes]
 import { readdir, readFile } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { openCloud } from "../tools/dev-cloud/cloud.mjs";
@@ -10,18 +10,18 @@ const MINUTES = Number(process.argv[2] ?? 20);
 const WORKSPACES = 20;
 const CONVERSATIONS = 200;
 const TABS = 10;
-/** Long enough for an engine that was replaced to have gone. */
+/** Long enough for a replaced engine to be gone. */
 const QUIET_MS = 15_000;
 
 const cloud = await openCloud({});
-// Kept connections of this program would count among the server's open files.
+// Close each connection, as kept ones would count among the server's open files.
 const program = await startProgram({ workspaces: WORKSPACES, headers: { connection: "close" } });
 const { ids, call, request } = program;
 /** @type {AbortController[]} */
 const tabs = [];
 /** @type {{ workspace: string, id: string }[]} */
 const conversations = [];
-/** Whose streams have ended unasked. */
+/** Number of streams that have ended by themselves. */
 let brokenTabs = 0;
 try {
   await begin();
@@ -60,7 +60,7 @@ async function runAutomation(time) {
   await call("POST", `/workspace/${workspace}/opencode/session/${id}/message`, { body: { parts } });
 }
 
-/** As a tab does that shows one. */
+/** Sends the requests of a tab that shows a conversation. */
 async function readConversation(time) {
   const { workspace, id } = conversations[(time * 7) % CONVERSATIONS];
   const mount = `/workspace/${workspace}`;
@@ -82,7 +82,7 @@ async function reloadTab(time) {
   tabs[index] = openTab(index);
 }
 
-/** Follows the events of its workspace, and comes back when the stream ends. */
+/** Follows a workspace's events, and connects again when the stream ends. */
 function openTab(index) {
   const leaving = new AbortController();
   const { signal } = leaving;
@@ -124,7 +124,7 @@ async function signInAndOut(time) {
 
 async function measure() {
   await sleep(QUIET_MS);
-  // First: the files of closed databases go with the collection.
+  // Measured first, as it collects garbage, which also closes the files of unused databases.
   const MB = (await program.memory()) / 2 ** 20;
   const toEngine = await connectionsTo((await program.engine()).url);
   return {
@@ -136,7 +136,7 @@ async function measure() {
   };
 }
 
-/** Nobody else on this computer knows the engine. */
+/** Counts the connections to the engine. Only the server connects to it. */
 async function connectionsTo(url) {
   const port = Number(new URL(url).port).toString(16).toUpperCase().padStart(4, "0");
   const established = new RegExp(`^ *\\d+: \\S+ \\S+:${port} 01 `, "gm");

@@ -1,26 +1,26 @@
-// Whether a program that is used for long holds more than it did after a while: for comparisons run by hand.
+// Finds out whether a program holds more after long use than after a while. For comparisons run by hand.
 import { readFile } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 
-/** How long a minute of the use takes here. */
+/** How long a minute of use takes here. */
 export const MINUTE_MS = 5000;
 
 /**
- * Lives by the habits and compares what is measured at the end with what it was after the first minutes.
+ * Repeats the habits, and compares the last measurement with that after the first minutes.
  * @param {object} life
- * @param {number} life.minutes how long it takes in all
- * @param {number} [life.settled] after how many of them everything has been in use once
- * @param {{ every: number, act: (time: number) => Promise<unknown> }[]} life.habits what happens every so many minutes
- *   of the use; each is told which time it is
- * @param {boolean} [life.inTurn] one after the other, as one person does it
- * @param {() => Promise<Record<string, number>>} life.measure when nothing is under way any more
- * @param {Record<string, number>} life.allowed what may have come on top
+ * @param {number} life.minutes duration of the whole run
+ * @param {number} [life.settled] minutes after which everything has been in use once
+ * @param {{ every: number, act: (time: number) => Promise<unknown> }[]} life.habits actions, each repeated every so
+ * many minutes of use; `time` counts the calls
+ * @param {boolean} [life.inTurn] whether actions run one after the other, as with one person
+ * @param {() => Promise<Record<string, number>>} life.measure called when nothing is running any more
+ * @param {Record<string, number>} life.allowed growth that is fine
  */
 export async function findGrowth({ minutes, settled = 1, habits, inTurn = false, measure, allowed }) {
   const [done, failures] = [new Map(), new Map()];
   let now = 0;
 
-  /** What takes longer than its turn goes on beside the others. */
+  /** Runs the habits for a minute. An action that takes longer than its turn goes on beside the others. */
   const live = async () => {
     const running = new Set();
     for (const end = Date.now() + 60_000; Date.now() < end; ) {
@@ -61,7 +61,7 @@ function count(counts, name) {
   counts.set(name, (counts.get(name) ?? 0) + 1);
 }
 
-/** Bytes that this process has in use after a collection of what is not; it needs `--expose-gc`. */
+/** Collects garbage, and returns how many bytes this process then uses. Needs `--expose-gc`. */
 export async function memoryInUse() {
   for (let turn = 0; turn < 3; turn++) {
     await sleep(50);

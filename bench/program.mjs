@@ -1,4 +1,4 @@
-// The built server with an engine, in a process and a home of its own, for comparisons run by hand.
+// Runs the built server with an engine, in a process and a home of its own. For comparisons run by hand.
 import { fork } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
@@ -12,8 +12,8 @@ const ROOT = resolve(import.meta.dirname, "..");
 const TOKENS = { client: "benchmark-client-token", host: "benchmark-host-token" };
 
 /**
- * As the desktop app runs it. `workspaces` is their number; `headers` go with every request; `prepare` fills the home
- * and the workspaces' folders.
+ * Starts the server as the desktop app does. `workspaces` is the number of workspaces, `headers` are added to every
+ * request, and `prepare` fills the home and the workspaces' folders.
  */
 export async function startProgram({
   workspaces = 1,
@@ -55,7 +55,7 @@ export async function startProgram({
   /**
    * @param {string} method
    * @param {string} path
-   * @param {{ body?: unknown, as?: string, signal?: AbortSignal }} [options] `as` names a token or is one
+   * @param {{ body?: unknown, as?: string, signal?: AbortSignal }} [options] `as` is a token, or the name of one
    */
   const request = (method, path, { body, as = "client", signal } = {}) =>
     fetch(url + path, {
@@ -71,20 +71,20 @@ export async function startProgram({
     });
   return {
     ...{ home, folders, url, ids, pid: Number(child.pid), startMs, request, stop },
-    /** The JSON value of an answer that must be a success. */
+    /** Sends a request that must succeed, and returns the JSON value of its answer. */
     async call(method, path, options) {
       const response = await request(method, path, options);
       const text = await response.text();
       if (!response.ok) throw new Error(`${method} ${path}: ${response.status} ${text.slice(0, 300)}`);
       return text ? JSON.parse(text) : undefined;
     },
-    /** The engine's own address, past the server. */
+    /** Returns the engine's own address, for requests that don't go through the server. */
     async engine() {
       const { entries } = JSON.parse(await readFile(join(home, "engine-instances.json"), "utf8"));
       const { url, authProbe } = entries.find(({ role }) => role === "primary");
       return { url, authorization: authProbe };
     },
-    /** Bytes that are in use after a collection of what is not. */
+    /** Collects garbage, and returns how many bytes the server then uses. */
     async memory() {
       child.send("memory");
       return (await once(child, "message"))[0].memory;

@@ -1,6 +1,8 @@
-// What a year of use costs: 2,000 conversations, one of them with 5,000 messages, 60 workspaces, a folder of 200,000
-// files. On Linux, by hand, after "npm run build": [BENCH_ENGINE=real] node bench/year.mjs [start|server|reload|rest|page …]
-// The conversations are written as the development engine stores them: the real one has the folders, but none of those.
+// Measures the effects of a year of use: 2,000 conversations, one of them with 5,000 messages, 60 workspaces, and a
+// folder of 200,000 files. Run by hand on Linux, after "npm run build":
+//   [BENCH_ENGINE=real] node bench/year.mjs [start|server|reload|rest|page …]
+// The conversations are stored in the development engine's form. The real engine gets the folders, but no
+// conversations.
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -10,10 +12,10 @@ import { descendants } from "./growth.mjs";
 import { startProgram } from "./program.mjs";
 
 const [WORKSPACES, CONVERSATIONS, MESSAGES, FOLDERS, FILES_EACH] = [60, 2000, 5000, 2000, 100];
-/** A person's own, all in the list; an answer runs in the first. */
+/** Number of the person's own workspaces, all in the list. An answer runs in the first one. */
 const OPEN_WORKSPACES = 30;
 const STREAM_MS = 20_000;
-/** After which nothing of a start is under way any more, in Chromium either. */
+/** Time after which a start has ended completely, in Chromium too. */
 const QUIET_MS = 60_000;
 const REST_MS = 60_000;
 const CLICKS = 12;
@@ -38,7 +40,10 @@ for (const [name, value, unit] of rows) {
   console.log(`${name.padEnd(width)}  ${shown.padStart(8)} ${unit}`);
 }
 
-/** The middle one of several, taken in turn: the machine may be busier at one time than at another. */
+/**
+ * Takes the median of several starts. The two cases alternate, as the machine may be busier at one time than at
+ * another.
+ */
 async function measureStart() {
   /** @type {Record<number, number[]>} */
   const times = { 1: [], [WORKSPACES]: [] };
@@ -77,7 +82,7 @@ async function measureServer() {
   }
 }
 
-/** The settings change in the middle of an answer, and a moment later the person has read enough. */
+/** Changes settings during an answer. The person stops the answer a moment later. */
 async function measureReload() {
   for (const workspaces of [1, OPEN_WORKSPACES]) {
     const { ids, call, request, pid, stop } = await startProgram({ workspaces });
@@ -109,7 +114,7 @@ async function measureReload() {
   }
 }
 
-/** When each piece of an answer has come, on a stream that is opened anew whenever it ends, as the page does it. */
+/** Notes when each piece of an answer arrives. Opens the stream again whenever it ends, as the page does. */
 function followWords(open, { signal }) {
   const words = [];
   const follow = async () => {
@@ -192,7 +197,7 @@ async function prepareProfile(home, userData) {
   await makeYear(home, folders[0]);
 }
 
-/** The folder's files, and the engine's conversations about it as the development engine stores them. */
+/** Makes the folder's files, and conversations about it in the development engine's form. */
 async function makeYear(home, folder) {
   for (let index = 0; index < FOLDERS; index++) {
     const path = join(folder, `folder-${index}`);
@@ -242,7 +247,7 @@ function isChromium(command) {
   return command.includes("chromium");
 }
 
-/** A counter of `/proc/<pid>/io`, over all processes below this one that are meant. */
+/** Adds up a counter of `/proc/<pid>/io` over the matching processes below this one. */
 async function sumOf(pid, counter, isMeant) {
   let sum = 0;
   for (const child of await descendants(pid)) {
@@ -253,7 +258,7 @@ async function sumOf(pid, counter, isMeant) {
   return sum;
 }
 
-/** What the processes that are meant have for themselves alone, in KiB. */
+/** Returns the private memory of the matching processes, in KiB. */
 async function memoryOf(pid, isMeant) {
   let sum = 0;
   for (const child of await descendants(pid)) {
@@ -264,7 +269,7 @@ async function memoryOf(pid, isMeant) {
   return sum;
 }
 
-/** Of the process and all below it, as far as they are meant, in milliseconds. */
+/** Returns the processor time of the process and all below it, as far as they match, in milliseconds. */
 async function processorTime(pid, isMeant) {
   let nanoseconds = 0;
   for (const one of [pid, ...(await descendants(pid))]) {

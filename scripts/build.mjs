@@ -1,4 +1,4 @@
-// Bundles the server and the desktop app into dist/ with everything they need but native modules.
+// Bundles the server and the desktop app into dist/, with everything they need except native modules.
 import {
   chmodSync,
   copyFileSync,
@@ -24,12 +24,12 @@ const out = join(root, "dist");
 const PLUGINS = "opencode-plugins";
 const APP_SCRIPTS = "mcp-app-scripts";
 const PAGE_SCRIPTS = "page-scripts";
-/** Made of the build by a script of its own. */
+/** Folder that `package.mjs` makes from the build. */
 export const PACKAGE = "package";
-/** Lists the folders of all that was bundled, for the notices of a package. */
+/** List of the folders of all bundled libraries, for the notices of a package. */
 export const LIBRARIES = "libraries.json";
 const NUKE_WORKER = "nuke-worker.js";
-/** Listed in the engine's configuration, with nothing to do yet. */
+/** Plugins that are listed in the engine's configuration, and do nothing yet. */
 const RESERVED_PLUGINS = [
   "tidewell-chrome-devtools",
   "tidewell-spreadsheets",
@@ -38,20 +38,20 @@ const RESERVED_PLUGINS = [
   "tidewell-title-recovery",
 ];
 
-/** Dependencies written for CommonJS ask for Node's modules through require. */
+/** Lets dependencies written for CommonJS load Node's modules with `require`. */
 const REQUIRE = {
   js: 'import { createRequire as makeRequire } from "node:module"; const require = makeRequire(import.meta.url);',
 };
 
 const NODE_MODULE = /** @type {const} */ ({
   bundle: true,
-  // Half the text loads in half the time.
+  // Removing white space halves the text, and the time to load it.
   minifyWhitespace: true,
   minifySyntax: true,
   platform: "node",
   target: "node20",
   format: "esm",
-  // jsonc-parser's main file loads its parts in a way that cannot be bundled.
+  // The main file of jsonc-parser loads its parts in a way that can't be bundled, so use its module.
   mainFields: ["module", "main"],
   logLevel: "warning",
 });
@@ -71,7 +71,7 @@ export async function build() {
   await buildPage(bundle);
   await buildPlugins(bundle);
   await buildDevEngine(esbuild.build);
-  // Read as the programs start, so they are there before them.
+  // Copied before the programs are built, as these read the files when they start.
   cpSync(join(server, "mcp/apps", APP_SCRIPTS), join(out, APP_SCRIPTS), { recursive: true });
   cpSync(join(desktop, PAGE_SCRIPTS), join(out, PAGE_SCRIPTS), { recursive: true });
   await buildNukeWorker(bundle);
@@ -97,12 +97,12 @@ export async function build() {
   await engineSettings;
   const others = [PLUGINS, APP_SCRIPTS, PAGE_SCRIPTS, PACKAGE, LIBRARIES, NUKE_WORKER, ENGINE_SETTINGS];
   removeOthers(out, [...built, ...others]);
-  // Its service would live on beside the server that starts next.
+  // Otherwise esbuild's service would go on beside the server that starts next.
   await esbuild.stop();
   linkProgram();
 }
 
-/** One file: it may be copied, to run on when the app's own files are out of reach. */
+/** A single file, as it may be copied, to run on when the app's own files are out of reach. */
 async function buildNukeWorker(bundle) {
   await bundle({
     ...NODE_MODULE,
@@ -111,7 +111,10 @@ async function buildNukeWorker(bundle) {
   });
 }
 
-/** They run inside the engine, far from this project's modules: one file each, with what reads PDFs beside them. */
+/**
+ * Builds one file for each plugin, with the PDF reader beside them. Plugins run inside the engine, where this project's
+ * modules can't be found.
+ */
 async function buildPlugins(bundle) {
   const plugins = join(server, "engine-plugins");
   const pdfAttachments = join(root, "packages/pdf-attachments");
@@ -153,14 +156,16 @@ function readManual() {
   return Object.fromEntries(pages.map((name) => [name, readFileSync(join(folder, name), "utf8")]));
 }
 
-/** Last, so that a program that is just starting still finds the pieces of the build before. */
+/**
+ * Removes old files at the end, so that a program that is just starting still finds the pieces of the previous build.
+ */
 function removeOthers(folder, kept) {
   for (const name of readdirSync(folder)) {
     if (!kept.includes(name)) rmSync(join(folder, name), { recursive: true });
   }
 }
 
-/** Puts the program where npm puts those of installed packages. */
+/** Links the program to the place where npm puts those of installed packages. */
 function linkProgram() {
   const program = join(out, "tidewell-server.js");
   chmodSync(program, 0o755);

@@ -1,10 +1,10 @@
-// The desktop app draws its windows with Chromium. The server needs none.
+// Finds or installs Chromium, which draws the desktop app's windows. The server doesn't need it.
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { findOnPath } from "./engine.mjs";
 
-/** Installs it where that can be done without asking; else says what to install. Answers whether it is there. */
+/** Installs Chromium if that works without asking, else says what to install. Returns whether Chromium is there. */
 export function ensureChromium() {
   if (isInstalled()) return true;
   const isDebian = existsSync("/etc/debian_version");
@@ -21,7 +21,7 @@ export function ensureChromium() {
   return false;
 }
 
-/** The app runs without them, but has no dialogs, no notifications, and no place for sign-ins. */
+/** Names missing tools. Without them the app runs, but has no dialogs, no notifications, and no place for sign-ins. */
 export function nameMissingPrograms() {
   if (process.platform !== "linux") return;
   const packages = { zenity: "zenity", "notify-send": "libnotify-bin", "secret-tool": "libsecret-tools" };

@@ -1,5 +1,5 @@
-// Starts the desktop app, with an engine; for development, small sites to try its browser with. What stands behind "--"
-// is the app's own.
+// Starts the desktop app with an engine, and in development also small sites to try its browser with. Arguments behind
+// "--" are passed to the app.
 import { fork } from "node:child_process";
 import { fileURLToPath } from "node:url";
 import { ensureChromium, nameMissingPrograms } from "./chromium.mjs";
@@ -15,7 +15,7 @@ if (ensureChromium()) {
   else nameMissingPrograms();
   prepareEngine();
   if (process.env.TIDEWELL_DEV_MODE === "1") {
-    // In a process of their own: what this one listens on is closed to the browser.
+    // Run the sites in a process of their own, as the browser can't reach ports of this one.
     const sites = fileURLToPath(new URL("../tools/dev-sites/main.mjs", import.meta.url));
     fork(sites, { stdio: "inherit" }).unref();
   }

@@ -1,4 +1,4 @@
-// On SIGTERM npm ends only the shell between it and a program that it has started. The program ends with that shell.
+// Ends this program when npm ends. On SIGTERM, npm ends only the shell between itself and the program.
 export function endWithNpm() {
   if (!process.env.npm_lifecycle_event) return;
   const parent = process.ppid;

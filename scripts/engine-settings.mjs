@@ -1,5 +1,5 @@
-// What the engine takes as its settings, as the one among the dependencies publishes it. The server leaves out what
-// doesn't fit; without this file it lets everything pass.
+// Writes the schema of the engine's settings to the build, as the installed engine publishes it. By this file, the
+// server leaves out settings that don't fit. Without it, the server lets everything pass.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
@@ -12,7 +12,7 @@ import { pinnedEngine } from "./pinned-programs.mjs";
 export const ENGINE_SETTINGS = "engine-settings.json";
 const LIMIT_MS = 60_000;
 
-/** Some seconds for each version of the engine. What can't be had fails no build. */
+/** Asks the engine, which takes some seconds for each new version. A failure doesn't stop the build. */
 export async function buildEngineSettings(out) {
   const engine = pinnedEngine();
   if (!engine) return;
@@ -34,7 +34,10 @@ function builtFor(target) {
   }
 }
 
-/** The description of its routes, in which the settings stand. It begins to serve nothing, and reads nothing of the person's. */
+/**
+ * Returns the description of the engine's routes, which contains the settings. This command starts no server, and reads
+ * none of the person's files.
+ */
 async function askEngine(engine) {
   const home = mkdtempSync(join(tmpdir(), "engine-settings-"));
   try {
@@ -52,7 +55,7 @@ async function askEngine(engine) {
   }
 }
 
-/** With all that it refers to. */
+/** Returns the schemas of the settings, with all schemas that they refer to. */
 function settingsSchemas({ components }) {
   const schemas = {};
   const add = (name) => {

@@ -1,4 +1,4 @@
-// Gives the local server its engine, and the engine what it needs on a fresh machine: `rg`, and a model.
+// Finds the local server's engine, and what that needs on a fresh machine: `rg` and a model.
 import { accessSync, constants, statSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { pinnedEngine, pinnedSearchProgram } from "./pinned-programs.mjs";
@@ -6,7 +6,7 @@ import { pinnedEngine, pinnedSearchProgram } from "./pinned-programs.mjs";
 const { env } = process;
 const PLACEHOLDER_MODEL = new URL("../tools/scripted-model/placeholder.mjs", import.meta.url).href;
 
-/** The one that the person names, else the one among the dependencies, else the one on the search path. Says which. */
+/** Uses the engine that the person names, else the installed one, else that on the search path. Prints which one. */
 export function prepareEngine() {
   const named = env.TIDEWELL_OPENCODE_BIN;
   const engine = named || pinnedEngine() || findOnPath("opencode");
@@ -17,11 +17,11 @@ export function prepareEngine() {
     console.error(
       "No engine comes with TideWell for this system. Install `opencode`, or set TIDEWELL_OPENCODE_BIN.",
     );
-  // The server would look for the second generation at each start, and say that it is missing.
+  // Otherwise the server would look for the second generation at each start, and report that it is missing.
   if (!env.TIDEWELL_OPENCODE2_BIN && !findOnPath("opencode2")) env.TIDEWELL_ENGINE_V2_PREVIEW ??= "off";
   const rg = pinnedSearchProgram();
   if (rg) env.PATH = [env.PATH, dirname(rg)].filter(Boolean).join(delimiter);
-  // Whoever hands the engine its settings this way has a model in mind.
+  // A person who sets this variable has already chosen a model.
   env.OPENCODE_CONFIG_CONTENT ||= JSON.stringify({ plugin: [PLACEHOLDER_MODEL] });
 }
 

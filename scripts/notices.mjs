@@ -1,11 +1,11 @@
-// The licence notices of all that a package ships: Node, PDFium, and every library that is bundled or copied.
+// Collects the licence notices for a package: those of Node, PDFium, and every bundled or copied library.
 import { existsSync, readdirSync, readFileSync, realpathSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 
 const NOTICE_FILE = /^(licen[cs]e|copying|notice)/i;
 const RULE = "=".repeat(100);
 
-/** The folders of the libraries that have gone into a bundle, by what the bundler tells of its inputs. */
+/** Returns the folders of the libraries in a bundle, from the bundler's list of inputs. */
 export function librariesOf({ inputs }, workingFolder) {
   const folders = Object.keys(inputs).flatMap(
     (path) => /^.*node_modules\/(?:@[^/]+\/)?[^/]+/.exec(path) ?? [],
@@ -16,7 +16,7 @@ export function librariesOf({ inputs }, workingFolder) {
 export function gatherNotices(libraries) {
   const sections = new Map([
     [`Node.js ${process.versions.node}`, noticeOfNode()],
-    // Its wrapper comes with a licence of its own only.
+    // PDFium's notice is kept here, as its npm package contains only the licence of the wrapper.
     ["PDFium", readFileSync(new URL("notices/pdfium.txt", import.meta.url), "utf8")],
     ...libraries.map(noticeOfLibrary).sort(([one], [other]) => one.localeCompare(other)),
   ]);

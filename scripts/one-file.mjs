@@ -1,4 +1,4 @@
-// Makes one file that starts by itself of an app's folder: a script with the packed "resources" behind it.
+// Packs an app's folder into a single file that starts by itself: a script, with the packed "resources" behind it.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { closeSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";

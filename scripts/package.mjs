@@ -1,5 +1,5 @@
-// Lays the built app out as an installed copy in dist/package: a folder with a launcher, and the same in one file, which
-// can update itself.
+// Makes an installed copy of the built app in dist/package: a folder with a launcher, and a single file with the same
+// content, which can update itself.
 import {
   copyFileSync,
   cpSync,
@@ -27,16 +27,19 @@ unset APPIMAGE
 export UV_THREADPOOL_SIZE=16
 exec "$here/resources/node" "$here/resources/dist/tidewell-desktop.js" "$@"
 `;
-/** They load files of this processor's and can't be bundled. */
+/** Modules that load files for this processor, and so can't be bundled. */
 const NATIVE = ["libsql", "@lydell/node-pty"];
-/** Installed all the same, ten megabytes each. The package gets the Node that runs here, and that knows one kind. */
+/**
+ * Modules for the other C library. npm installs them all the same, ten megabytes each, but the package's Node can use
+ * only one kind.
+ */
 const OTHER_LIBC = Object(process.report.getReport()).header.glibcVersionRuntime ? /-musl$/ : /-gnu$/;
 
 const { values } = parseArgs({
   options: {
     version: { type: "string", default: readJson(join(desktop, "package.json")).version },
     distribution: { type: "string", default: "public" },
-    /** Of releases that lie on a host of one's own. */
+    /** Host for the releases, if they don't lie on the usual one. */
     "release-origin": { type: "string" },
     out: { type: "string", default: join(root, "dist", PACKAGE) },
   },
@@ -48,7 +51,7 @@ checkOptions();
 await setUp();
 rmSync(resources, { recursive: true, force: true });
 mkdirSync(resources, { recursive: true });
-// First, since it tells whose folder this is.
+// Written first, as the launcher marks the folder as ours.
 writeFileSync(launcher, LAUNCHER, { mode: 0o755 });
 await layOut();
 const oneFile = join(folder, nameOneFile());
@@ -76,10 +79,10 @@ async function layOut() {
     cpSync(join(root, "dist", name), join(resources, "dist", name), { recursive: true, filter });
   }
   cpSync(join(root, "apps/page/dist"), join(resources, "app-dist"), { recursive: true, filter });
-  // The launcher in the user's desktop has one for each of its sizes.
+  // The launcher in the user's desktop has an icon in each of these sizes.
   cpSync(join(desktop, "resources/icons/linux"), join(resources, "icons/linux"), { recursive: true });
   copyFileSync(join(desktop, "resources/icons/icon.png"), join(resources, "icons/linux/512x512.png"));
-  // The generators of Office documents come from outside.
+  // Copied only if they exist, as the generators of Office documents come from outside.
   const scripts = join(desktop, "scripts");
   if (existsSync(scripts)) cpSync(scripts, join(resources, "scripts"), { recursive: true });
   const crashReports = join(desktop, "dist/tidewell-crash-reports.json");
@@ -102,12 +105,12 @@ async function layOut() {
   writeFileSync(join(resources, "package.json"), `${JSON.stringify(record, null, 2)}\n`);
 }
 
-/** With all that it needs and that is installed here. Gives the folders that it has copied. */
+/** Copies a module with its installed dependencies. Returns the copied folders. */
 function copyModule(name, user) {
   const folders = createRequire(user).resolve.paths(name) ?? [];
   const from = folders.map((place) => join(place, name)).find((path) => existsSync(path));
   const to = join(resources, "node_modules", name);
-  // What is meant for another system is not installed.
+  // A dependency for another system is not installed.
   if (!from || existsSync(to) || OTHER_LIBC.test(name)) return [];
   cpSync(from, to, { recursive: true, dereference: true });
   const manifest = join(from, "package.json");
@@ -116,7 +119,10 @@ function copyModule(name, user) {
   return [from, ...needed.flatMap((one) => copyModule(one, manifest))];
 }
 
-/** With its own modules it would be half of the package. Gives the folders of those that it holds. */
+/**
+ * Bundles the crash reporter, as its separate modules would make half of the package. Returns the folders of the
+ * bundled libraries.
+ */
 async function bundleCrashReporter() {
   const { build, stop } = await import("esbuild");
   const target = join(resources, "node_modules/@sentry/node");
@@ -138,7 +144,7 @@ async function bundleCrashReporter() {
   return librariesOf(metafile, root);
 }
 
-/** Its name is the one under which release hosts offer it. */
+/** Returns the name under which release hosts offer the file. */
 function nameOneFile() {
   const { version, distribution } = values;
   const flavor = distribution === "public" ? "" : `${distribution}-`;

@@ -1,4 +1,5 @@
-// Brings a checkout to the point where everything runs: installed and built. Costs next to nothing when it is.
+// Prepares a checkout, so that everything in it can run: installs and builds. If nothing is to be done, this takes next
+// to no time.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
@@ -31,7 +32,7 @@ export async function setUp() {
   checkNode();
   const wanted = hash(readFileSync(join(root, "package-lock.json")));
   if (isInstalled(wanted) && isBuilt()) return;
-  // An installation that belongs to somebody else, such as one for all users, is used as it is.
+  // Use another user's installation, such as one for everybody, as it is.
   if (!isWritable() && isInstalled(wanted) && isComplete()) return;
   waitForLock();
   try {
@@ -65,7 +66,7 @@ function isInstalled(wanted) {
   return existsSync(installStamp) && readFileSync(installStamp, "utf8") === wanted;
 }
 
-/** Two set-ups at once would take each other's files away. */
+/** Waits for another set-up. Two at once would remove each other's files. */
 function waitForLock() {
   let isWaiting = false;
   while (!takeLock()) {
@@ -75,7 +76,7 @@ function waitForLock() {
   }
 }
 
-/** The file holds the id of the process that sets up; one that was killed leaves it behind. */
+/** Takes the lock: a file with the id of the process that sets up. A killed process leaves the file behind. */
 function takeLock() {
   try {
     writeFileSync(lock, String(process.pid), { flag: "wx" });
@@ -85,7 +86,7 @@ function takeLock() {
   }
   try {
     const owner = Number(readFileSync(lock, "utf8"));
-    // Without an id it is just being written. With this one's it is older: in containers ids come again.
+    // An empty file is just being written. One with this process's own id is old, as ids repeat in containers.
     if (owner !== process.pid) {
       process.kill(owner || process.pid, 0);
       return false;
@@ -99,7 +100,7 @@ function takeLock() {
 
 function install(wanted) {
   console.error("Installing dependencies…");
-  // Whatever the person has told npm: the build needs the development dependencies.
+  // The build needs the development dependencies, even if npm is configured to omit them.
   npm(["ci", "--include=dev", "--include=optional", "--no-audit", "--no-fund"]);
   writeFileSync(installStamp, wanted);
 }
@@ -120,12 +121,14 @@ function isComplete() {
 
 function isBuilt() {
   if (!isComplete()) return false;
-  // The link is the last thing that a build makes.
+  // A build makes this link last, so its time is that of the build.
   const builtAt = lstatSync(join(root, "node_modules/.bin/tidewell-server")).mtimeMs;
   return sourceFolders.every((folder) => newestChange(join(root, folder)) <= builtAt);
 }
 
-/** A file that was copied here may bear an older date; the time of its arrival tells. */
+/**
+ * Returns the time of the newest change. Uses the time of the entry's change, as a copied file may have an older date.
+ */
 function newestChange(folder) {
   let newest = statSync(folder).ctimeMs;
   for (const entry of readdirSync(folder, { withFileTypes: true })) {

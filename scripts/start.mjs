@@ -1,4 +1,4 @@
-// Starts the server with an engine. Options behind "--" are the server's own.
+// Starts the server with an engine. Options behind "--" are passed to the server.
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { root } from "./build.mjs";
@@ -24,8 +24,9 @@ if (args.some((arg) => ["--help", "-h", "--version"].includes(arg))) {
 }
 
 /**
- * On Ctrl+C the server gets the signal twice, from the terminal and from npm. Without a listener that stays, the second
- * time would end it at once; before the server listens itself, the first time must.
+ * Keeps the server from being ended twice. On Ctrl+C it gets the signal from the terminal and from npm. Without a
+ * lasting listener, the second signal would end it at once. But as long as the server itself doesn't listen yet, the
+ * first one must end it.
  */
 function expectSecondInterrupt() {
   let isEnding = false;
@@ -39,7 +40,7 @@ function built(name) {
   return import(`../dist/${name}.js`);
 }
 
-/** Without a folder, here or in the server's configuration, the server works in one of its own. */
+/** Gives the server a folder of its own, unless one is named here or in its configuration. */
 async function chooseWorkspace() {
   if (args.includes("--workspace") || env.TIDEWELL_WORKSPACES || (await configuresWorkspaces())) return;
   const folder = join(root, "workspace");
@@ -60,12 +61,12 @@ async function configuresWorkspaces() {
   try {
     return JSON.parse(readFileSync(path, "utf8")).workspaces?.length > 0;
   } catch {
-    // The server says what is wrong with the file.
+    // The server itself will explain what is wrong with the file.
     return true;
   }
 }
 
-/** Something to paste that opens a conversation and gets an answer. */
+/** Prints commands to paste that open a conversation and get an answer. */
 function showExample({ host, port, token, tokenSource, readOnly, workspaces }) {
   const reachable = ["0.0.0.0", "::"].includes(host) ? "127.0.0.1" : host;
   const address = `http://${reachable.includes(":") ? `[${reachable}]` : reachable}:${port}`;

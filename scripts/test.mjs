@@ -1,4 +1,4 @@
-// The whole check: set-up, lint, types, tests. Closes with "N passed, N failed".
+// Runs all checks: set-up, lint, types and tests. The last line is "N passed, N failed".
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
@@ -23,7 +23,7 @@ const checks = [
 ];
 const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
 
-// Beside the tests, which leave the processor idle now and then.
+// Run beside the tests, which leave the processor idle now and then.
 const checking = checks.map(async ([name, tool, args]) => {
   const { status, output } = await run(tool, args, "pipe");
   const outcome = `\n${name}: ${status === 0 ? "in order" : "failed"}`;
@@ -32,11 +32,11 @@ const checking = checks.map(async ([name, tool, args]) => {
 });
 const { status } = await run("vitest", ["run", ...reporters, ...filters], "inherit");
 const failedChecks = (await Promise.all(checking)).filter((check) => check.status !== 0);
-// What they said is far above by now.
+// Repeat the outcomes, as their first lines are far above by now.
 for (const { outcome } of failedChecks) console.log(outcome);
 const failures = failedChecks.length + (status === 0 ? 0 : 1);
 const { passed, failed } = readCounts();
-// A failed check that is no test still counts as a failure.
+// A failed check that isn't a test counts as a failure, too.
 const total = Math.max(failed, failures);
 console.log(`\n${passed} passed, ${total} failed`);
 process.exitCode = total === 0 && passed > 0 ? 0 : 1;

@@ -1,8 +1,8 @@
-// Faults on call, for tests of what talks to a development program: rules that hold the next calls to a path, or
-// answer them in the program's place.
+// Rules for faults on call, for tests of programs that talk to a development program. A rule holds the next calls to a
+// path, or answers them itself.
 import { HttpError, matchPath, Reply, send, toParts } from "./http.mjs";
 
-/** What the three verbs take. */
+/** Bodies of the three verbs. */
 export const RULE_SHAPES = {
   hold: { method: "string?", path: "string", rpc: "string?", times: "number?", ms: "number?" },
   fail: {
@@ -22,14 +22,14 @@ export class Rules {
   #rules = [];
   #held = new Set();
 
-  /** `kind` is "hold" or "fail". */
+  /** Adds a rule. `kind` is "hold" or "fail". */
   add(kind, { path, times = 1, ...rest }) {
     const { status = 200 } = rest;
     if (!Number.isInteger(status) || status < 200 || status > 599) throw new HttpError(400, "Invalid status");
     this.#rules.push({ ...rest, kind, parts: toParts(path), left: times || Number.POSITIVE_INFINITY });
   }
 
-  /** Drops the rules for that path, or all; held calls go on. */
+  /** Removes the rules for a path, or all rules. Held calls continue. */
   release({ path = "" }) {
     const isMeant = ({ parts }) => !path || parts.join("/") === toParts(path).join("/");
     this.#rules = this.#rules.filter((rule) => !isMeant(rule));
@@ -37,7 +37,7 @@ export class Rules {
       if (isMeant(rule) || matchPath(toParts(path), segments)) free();
   }
 
-  /** Applies the rules in force; true when the call has had its answer. */
+  /** Applies the present rules. Returns true if the call was answered. */
   async intercept(call) {
     const hold = this.#take("hold", call);
     if (hold) await this.#wait(hold, call);
@@ -49,7 +49,7 @@ export class Rules {
       return true;
     }
     if (fault.stallAfter !== undefined) stallAfter(call.res, fault.stallAfter);
-    // The true answer stalls.
+    // The program's own answer will stall, so let the call pass.
     if (fault.stallAfter !== undefined && fault.status === undefined) return false;
     send(call.res, toReply(fault, call.body?.id));
     return true;
@@ -79,7 +79,7 @@ export class Rules {
   }
 }
 
-/** A text body goes out as it is; "$id" in a body becomes the id of the JSON-RPC request. */
+/** Makes the reply. A text body is sent unchanged. "$id" in a body is replaced by the id of the JSON-RPC request. */
 function toReply({ status = 503, headers = {}, body = { message: "Failed on request" } }, id = null) {
   const names = Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]);
   const type = { "content-type": typeof body === "string" ? "text/plain" : "application/json" };
@@ -89,7 +89,7 @@ function toReply({ status = 503, headers = {}, body = { message: "Failed on requ
   return new Reply(status, status === 204 ? undefined : text, { ...type, ...Object.fromEntries(names) });
 }
 
-/** Lets that many bytes of the answer's body out and leaves it open. */
+/** Sends this many bytes of the answer's body, then leaves the answer open. */
 function stallAfter(res, left) {
   const write = res.write.bind(res);
   res.write = (chunk, /** @type {any} */ encoding) => {

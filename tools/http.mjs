@@ -1,4 +1,4 @@
-// HTTP shared by the development programs: router, answers, checks of what comes in.
+// The common HTTP part of the development programs: a router, answers, and checks of requests.
 
 export class HttpError extends Error {
   constructor(status, message, code) {
@@ -8,7 +8,7 @@ export class HttpError extends Error {
   }
 }
 
-/** What a handler returns when a plain 200 with JSON is not the answer. */
+/** Returned by handlers whose answer is no plain 200 with JSON. */
 export class Reply {
   constructor(status, body, headers = {}) {
     this.status = status;
@@ -17,10 +17,10 @@ export class Reply {
   }
 }
 
-/** A handler returns this when it answers through `call.res` itself. */
+/** Returned by handlers that write the answer themselves, through `call.res`. */
 export const STREAMING = Symbol("streaming");
 
-/** Sends JSON; bytes, and text whose type the headers name, go out as they are. */
+/** Sends JSON. Bytes are sent unchanged, and so is text whose type the headers name. */
 export function send(res, { status, body, headers }) {
   if (body === undefined) return res.writeHead(status, headers).end();
   const isRaw = Buffer.isBuffer(body) || (typeof body === "string" && headers["content-type"]);
@@ -31,8 +31,8 @@ export function send(res, { status, body, headers }) {
 }
 
 /**
- * `routes` maps "METHOD /path/:name" to a handler, which gets the call and what stood for the names; the first
- * that fits wins. A method "ANY" fits every one.
+ * Makes a router. `routes` maps "METHOD /path/:name" to a handler, which gets the call and the values of the names. The
+ * first matching route wins. The method "ANY" matches every method.
  */
 export function createRouter(routes, notFound) {
   const table = Object.entries(routes).map(([route, handler]) => {
@@ -48,7 +48,7 @@ export function createRouter(routes, notFound) {
   };
 }
 
-/** Does the decoded path fit? "*" and ":name" stand for one segment, "**" at the end for any number. */
+/** Whether the decoded path matches. "*" and ":name" stand for one segment, "**" at the end for any number. */
 export function matchPath(parts, segments) {
   const isOpen = parts.at(-1) === "**";
   const fixed = isOpen ? parts.slice(0, -1) : parts;
@@ -59,8 +59,8 @@ export function matchPath(parts, segments) {
 export const toParts = (path) => path.replace(/^\//, "").split("/");
 
 /**
- * Checks a JSON body against {name: type}, where a type is what `typeof` says or "array"; a "?" at its end
- * lets the member be absent.
+ * Checks a JSON body against {name: type}. A type is a result of `typeof`, or "array". With "?" at its end, the member
+ * may be absent.
  */
 export function checked(body, shape) {
   const record = body === undefined ? {} : body;
@@ -76,7 +76,7 @@ export function checked(body, shape) {
 
 const typeOf = (value) => (Array.isArray(value) ? "array" : value === null ? "null" : typeof value);
 
-/** Null when the text is no JSON. */
+/** Returns null for a text that is no JSON. */
 export function parseJson(text) {
   try {
     return text === "" ? undefined : JSON.parse(text);
@@ -85,5 +85,8 @@ export function parseJson(text) {
   }
 }
 
-/** A foreign web page must not reach a program under a name that resolves to loopback. */
+/**
+ * Whether the Host header names this computer. A foreign web page could otherwise reach the program by a name that
+ * leads to loopback.
+ */
 export const namesLoopback = ({ host = "" }) => /^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/.test(host);

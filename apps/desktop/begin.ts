@@ -1,5 +1,5 @@
-// The first steps: who this process is, whether it is the only one, and the start of Chromium, which takes as long as
-// everything else together. What they need loads quickly; the rest of the app loads while Chromium starts.
+// The app's first steps: its identity, the check for a running instance, and the start of Chromium, which takes as long
+// as all the rest. This code loads quickly. The rest of the app loads while Chromium starts.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { endWithoutThreads } from "@tidewell/base/process-end.ts";
@@ -17,17 +17,17 @@ export interface Beginning {
   installation: Installation;
   identity: Identity;
   app: App;
-  /** Why the profile's folder can't be used. Nothing has been started then. */
+  /** Set if the profile's folder can't be used. Nothing was started then. */
   profileError: unknown;
-  /** Fails when there is no Chromium. */
+  /** Settles when Chromium runs. Fails if Chromium isn't installed. */
   shellIsReady: Promise<void>;
-  /** Chromium waits for it while a fresh start has still to be finished. */
+  /** Lets Chromium start after a fresh start was finished. Without a pending one, Chromium has started already. */
   releaseProfile(): void;
-  /** Other starts on this profile, those included that came before anybody could ask. */
+  /** Calls the handler for other starts on this profile, even for those that came before this call. */
   hearLaunches(handler: (launch: Launch) => void): void;
 }
 
-/** Undefined when another process holds this profile: it has been handed this start's command line. */
+/** Returns undefined if another process holds this profile. That process has then got this start's command line. */
 export async function beginApp(env = process.env): Promise<Beginning | undefined> {
   guardStandardOutputs();
   endWithoutThreads();
@@ -65,12 +65,12 @@ export async function beginApp(env = process.env): Promise<Beginning | undefined
   } else {
     beginning.shellIsReady = app.ready();
   }
-  // The part of the app that handles its failure is still loading.
+  // A failure is handled later, by a part of the app that is still loading.
   beginning.shellIsReady.catch(() => {});
   return beginning;
 }
 
-/** Whether a fresh start has still to empty the profile, which it can't while Chromium runs. */
+/** Whether a fresh start must still empty the profile, which isn't possible while Chromium runs. */
 function isToBeCleared(app: App): boolean {
   return [app.path("userData"), settingsFolder()].some((folder) =>
     existsSync(join(folder, PENDING_NUKE_FILENAME)),

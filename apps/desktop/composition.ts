@@ -1,4 +1,4 @@
-// The app, put together: every component made once, in the order in which they need each other.
+// Puts the app together: makes every component once, in the order in which they need each other.
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { canonicalPath } from "@tidewell/base/contain.ts";
@@ -58,7 +58,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
   await crashReports
     .init({ installation, distribution: identity.distribution })
     .catch((error) => console.warn("[desktop] crash reports could not be set up", error));
-  // One engine configuration for the server in this process and for all that it starts.
+  // Use one global engine configuration, for the server in this process and for everything that it starts.
   env.TIDEWELL_GLOBAL_ENGINE_CONFIG = "1";
   Object.assign(env, officeScriptVariables(installation));
   const { releaseOrigin } = installation;
@@ -106,7 +106,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     isDevMode: identity.isDevMode,
   });
 
-  /** Of the main window, as long as it is there. */
+  /** Bridge of the main window, if there is one. */
   let bridge: Bridge | undefined;
   const openExternal = (url: string) =>
     openExternalUrl(url, {
@@ -119,7 +119,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
   const deepLinks = createDeepLinks({
     scheme: identity.distribution.protocolScheme,
     isPackaged: app.isPackaged,
-    // False without a window, and while a new one still shows its start page: the links are then sent later.
+    // Returns false without a window, and while a new one still shows its start page. The links are then sent later.
     deliver: (urls) =>
       mainWindow.current() !== undefined && bridge?.emit("tidewell:app:deep-links", urls) === true,
   });
@@ -154,7 +154,8 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     title: () => brand.displayName(),
     icon: () => brand.icon.windowIcon(),
     connect(window) {
-      // The one gate of all requests: nobody is heard but the window's main frame while it shows the app's page.
+      // All requests pass this bridge, which only listens to the window's main frame, and only while that shows the
+      // app's page.
       bridge = createBridge(window, { pages: [pageUrl], pageScript: pageBridgeScript() });
       for (const register of pageRequests) register(bridge);
       menus.attach(window);
@@ -192,7 +193,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     },
     isInspectable: identity.isDevMode && !app.isPackaged,
   });
-  // The shell drives Linux alone so far: `dock`, `windowsShell` and the menu's `setSystemMenu` wait for its other halves.
+  // The shell only supports Linux so far. `dock`, `windowsShell` and the menu's `setSystemMenu` are for other systems.
   const brand = createBrand({
     app,
     identity,
@@ -236,7 +237,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
   const browserLogins = createBrowserLogins({
     desk,
     statePath: inProfile("browser-login-sync.json"),
-    // An organisation that asks for a sign-in decides on this itself.
+    // An organisation that requires a sign-in decides on this itself.
     initialPolicyAllowed:
       identity.distribution.flavor === "public" &&
       !workspaceStore.readDesktopBootstrapConfigSync().requireSignin,
@@ -282,11 +283,11 @@ export async function composeApp({ installation, identity, app }: Beginning) {
   };
   const memory = createPageMemory(inProfile(PAGE_MEMORY));
   let endPreparation = () => {};
-  /** The window comes up beside the preparations of the start; what its page asks for waits for their end. */
+  /** Settles when the start is prepared. The window opens before that, but requests of its page wait. */
   const preparation = new Promise<void>((resolve) => {
     endPreparation = resolve;
   });
-  /** Of every new main window, before its page is loaded. */
+  /** Functions that add handlers to each new main window's bridge, before its page is loaded. */
   const pageRequests: ((bridge: Bridge) => void)[] = [
     loadValues({ workspaceStore, distribution: identity.distribution }, memory),
     memory.connect,
@@ -310,7 +311,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
         terminals.stop(),
         computerUse.close(),
       ]);
-      // After all have ended: one failure must not keep the others from stopping.
+      // Throw only now, when all have ended: one failure must not stop the others from ending.
       for (const stop of stops) if (stop.status === "rejected") throw stop.reason;
     },
     quit() {

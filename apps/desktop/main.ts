@@ -1,6 +1,6 @@
-// The desktop app's program. Its profile is settled first: what loads after it reads folders from the environment.
+// The desktop app's program. Its profile is settled first, as later modules read folders from the environment.
 import "./app/blank-slate-profile.ts";
-// At once: of a broken version nothing more may load later.
+// Loaded at once: if this version is broken, nothing may load later.
 import { offerPreviousVersion } from "./updates/broken-version.ts";
 
 const { beginApp } = await import("./begin.ts");

@@ -1,4 +1,4 @@
-// The life of the app: one instance for each profile, its start, what the system tells it, its end.
+// The life of the app: one instance for each profile, its start, messages of the system, and its end.
 import { errorCode } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import { nearestThere } from "@tidewell/server/core/disk-failure.ts";
@@ -13,7 +13,7 @@ const STARTUP_FAILURE =
   "Velmora hit an unexpected startup error. Quit and reopen the app. If it continues, switch to a Stable build and " +
   "share the diagnostics with support.";
 
-/** What the system says of a file or folder that can't be used. */
+/** Advice by the system's code for a file or folder that can't be used. */
 const FAULTS = new Map([
   ["ENOSPC", "The disk is full: make room"],
   ["EDQUOT", "Your share of the disk is full: make room"],
@@ -38,7 +38,8 @@ export async function runDesktop(beginning: Beginning): Promise<void> {
     onRepeatedCrash: () => app.quit(),
   });
   app.on("window-all-closed", () => {
-    // Ended from outside, but the agent may be at work: the window comes back. A failed start reports itself.
+    // The browser was ended from outside. Open the window again, as the agent may be at work. A failed start is
+    // reported elsewhere.
     if (openPartition("app", app).wasLost)
       void started.then(
         () => reopen({ reason: "the browser was ended from outside" }),
@@ -52,9 +53,9 @@ export async function runDesktop(beginning: Beginning): Promise<void> {
   });
   beginning.hearLaunches(({ argv }) =>
     runDetachedTask("focus second instance", async () => {
-      // Opened again while it quits: it starts anew afterwards.
+      // The app is just quitting, so it starts again afterwards.
       if (quitSequencer.phase() !== "idle") return app.relaunch({ args: argv.slice(1) });
-      // The window may ask for things that the start still prepares.
+      // Wait for the start, as the window may ask for things that are still being prepared.
       await started;
       await bringForward(await components.mainWindow.createMainWindow());
       components.deepLinks.queueDeepLinks(components.deepLinks.forwardedDeepLinks(argv));
@@ -63,7 +64,7 @@ export async function runDesktop(beginning: Beginning): Promise<void> {
   await started.catch((error) => failToStart(components, error));
 }
 
-/** To be called before Chromium opens the profile. */
+/** Finishes a fresh start. Must be called before Chromium opens the profile. */
 function finishFreshStart({ maintenance }: Components): Promise<void> {
   return maintenance
     .finishFreshStart()
@@ -74,7 +75,7 @@ async function failToStart(components: Components, error: unknown): Promise<void
   const { app, desk, identity, quitSequencer, updates } = components;
   const known = explain(error, components);
   console.error("[desktop] startup failed:", known ?? error);
-  // A quit ends the loading of the page, and must not be held up by a box.
+  // The app is quitting, which has stopped the page from loading. No box must delay that.
   if (quitSequencer.phase() !== "idle") return;
   const title = `${identity.appName} could not start`;
   const restorePrevious = known ? undefined : await updates.findPrevious().catch(() => undefined);
@@ -84,7 +85,7 @@ async function failToStart(components: Components, error: unknown): Promise<void
   const answer = await show(known ?? STARTUP_FAILURE, buttons);
   if (restorePrevious && answer === 0) {
     const restored = await restorePrevious();
-    // The app quits and comes back by itself.
+    // The app quits and starts again by itself.
     if (restored.ok && restored.action === "install") return;
     if (!restored.ok) await show(restored.reason);
   }
@@ -92,7 +93,7 @@ async function failToStart(components: Components, error: unknown): Promise<void
   app.quit();
 }
 
-/** Nothing for a failure that the person can do nothing about. */
+/** Explains the failure. Returns undefined if the person can't do anything about it. */
 function explain(error: unknown, { app, identity }: Components): string | undefined {
   if (error instanceof ChromiumMissing) return error.message;
   const fault = FAULTS.get(errorCode(error) ?? "");

@@ -1,4 +1,5 @@
-// From the first steps until the main window stands. What the page asks for meanwhile waits until all is prepared.
+// The start, from the first steps until the main window is open. Requests of its page wait until everything is
+// prepared.
 import { join } from "node:path";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { removeLeftOverFiles } from "@tidewell/server/platform/store/left-over-files.ts";
@@ -13,11 +14,11 @@ import { openPartition } from "./shell/index.ts";
 
 const BROWSER_START_MS = 2_000;
 
-/** `shellIsReady` settles when Chromium runs; its start has begun already. */
+/** Starts the app. `shellIsReady` settles when Chromium runs; it was started before. */
 export async function startUp(components: Components, shellIsReady: Promise<void>): Promise<void> {
   const { workspaceStore, brand, browser, deepLinks, quitSequencer, updates, maintenance } = components;
   trustSystemCertificates(components);
-  // Before there is a window: an open one would get the links twice, now and when its page loads.
+  // Queue the links before there is a window. An open one would get them twice, now and when its page loads.
   deepLinks.queueDeepLinks(deepLinks.forwardedDeepLinks(process.argv));
   const config = await workspaceStore.getDesktopBootstrapConfig();
   await brand.showName(config);
@@ -25,16 +26,16 @@ export async function startUp(components: Components, shellIsReady: Promise<void
     performance.mark("chromium runs");
     return openWindow(components).catch((error) => {
       if (!openPartition("app", components.app).wasLost) throw error;
-      // Ended from outside, or by a crash: once more, as at any later time.
+      // The browser has crashed or was ended from outside. Open the window again, as at any later time.
       return openWindow(components);
     });
   });
-  // Together, so that a failure of either one is handled.
+  // Wait for both at once, so that a failure of either is handled.
   const [problem] = await Promise.all([prepare(components, config), windowStands]);
-  // Not waited for: the icon may have to be downloaded.
+  // Don't wait, as the icon may have to be downloaded.
   runDetachedTask("apply brand icon", () => brand.showIcon(config));
-  // Ahead of the first tab of a person who uses it, and for tools that drive it. It costs as much as the app itself, so
-  // others get it with their first tab. A little later, so that it doesn't slow the app's own start.
+  // Start the built-in browser early for people who use it, and for tools that drive it. It costs as much as the app
+  // itself, so others get it with their first tab. The short wait keeps it from slowing the app's own start.
   const isBrowserUsed = openPartition(BROWSER_PARTITION, components.app).wasStarted;
   if (isBrowserUsed || Number(process.env.TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT) > 0)
     runDetachedTask("start the built-in browser", async () => {
@@ -49,7 +50,10 @@ export async function startUp(components: Components, shellIsReady: Promise<void
   maintenance.promptForIntegration();
 }
 
-/** Also after the browser was lost: what the page may use is said to each process anew. */
+/**
+ * Opens the main window, also after the browser was lost. Each browser process has to be told anew which permissions
+ * the page has.
+ */
 export async function openWindow({ app, pageUrl, mainWindow }: Components): Promise<void> {
   await Promise.all([
     mainWindow.createMainWindow(),
@@ -59,17 +63,17 @@ export async function openWindow({ app, pageUrl, mainWindow }: Components): Prom
 
 async function prepare(components: Components, config: ReadBootstrapConfig) {
   const { workspaceStore, runtimeManager, runtimeBoot, uiControl } = components;
-  // A crash may have left copies of the workspace list, which holds tokens, and of drafts.
+  // A crash may have left copies of drafts, and of the workspace list, which contains tokens.
   const userData = components.app.path("userData");
   await removeLeftOverFiles([userData, join(userData, PAGE_MEMORY)]);
   await orWarn("[velmora] engine config injection failed", () => writeEngineConfig(components));
-  // Engines that an earlier run left behind; the server looks again before it starts one.
+  // End engines that an earlier run has left. The server checks again before it starts one.
   await runtimeManager.prepareFreshRuntime().catch(() => {});
   await workspaceStore.migrateLegacyDesktopWorkspaceStateIfNeeded();
   const problem = await openFirstWorkspace(components, config);
   await orWarn("[ui-control] failed to start", () => uiControl.start());
   performance.mark("prepared");
-  // Not waited for: the page tells how far it is.
+  // Don't wait, as the page shows the progress.
   void runtimeBoot.ensureRuntimeBootstrap();
   components.endPreparation();
   return problem;
@@ -84,7 +88,10 @@ function writeEngineConfig({ app, identity, runtimeManager }: Components): Promi
   return runtimeManager.ensureVelmoraEngineConfig({ configDir: identity.isDevMode ? own : "" });
 }
 
-/** The system's authorities are read only when Chromium doubts a first certificate. */
+/**
+ * Accepts certificates that the system trusts. The system's authorities are read only when Chromium doubts a first
+ * certificate.
+ */
 function trustSystemCertificates({ app, pageUrl, runtimeManager }: Components): void {
   let verify: Promise<ReturnType<typeof createWindowCertificateVerifyProc>> | undefined;
   openPartition("app", app).onCertificate(async (problem) => {
@@ -95,7 +102,7 @@ function trustSystemCertificates({ app, pageUrl, runtimeManager }: Components): 
   });
 }
 
-/** On the first launch on a machine that no organisation has set up. */
+/** Makes the first workspace, on the first launch on a machine that no organisation has set up. */
 async function openFirstWorkspace(
   { identity, workspaceStore }: Components,
   { fromFile, requireSignin }: ReadBootstrapConfig,

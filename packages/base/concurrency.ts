@@ -1,6 +1,6 @@
-// Runs many tasks with a limit on how many are under way.
+// Runs many tasks, but only some of them at a time.
 
-/** In the order of the items. The first failure is that of the whole. */
+/** Returns the results in the order of the items. The first failure fails the whole. */
 export async function mapWithConcurrency<T, R>(
   items: readonly T[],
   limit: number,

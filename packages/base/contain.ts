@@ -1,4 +1,4 @@
-// Keeping paths inside a folder.
+// Keeps paths inside a folder.
 import { readlink, realpath } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { ApiError, errorCode } from "./errors.ts";
@@ -7,8 +7,8 @@ import { ApiError, errorCode } from "./errors.ts";
 const MAX_LINKS = 40;
 
 /**
- * The segments joined onto the root's real path. Links are followed for the check only, also on the way
- * to something that does not exist yet: creating it must not lead outside either.
+ * Joins the segments to the root's real path, and throws if the result lies outside. Links are followed for this check
+ * only. They count on the way to a missing file, too, as making that file must not lead outside.
  */
 export async function resolveWithinRoot(root: string, ...segments: string[]): Promise<string> {
   if (segments.some((segment) => segment.includes("\0"))) {
@@ -21,8 +21,8 @@ export async function resolveWithinRoot(root: string, ...segments: string[]): Pr
 }
 
 /**
- * Where a file that is written at this path comes to lie: at the path itself, unless a link on the way leads
- * elsewhere. Links on the way to the root do not count.
+ * Returns the real place of a file that is written at this path. That is the path itself, unless a link below the root
+ * leads elsewhere. Links above the root don't count.
  */
 export async function writtenPath(root: string, path: string): Promise<string> {
   const target = await realTarget(path);
@@ -30,12 +30,15 @@ export async function writtenPath(root: string, path: string): Promise<string> {
   return target === unlinked ? path : target;
 }
 
-/** The one name of a place for comparisons, whatever links lead there; a path that leads nowhere stays as it is. */
+/**
+ * Returns the real path of a place, to compare places whatever links lead there. A path that leads nowhere is returned
+ * unchanged.
+ */
 export function canonicalPath(path: string): Promise<string> {
   return realTarget(path).catch(() => path);
 }
 
-/** What every file system takes as the name of one file. */
+/** Checks a file's name against the shortest limit among file systems. */
 export function assertNameLength(name: string): void {
   if (Buffer.byteLength(name) > 255) throw pathTooLong();
 }
@@ -44,25 +47,25 @@ export function assertAbsolute(path: string): void {
   if (!isAbsolute(path)) throw new ApiError(400, "invalid_path", "Path must be absolute");
 }
 
-/** Whether an absolute, normalised path is the root or lies below it; it looks at the texts only. */
+/** Whether an absolute, normalised path is the root or lies below it. Only compares the texts. */
 export function liesWithin(root: string, path: string): boolean {
   return path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
 }
 
-/** Of folders inside each other the innermost one that holds the path; undefined if none does. All are real paths. */
+/** Returns the innermost of the folders that contains the path, or undefined. All must be real paths. */
 export function innermostHolding(folders: readonly string[], path: string): string | undefined {
   return folders
     .filter((folder) => liesWithin(folder, path))
     .reduce<string | undefined>((one, other) => (one && one.length >= other.length ? one : other), undefined);
 }
 
-/** The folders above, the nearest first. */
+/** Returns the folders above, the nearest first. */
 export function parentsOf(path: string): string[] {
   const parent = dirname(path);
   return parent === path ? [] : [parent, ...parentsOf(parent)];
 }
 
-/** Where a path leads, whether or not something is there. */
+/** Returns the real path, whether or not something exists there. */
 export async function realTarget(path: string, linksLeft = MAX_LINKS): Promise<string> {
   try {
     return await realpath(path);
@@ -75,7 +78,7 @@ export async function realTarget(path: string, linksLeft = MAX_LINKS): Promise<s
   assertNameLength(basename(path));
   const realParent = await realTarget(parent, linksLeft);
   const link = await readlink(path).catch(() => undefined);
-  // A link to nothing: a file written through it appears at its target.
+  // A broken link: a file written through it appears at its target.
   if (link !== undefined) return realTarget(resolve(realParent, link), linksLeft - 1);
   return join(realParent, basename(path));
 }

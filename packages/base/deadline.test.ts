@@ -15,7 +15,7 @@ test("a deadline holds although nobody else holds its signal", async () => {
     deadlineSignal(60, new AbortController().signal).addEventListener("abort", resolve);
   });
   collectGarbage();
-  // The deadline's own timer keeps no process alive.
+  // The deadline's own timer doesn't keep the process alive.
   const alive = setInterval(() => {}, 1000);
   await fired;
   clearInterval(alive);

@@ -1,12 +1,12 @@
-// Waiting with a limit, and until the caller gives up.
+// Waits with a time limit, which the caller can cut short.
 import { setMaxListeners } from "node:events";
 
-/** The longest time a timer takes; a larger one would fire at once. */
+/** The longest time that a timer accepts. A larger one would fire at once. */
 export const MAX_TIMER_MS = 2 ** 31 - 1;
 
 /**
- * A signal that fires after `ms`, or with the caller's own signal. For requests that take a signal.
- * The timer holds it: a signal made of others loses its time limit when Node 20 collects garbage.
+ * Makes a signal for requests, which fires after `ms`, or with the caller's own signal. Not made with
+ * `AbortSignal.any`: such a signal loses its time limit when Node 20 collects garbage. The timer here keeps it.
  */
 export function deadlineSignal(ms: number, signal?: AbortSignal | null): AbortSignal {
   const limit = new AbortController();
@@ -16,7 +16,7 @@ export function deadlineSignal(ms: number, signal?: AbortSignal | null): AbortSi
   }
   const timer = setTimeout(
     () => {
-      // Left to the limit's own signal, most listeners would stay: Node 20 forgets to remove them.
+      // Removed by hand: with the option `signal`, Node 20 would forget to remove most listeners.
       signal?.removeEventListener("abort", onAbort);
       limit.abort(new DOMException(`Timed out after ${ms} ms`, "TimeoutError"));
     },
@@ -28,8 +28,8 @@ export function deadlineSignal(ms: number, signal?: AbortSignal | null): AbortSi
     limit.abort(signal?.reason);
   };
   if (signal) {
-    // Many requests at a time may end with one signal; Node would take that for a leak. No limit at all is
-    // written Infinity: with 0, Node 20 refuses to tell the limit, and every fetch with the signal fails.
+    // Many requests at a time may end with one signal, which Node would take for a leak. The limit is Infinity, not 0:
+    // with 0, Node 20 refuses to tell the limit, and every fetch with the signal fails.
     setMaxListeners(Infinity, signal);
     signal.addEventListener("abort", onAbort, { once: true });
   }
@@ -37,8 +37,8 @@ export function deadlineSignal(ms: number, signal?: AbortSignal | null): AbortSi
 }
 
 /**
- * The result of `work`, or the failure of `onTimeout` after `ms`, or the signal's reason. The work gets a
- * signal that fires in the last two cases; what it still yields then is dropped.
+ * Runs `work` and returns its result. Throws the error of `onTimeout` after `ms`, or the reason of the caller's signal.
+ * In these two cases the signal for `work` fires, and its later result is dropped.
  */
 export async function withDeadline<T>(
   ms: number,
@@ -60,10 +60,11 @@ export async function withDeadline<T>(
     Math.min(ms, MAX_TIMER_MS),
   );
   const onAbort = () => giveUp(outer?.reason);
-  // As above: one signal may end any number of waits.
+  // One signal may end any number of waits, which is no leak.
   if (outer) setMaxListeners(Infinity, outer);
   outer?.addEventListener("abort", onAbort, { once: true });
-  // Work that throws before its first wait fails like any other: else the timer would go on and reject unheard.
+  // An async function, so that an error thrown at once becomes a rejection, too. Otherwise the timer would go on, and
+  // its rejection would reach nobody.
   const running = (async () => work(inner.signal))();
   running.catch(() => {});
   try {
@@ -74,7 +75,7 @@ export async function withDeadline<T>(
   }
 }
 
-/** Waits without keeping the process alive; ends early, without failing, when the signal fires. */
+/** Waits without keeping the process alive. Ends early, without an error, when the signal fires. */
 export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     if (signal?.aborted) return resolve();

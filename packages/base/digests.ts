@@ -1,7 +1,7 @@
-// Digests that stand in place of secrets, and ids that nobody can guess.
+// Digests that replace secrets, and ids that nobody can guess.
 import { hash, randomUUID, timingSafeEqual } from "node:crypto";
 
-/** SHA-256 in lower-case hex: stored in place of tokens, so it must never change. */
+/** Returns the SHA-256 in lower-case hex. Stored digests replace tokens, so the form must never change. */
 export function hashToken(text: string): string {
   return hash("sha256", text);
 }
@@ -10,7 +10,7 @@ export function shortId(): string {
   return randomUUID();
 }
 
-/** Compares secrets without telling by its duration how much of them agreed. */
+/** Compares secrets in constant time, so that the duration doesn't tell how much of them is equal. */
 export function equalSecrets(given: string, expected: string): boolean {
   return timingSafeEqual(Buffer.from(hashToken(given)), Buffer.from(hashToken(expected)));
 }

@@ -1,9 +1,9 @@
-// Tunables from the environment, read at the moment of use.
+// Reads settings from the environment at the moment of use.
 
 const ON = new Set(["1", "true", "yes", "on"]);
 const OFF = new Set(["0", "false", "no", "off"]);
 
-/** On or off; undefined for anything else, unset included. */
+/** Returns true for on, false for off, and undefined for all else. */
 export function parseFlag(text: string | undefined | null): boolean | undefined {
   const value = text?.trim().toLowerCase() ?? "";
   if (ON.has(value)) return true;
@@ -11,7 +11,7 @@ export function parseFlag(text: string | undefined | null): boolean | undefined 
   return undefined;
 }
 
-/** A positive number, or zero where that has a meaning (as a rule "switched off"); else the default. */
+/** Returns a positive number, or the default. Zero counts where it has a meaning, usually "switched off". */
 export function envNumber(
   name: string,
   fallback: number,

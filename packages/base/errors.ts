@@ -1,4 +1,4 @@
-// The one failure type of request handling, and what a client is told of it.
+// The error type for requests. Clients get its status, code, message and details.
 
 export class ApiError extends Error {
   readonly status: number;
@@ -26,12 +26,12 @@ export function formatError(error: ApiError): ErrorBody {
   return body;
 }
 
-/** The text of anything that was thrown. */
+/** Returns a text for anything that was thrown. */
 export function errorMessage(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** The `code` of a system error ("ENOENT"), or nothing. */
+/** Returns the `code` of a system error, such as "ENOENT", or undefined. */
 export function errorCode(error: unknown): string | undefined {
   if (typeof error !== "object" || error === null || !("code" in error)) return undefined;
   return typeof error.code === "string" ? error.code : undefined;

@@ -31,7 +31,7 @@ test("edits at once, also under another name, all survive, and so does what anot
   const append =
     (piece: string) =>
     (text = "") => {
-      // As if an editor saved between the read and the replacement.
+      // Saves in between, as an editor might.
       if (piece === "3" && !saved) writeFileSync(path, `${text}|saved|`);
       saved ||= piece === "3";
       return text + piece;
@@ -101,7 +101,7 @@ test.skipIf(process.platform === "win32")("a file keeps its mode, and a pipe its
   chmodSync(path, 0o640);
   await writeFileAtomic(path, "a");
   expect(statSync(path).mode & 0o777).toBe(0o640);
-  // Stands for devices too. A real one would be lost for the whole computer if this ever failed.
+  // The pipe stands for devices, too. If this failed with a real one, the whole computer would lose it.
   const pipe = join(folder, "pipe");
   execFileSync("mkfifo", [pipe]);
   const write = writeFileAtomic(pipe, "a", { mode: 0o600 });

@@ -1,4 +1,4 @@
-// Writing files that others read, and perhaps write, at the same time.
+// Writes files that others may read, and perhaps write, at the same time.
 import { randomBytes, randomUUID } from "node:crypto";
 import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { open, rename, rm, stat, writeFile } from "node:fs/promises";
@@ -10,21 +10,21 @@ import { ensureDir, exists } from "./own-files.ts";
 import { fileTooLarge, ifMissing, notRegularFile, readBoundedRegularFile } from "./read-file.ts";
 
 export interface AtomicWriteOptions {
-  /** Permission bits from the first byte on; without them an existing file keeps its own. */
+  /** Permission bits, set from the first byte on. If absent, an existing file keeps its own. */
   mode?: number;
-  /** Permission bits for folders that have to be made. */
+  /** Permission bits for new folders. */
   dirMode?: number;
-  /** A symbolic link at the path is replaced itself. */
+  /** True to replace a symbolic link itself, and not its target. */
   replaceLink?: boolean;
-  /** From `makeRoom`: the content takes that place on the disk. */
+  /** A path from `makeRoom`, whose space on the disk the content takes. */
   room?: string;
-  /** Called last, when the new content is ready to take the file's place; its failure leaves the file as it is. */
+  /** Called when the new content is ready to replace the file. If this throws, the file stays unchanged. */
   beforeReplacing?: () => Promise<unknown>;
 }
 
 /**
- * Replaces a file in one step: readers see the old content or the new, and a crash leaves one of them.
- * A symbolic link stays a link, unless told otherwise; its target is replaced.
+ * Replaces a file in one step: readers see either the old content or the new one, and so does everybody after a crash.
+ * A symbolic link stays, and its target is replaced, unless `replaceLink` is set.
  */
 export async function writeFileAtomic(
   path: string,
@@ -41,7 +41,7 @@ export async function writeFileAtomic(
     try {
       await file.writeFile(content);
       if (options.room) await file.truncate(Buffer.byteLength(content));
-      // The mode given to open is cut by the process's umask.
+      // The process's umask has cut the mode given to `open`.
       if (options.mode !== undefined || mode !== 0o666) await file.chmod(mode);
       await file.sync();
     } finally {
@@ -56,13 +56,13 @@ export async function writeFileAtomic(
 }
 
 /**
- * Takes place on the disk beside a file before it is needed, for content that must not be lost when the disk is full
- * by then. Remove it if it is not used.
+ * Reserves space beside a file, for content that must not be lost if the disk is full by then. Returns the path, which
+ * must be removed if it isn't used.
  */
 export async function makeRoom(path: string, bytes: number): Promise<string> {
   const room = temporaryPath(await realTarget(path));
   try {
-    // Zeros would take no place on a disk that compresses.
+    // Random bytes, as zeros would take no space on a disk that compresses.
     await writeFile(room, randomBytes(bytes), { flag: "wx", mode: 0o600, flush: true });
     return room;
   } catch (error) {
@@ -72,8 +72,8 @@ export async function makeRoom(path: string, bytes: number): Promise<string> {
 }
 
 /**
- * `writeFileAtomic` for a small private file, without a single wait: for what a later process must find even when this one
- * is killed at the next moment.
+ * Works like `writeFileAtomic`, but synchronously, for a small private file. A later process finds the file even if
+ * this one is killed at the next moment.
  */
 export function writeFileAtOnce(path: string, content: string): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
@@ -89,25 +89,25 @@ export function writeFileAtOnce(path: string, content: string): void {
 
 const changes = new KeyedChain();
 
-/** Runs changes of one file one after another, under whatever name each of them knows it. */
+/** Runs the changes of one file one after another, also if they name it differently. */
 export async function changeFile<T>(path: string, change: () => Promise<T>): Promise<T> {
   return changes.run(await canonicalPath(path), change);
 }
 
 export interface TextEditOptions {
   maxBytes: number;
-  /** A folder in which the file must really lie. */
+  /** Folder that must contain the real file. */
   within?: string;
-  /** As in `AtomicWriteOptions`. */
+  /** Permission bits, as in `AtomicWriteOptions`. */
   mode?: number;
 }
 
-/** Other programs save rarely: more failures in a row than this are no coincidence. */
+/** Other programs save rarely. More than this many conflicts in a row are no coincidence. */
 const EDIT_ATTEMPTS = 3;
 
 /**
- * Replaces a text by what `edit` makes of it (of nothing, when there is no file); true when it had to change.
- * What another program saves meanwhile is never lost: the edit then begins again with the new text.
+ * Replaces a file's text by the result of `edit`, which gets undefined for a missing file. Returns true if the text has
+ * changed. If another program saves meanwhile, its text isn't lost: the edit starts again with it.
  */
 export function editTextFile(
   path: string,
@@ -121,7 +121,7 @@ export function editTextFile(
       const text = before && decodeExactly(path, before);
       const after = edit(text);
       if (after === undefined || after === text) return false;
-      // It could not be read again.
+      // Refuse a text that is too long to be read again.
       if (Buffer.byteLength(after) > maxBytes) throw fileTooLarge(path, maxBytes);
       const unchanged = async () => {
         if (!isSame(before, await read())) throw changedMeanwhile(path);
@@ -143,12 +143,15 @@ export function changedMeanwhile(path: string): ApiError {
   return new ApiError(409, FILE_CHANGED, `${path} was changed meanwhile`);
 }
 
-/** The house's form of JSON files: two-space indent and a final line feed. */
+/** Returns JSON in the form of our files: two spaces of indentation, and a line feed at the end. */
 export function jsonFileText(value: unknown): string {
   return `${JSON.stringify(value, null, 2)}\n`;
 }
 
-/** Names the process, so that a later one can tell what a crash has left. File systems take 255 bytes. */
+/**
+ * Makes a path with the process's id, by which a later process recognises files that a crash has left. The name is cut,
+ * as file systems allow 255 bytes.
+ */
 function temporaryPath(target: string): string {
   return join(dirname(target), `.${basename(target).slice(0, 60)}.${process.pid}.${randomUUID()}.tmp`);
 }
@@ -156,12 +159,12 @@ function temporaryPath(target: string): string {
 async function modeOf(path: string): Promise<number | undefined> {
   const info = await stat(path).catch(ifMissing);
   if (!info) return undefined;
-  // Renaming onto a device or pipe would take it away from everybody else.
+  // Refuse a device or a pipe: renaming a file onto it would take it away from everybody.
   if (!info.isFile()) throw notRegularFile(path);
   return info.mode & 0o7777;
 }
 
-/** Bytes of another encoding would be lost by writing the text back. */
+/** Throws for another encoding, whose bytes would be lost when the text is written back. */
 function decodeExactly(path: string, bytes: Buffer): string {
   const text = bytes.toString("utf8");
   if (Buffer.from(text).equals(bytes)) return text;
@@ -172,7 +175,7 @@ function isSame(before: Buffer | undefined, now: Buffer | undefined): boolean {
   return before === undefined || now === undefined ? before === now : before.equals(now);
 }
 
-/** The wanted path, or one beside it that nothing has yet: two backups within a second must not replace each other. */
+/** Returns the wanted path, or a free one beside it. Two backups within a second must not replace each other. */
 export async function freeBackupPath(wanted: string): Promise<string> {
   for (let copy = 1; ; copy++) {
     const path = copy === 1 ? wanted : `${wanted}-${copy}`;

@@ -1,15 +1,19 @@
-// The YAML block that may open a Markdown file: between a "---" line and the next one.
+// Reads and writes front matter: the YAML block at the beginning of a Markdown file, between a "---" line and the next
+// one.
 import { Document, isScalar, parseDocument, visit } from "yaml";
 import { ApiError } from "./errors.ts";
 import { isRecord, type JsonRecord } from "./values.ts";
 
-/** Two "---" lines directly after one another open nothing. */
+/** Matches the block. Two "---" lines directly after one another are none. */
 const BLOCK = /^\uFEFF?---\r?\n(?!---(?:\r?\n|$))([\s\S]*?)\r?\n---(?:\r?\n)?/;
 
-/** Far above any real one; parsing holds up every other request. */
+/** Far longer than any real block. Limited, as parsing blocks every other request. */
 const MAX_BLOCK_LENGTH = 16 * 1024;
 
-/** A text without a block is all body. Malformed YAML fails; YAML that is no mapping gives an empty one. */
+/**
+ * Splits a text. Without a block, all of it is the body. Throws for malformed YAML. YAML that is no mapping gives an
+ * empty one.
+ */
 export function parseFrontmatter(text: string): { data: JsonRecord; body: string } {
   const block = BLOCK.exec(text);
   if (!block) return { data: {}, body: withoutByteOrderMark(text) };
@@ -17,18 +21,21 @@ export function parseFrontmatter(text: string): { data: JsonRecord; body: string
   return { data: isRecord(data) ? data : {}, body: text.slice(block[0].length) };
 }
 
-/** What follows the block, also a malformed one. */
+/** Returns the text behind the block, even if that is malformed. */
 export function withoutFrontmatter(text: string): string {
   return BLOCK.test(text) ? text.replace(BLOCK, "") : withoutByteOrderMark(text);
 }
 
-/** Quoted texts on one line each: the line break that ends a block text would be lost before the "---". */
+/** Writes each text in quotes on one line. A block text would lose its last line break before the "---". */
 const LAYOUT = { blockQuote: false, lineWidth: 0, doubleQuotedMinMultiLineLength: Number.MAX_SAFE_INTEGER };
 
-/** The engine reads an older YAML, in which 2024-01-01, 12:30 and 1_000 are no texts, and then refuses the folder. */
+/**
+ * Texts that need quotes. The engine reads an older YAML, which doesn't take 2024-01-01, 12:30 and 1_000 for texts. It
+ * would then refuse the folder.
+ */
 const MAYBE_NO_TEXT = /^(?:[-+.]?\d|[-+.]+_|<<$)/;
 
-/** Fails for a mapping that could not be read back. */
+/** Makes a block. Throws for a mapping that could not be read back. */
 export function buildFrontmatter(mapping: JsonRecord): string {
   const document = new Document(mapping);
   visit(document, {
@@ -47,7 +54,7 @@ export function withoutByteOrderMark(text: string): string {
 
 function parseYaml(text: string): unknown {
   assertLength(text);
-  // The library compares every key with every other one.
+  // Without the check for unique keys, in which the library compares every key with every other one.
   const document = parseDocument(text, { uniqueKeys: false, logLevel: "error" });
   const [error] = document.errors;
   if (error) throw malformed(error.message);

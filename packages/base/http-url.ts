@@ -1,9 +1,9 @@
-// Addresses of HTTP listeners as URL texts, and URL texts that others give.
+// Makes addresses of HTTP listeners, and reads addresses that others give.
 
-/** A listener on one of these takes connections to every address of the computer. */
+/** With one of these hosts, a listener accepts connections to every address of the computer. */
 export const ANY_ADDRESS = new Set(["0.0.0.0", "::"]);
 
-/** Names of this computer alone, as URLs spell them. */
+/** Names that always mean this computer, as URLs spell them. */
 export const LOOPBACK_HOSTS = new Set(["127.0.0.1", "localhost", "[::1]"]);
 
 export function serverUrl(host: string, port: number): string {
@@ -11,12 +11,12 @@ export function serverUrl(host: string, port: number): string {
   return `http://${name}:${port}`;
 }
 
-/** How a program on this computer reaches a listener, also one that listens on every address. */
+/** Returns the address at which programs on this computer reach a listener, even one for all addresses. */
 export function loopbackServerUrl(host: string, port: number): string {
   return serverUrl(ANY_ADDRESS.has(host) ? "127.0.0.1" : host, port);
 }
 
-/** Returns undefined if it is not an absolute URL. */
+/** Returns undefined for a value that is no absolute URL. */
 export function parseUrl(value: unknown): URL | undefined {
   return typeof value === "string" && URL.canParse(value) ? new URL(value) : undefined;
 }

@@ -19,7 +19,7 @@ const PIECES = [
   " ",
 ];
 
-/** Every text of up to four of the pieces. */
+/** Returns every text made of up to four of the pieces. */
 function* texts(length: number, start = ""): Generator<string> {
   yield start;
   if (length > 0) for (const piece of PIECES) yield* texts(length - 1, start + piece);

@@ -1,8 +1,8 @@
-// Whether bytes are JSON, told without making anything of them: a parsed text of 100 MB takes several times that, and
-// parsing it holds up everybody else.
+// Checks whether bytes are JSON without parsing them. Parsing a text of 100 MB takes several times that memory, and
+// blocks everybody else.
 import { setImmediate as nextTurn } from "node:timers/promises";
 
-/** After so many bytes everybody else gets a turn. */
+/** After this many bytes, other requests get their turn. */
 const SLICE_BYTES = 4 * 1024 * 1024;
 const MAX_DEPTH = 100_000;
 const BYTE_ORDER_MARK = [0xef, 0xbb, 0xbf];
@@ -12,7 +12,10 @@ const HEX = /[\da-f]/i;
 const REST = { rest: BLANK, NEXT: /,/, CLOSE: /[\]}]/ };
 const VALUE = { text: /"/, minus: /-/, zero: /0/, integer: /[1-9]/, t: /t/, f: /f/, n: /n/, OPEN: /[[{]/ };
 
-/** From each place the next one, and the bytes that lead there. What is in capitals depends on the brackets. */
+/**
+ * For each place in a text, the next places and the bytes that lead there. The steps in capitals depend on the open
+ * brackets.
+ */
 const PLACES: Record<string, Record<string, RegExp>> = {
   value: { value: BLANK, ...VALUE },
   firstValue: { firstValue: BLANK, CLOSE: /\]/, ...VALUE },
@@ -45,11 +48,11 @@ const PLACES: Record<string, Record<string, RegExp>> = {
   nul: { rest: /l/ },
 };
 
-/** The numbers of the places and steps; 0 is where all other bytes lead. */
+/** Places and steps by their numbers. All invalid bytes lead to number 0. */
 const NAMES = ["", ...Object.keys(PLACES), "OPEN", "CLOSE", "NEXT", "END OF TEXT"];
 const numberOf = (name: string) => NAMES.indexOf(name);
 
-/** For each place, the number of where each byte leads. */
+/** For each place and each byte, the number of the next place. */
 const TABLE = new Uint8Array(NAMES.length * 256);
 for (const [place, ways] of Object.entries(PLACES)) {
   for (const [next, bytes] of Object.entries(ways)) {
@@ -69,15 +72,15 @@ const KEY = numberOf("key");
 const COLON = numberOf("colon");
 const AFTER_VALUE = numberOf("rest");
 const OPEN_RECORD = 0x7b;
-/** From an opening bracket to its closing one, of both kinds. */
+/** Difference between the codes of an opening bracket and its closing one, the same for both kinds. */
 const TO_CLOSING = 2;
 
-/** Takes what `JSON.parse` takes; blank bytes are no value. */
+/** Accepts exactly what `JSON.parse` accepts. Blank bytes are no JSON. */
 export async function isJson(bytes: Uint8Array): Promise<boolean> {
   return (await countJsonValues(bytes)) > 0;
 }
 
-/** How many values a JSON text holds, at any depth; 0 when it is none. */
+/** Counts the values in a JSON text at any depth. Returns 0 if the text is no JSON. */
 export async function countJsonValues(bytes: Uint8Array): Promise<number> {
   const open: number[] = [];
   let place = VALUE_PLACE;
@@ -113,7 +116,7 @@ export async function countJsonValues(bytes: Uint8Array): Promise<number> {
     }
     if (index < bytes.length) await nextTurn();
   }
-  // A number has no end of its own: whatever may follow a value may follow its last digit.
+  // A number has no end mark. So the text is also complete in a place where a blank would end the value.
   const isWhole = open.length === 0 && TABLE[place * 256 + 0x20] === AFTER_VALUE;
   return isWhole ? values : 0;
 }

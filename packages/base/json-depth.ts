@@ -1,10 +1,10 @@
-// A value that is nested too deeply can be stored, and then fails in whatever walks through it later.
+// Refuses values that are nested too deeply. They could be stored, but later steps that walk through them would fail.
 import { ApiError } from "./errors.ts";
 
-/** Deeper than any real setting, and short of what readers refuse once the value stands in a larger one. */
+/** Deeper than any real setting. Still below the limit of readers once the value is part of a larger one. */
 const MAX_SETTING_DEPTH = 32;
 
-/** For what a client wants to have stored. */
+/** Checks a value that a client wants to store. */
 export function assertSettingDepth(value: unknown): void {
   if (!isDeeperThan(value, MAX_SETTING_DEPTH)) return;
   const message = `Settings must not be nested more than ${MAX_SETTING_DEPTH} levels deep`;

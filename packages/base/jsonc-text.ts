@@ -1,4 +1,4 @@
-// Reading and editing the text of JSON with comments. Edits leave every byte they do not name as it was.
+// Reads and edits JSON with comments. An edit changes no byte besides those that it names.
 import { applyEdits, createScanner, type Edit, type Node, type ParseError, parseTree } from "jsonc-parser";
 import { isRecord, type JsonRecord } from "./values.ts";
 
@@ -8,24 +8,24 @@ export interface JsoncDocument {
   root?: Node;
 }
 
-/** Comments and trailing commas are accepted. A text that is not valid gives an empty document. */
+/** Parses a text with comments and trailing commas. An invalid text gives an empty document. */
 export function parseJsonc(text: string): JsoncDocument {
   const errors: ParseError[] = [];
   try {
-    // A blank in place of a byte order mark keeps all offsets.
+    // Replace a byte order mark by a blank, which keeps all offsets.
     const root = parseTree(text.replace(/^\uFEFF/, " "), errors, { allowTrailingComma: true });
     return root && errors.length === 0 ? { value: nodeValue(root), root } : {};
   } catch (error) {
-    // Brackets nested too deeply, for the parser's recursion or for ours.
+    // The brackets are nested too deeply for a recursion, the parser's or ours.
     if (error instanceof RangeError) return {};
     throw error;
   }
 }
 
-/** Deeper than any real configuration. What is deeper could be read here and fail in every later step. */
+/** Deeper than any real configuration. A deeper one could be read here, but would fail in every later step. */
 const MAX_DEPTH = 200;
 
-/** Not the library's own function: there, a member named "__proto__" would become the prototype. */
+/** Returns a node's value. The library's own function would make a member named "__proto__" the prototype. */
 function nodeValue(node: Node, depth = 0): unknown {
   if (depth > MAX_DEPTH) throw new RangeError("The text is nested too deeply");
   if (node.type === "array") return node.children?.map((child) => nodeValue(child, depth + 1)) ?? [];
@@ -46,15 +46,15 @@ export function memberValue(member: Node | undefined): Node | undefined {
   return member?.children?.[1];
 }
 
-/** The member that counts: the last one of that name. */
+/** Returns the member with this name. If there are several, the last one counts. */
 export function findMember(object: Node | undefined, key: string): Node | undefined {
   if (object?.type !== "object") return undefined;
   return object.children?.findLast((member) => memberKey(member) === key);
 }
 
 /**
- * Sets the value at a path of member names, or removes the member when there is no value. Objects missing
- * on the way are made; a value on the way that is no object fails the edit.
+ * Sets the value at a path of member names, or removes the member if `value` is undefined. Missing objects on the way
+ * are made. Throws if another value stands in the way.
  */
 export function editJsoncPath(text: string, keyPath: readonly string[], value: unknown): string {
   let holder = parseJsonc(text).root;
@@ -72,7 +72,7 @@ export function editJsoncPath(text: string, keyPath: readonly string[], value: u
     }
     if (rest.length === 0) {
       if (value !== undefined) return applyEdits(text, [replaceMemberValue(text, holder, member, value)]);
-      // Once more, for an earlier member of the same name that would count now.
+      // Remove once more: an earlier member of the same name would count now.
       return editJsoncPath(removeMember(text, holder, member), keyPath, undefined);
     }
     holder = memberValue(member);
@@ -80,7 +80,7 @@ export function editJsoncPath(text: string, keyPath: readonly string[], value: u
   throw new Error("A key path names at least one member");
 }
 
-/** Lays an object over the text's: objects are merged, anything else replaces what was there. */
+/** Merges an object into the text's. Inner objects are merged too, all other values replaced. */
 export function mergeIntoJsonc(text: string, overlay: JsonRecord): string {
   const { root } = parseJsonc(text);
   if (root?.type !== "object") throw new Error("The text holds no object");
@@ -120,7 +120,7 @@ function removeMember(text: string, object: Node, member: Node): string {
   ]);
 }
 
-/** The edit that takes away the one comma which separated a member from a neighbour, if there is one. */
+/** Returns the edit that removes the comma between a member and a neighbour, if there is one. */
 export function separatorRemoval(text: string, object: Node, member: Node): Edit[] {
   const previous = object.children?.[object.children.indexOf(member) - 1];
   const comma = commaAfter(text, member) ?? (previous && commaAfter(text, previous));
@@ -135,7 +135,7 @@ function commaAfter(text: string, node: Node): number | undefined {
   return scanner.scan() === COMMA_TOKEN ? scanner.getTokenOffset() : undefined;
 }
 
-/** New members go after the comments that follow the last one, so that they stay with theirs. */
+/** Adds members behind the comments that follow the last member, so that these stay with it. */
 function appendMembers(text: string, object: Node, members: readonly [string, unknown][]): Edit[] {
   const last = object.children?.at(-1);
   const brace = object.offset + object.length - 1;
@@ -162,10 +162,10 @@ function appendMembers(text: string, object: Node, members: readonly [string, un
   return edits;
 }
 
-/** JSON with a blank after each colon; on one line without an indentation. */
+/** Returns JSON with a blank after each colon. Without an indentation, all of it stands on one line. */
 function valueText(text: string, value: unknown, indent: string | null): string {
   const json = JSON.stringify(value, null, indent === null ? 1 : indentUnit(text));
-  // Line breaks inside texts are escaped: the raw ones are all layout.
+  // Raw line breaks belong to the layout, as those inside texts are escaped.
   return indent === null ? json.replace(/\n */g, " ") : json.replaceAll("\n", lineEnd(text) + indent);
 }
 
@@ -185,7 +185,7 @@ export function lineEnd(text: string): string {
   return text.includes("\r\n") ? "\r\n" : "\n";
 }
 
-/** The blanks that begin the line of the given place. */
+/** Returns the blanks at the beginning of the line with this offset. */
 export function lineIndent(text: string, offset: number): string {
   const line = text.slice(text.lastIndexOf("\n", offset) + 1, offset);
   return /^[\t ]*/.exec(line)?.[0] ?? "";

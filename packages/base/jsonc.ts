@@ -3,20 +3,20 @@ import { editTextFile, jsonFileText, writeFileAtomic } from "./files.ts";
 import { editJsoncPath, parseJsonc } from "./jsonc-text.ts";
 import { ifMissing, readBoundedRegularTextFile } from "./read-file.ts";
 
-/** Far above any real configuration. A syntax tree takes a hundred times the room of its text. */
+/** Far larger than any real configuration. Limited, as a syntax tree needs a hundred times the memory of its text. */
 export const MAX_CONFIG_BYTES = 1024 * 1024;
 
 export interface JsoncReadOptions {
-  /** Report a text that does not parse in the result instead of failing. */
+  /** Reports an invalid text in the result instead of throwing. */
   allowInvalid?: boolean;
-  /** Every read is one of a regular file within a budget; the callers that depend on it say so. */
+  /** Has no effect, as every read accepts only regular files up to a limit. Callers that depend on this set it. */
   regularFileOnly?: boolean;
   maxBytes?: number;
   signal?: AbortSignal;
 }
 
 export interface JsoncFile {
-  /** Any JSON value; the fallback when the file is missing or not valid. */
+  /** Any JSON value, or the fallback if the file is missing or invalid. */
   data: unknown;
   raw: string;
   invalid: boolean;
@@ -48,12 +48,12 @@ async function readText(
   }
 }
 
-/** Replaces the whole file; comments in it are lost. */
+/** Replaces the whole file. Its comments are lost. */
 export async function writeJsoncFile(path: string, value: unknown): Promise<void> {
   await writeFileAtomic(path, jsonFileText(value));
 }
 
-/** Sets or, without a value, removes one member; the rest of the file stays as it is, comments included. */
+/** Sets a member, or removes it if the value is undefined. The rest of the file stays unchanged, comments included. */
 export async function updateJsoncPath(
   path: string,
   keyPath: readonly string[],

@@ -1,9 +1,9 @@
-// One queue for each key: work under a key runs one at a time, in the order in which it was added.
+// Runs the work for each key one at a time, in the order in which it was added.
 
 export class KeyedChain<Key = string> {
   readonly #tails = new Map<Key, Promise<void>>();
 
-  /** Runs `work` once everything asked for earlier under `key` has settled, whether it failed or not. */
+  /** Runs `work` once all earlier work for `key` has settled, successfully or not. */
   run<T>(key: Key, work: () => T | Promise<T>): Promise<T> {
     const previous = this.#tails.get(key) ?? Promise.resolve();
     const result = previous.then(work);
@@ -18,7 +18,7 @@ export class KeyedChain<Key = string> {
     return result;
   }
 
-  /** Settles when everything asked for so far under `key` has; never fails. */
+  /** Settles when all present work for `key` has settled. Never throws. */
   settled(key: Key): Promise<void> {
     return this.#tails.get(key) ?? Promise.resolve();
   }

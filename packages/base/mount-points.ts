@@ -1,10 +1,10 @@
-// Where other folders are mounted, on Linux. One of the same disk can't be told by its device: what is deleted there is
-// deleted where it really lies.
+// The places where other folders are mounted, on Linux. A bind mount on the same disk has the same device number, so
+// only this list shows it. Deleting through one would delete files at their real place.
 import { readFileSync } from "node:fs";
 
-/** Real paths; none where the system doesn't tell. */
+/** Returns real paths, or none where the system doesn't tell. */
 export function mountPoints(list = readList()): ReadonlySet<string> {
-  // Blanks and the like are written as "\040".
+  // The list writes blanks and the like as "\040".
   const plain = (text: string) =>
     text.replace(/\\([0-7]{3})/g, (_, code) => String.fromCharCode(Number.parseInt(code, 8)));
   return new Set(list.split("\n").map((line) => plain(line.split(" ")[4] ?? "")));

@@ -1,5 +1,5 @@
-// The way to other computers, as this one is set up for it: with the authorities that its system trusts, and through
-// the proxy that its environment names.
+// Sends requests to other computers in the way that this one is set up for: with the authorities that its system
+// trusts, and through the proxy that its environment names.
 import type { LookupFunction } from "node:net";
 import { unescape as decodeLoosely } from "node:querystring";
 import type { Duplex } from "node:stream";
@@ -10,11 +10,11 @@ import { trustedAuthorities } from "./system-authorities.ts";
 
 export interface OutboundOptions {
   secureContext: SecureContext;
-  /** For the hosts that are reached without a proxy: which of their addresses may be connected to. */
+  /** Looks up hosts that are reached without a proxy. Can refuse some of their addresses. */
   lookup?: LookupFunction;
 }
 
-/** Decides for each request anew, so that a redirect to another host takes the way of that one. */
+/** Chooses proxy or direct connection for each request anew, as a redirect may lead to another host. */
 export class OutboundDispatcher extends Dispatcher {
   readonly #secureContext: SecureContext;
   readonly #direct: Agent;
@@ -27,7 +27,7 @@ export class OutboundDispatcher extends Dispatcher {
       secureContext,
       ...(lookup && { lookup }),
       autoSelectFamily: true,
-      // The usual 250 ms give up on a family in the middle of its TLS handshake.
+      // The default of 250 ms would give up on an address family in the middle of its TLS handshake.
       autoSelectFamilyAttemptTimeout: 1000,
     };
     this.#direct = new Agent({ connect });
@@ -43,7 +43,7 @@ export class OutboundDispatcher extends Dispatcher {
     const known = this.#proxies.get(href);
     if (known) return known;
     const tls = { secureContext: this.#secureContext };
-    // Proxies open tunnels for TLS alone; what isn't encrypted they want to read.
+    // Proxies open tunnels only for TLS. They want to read unencrypted requests.
     const options = { uri: href, requestTls: tls, proxyTls: tls, proxyTunnel: false };
     const agent = new ProxyAgent({ ...options, token: loginAt(proxy) });
     this.#proxies.set(href, agent);
@@ -51,7 +51,10 @@ export class OutboundDispatcher extends Dispatcher {
   }
 }
 
-/** Passwords are rarely written as an address wants them: a "%" may be just that. */
+/**
+ * Reads name and password. Passwords are often written without the escapes of an address, so a "%" may stand for
+ * itself.
+ */
 function loginAt({ username, password }: URL): string | undefined {
   const login = [username, password].map(decodeLoosely).join(":");
   return username ? `Basic ${Buffer.from(login).toString("base64")}` : undefined;
@@ -64,7 +67,7 @@ export function outboundDispatcher(): Promise<OutboundDispatcher> {
   return shared;
 }
 
-/** A connection through the proxy on which nothing has been said yet. */
+/** Opens a connection through the proxy, on which nothing has been sent yet. */
 export async function openTunnel(
   proxy: URL,
   target: { host: string; port: number },

@@ -6,7 +6,7 @@ import { errorCode } from "./errors.ts";
 import { parseJsonOrNothing } from "./values.ts";
 
 /**
- * Makes a folder, and those around it that are missing. Node's own way never ends where a file system takes no new
+ * Makes a folder, and the missing ones around it. Node's own `recursive` never ends where a file system takes no new
  * folders, as below "/proc".
  */
 export async function ensureDir(path: string, mode?: number): Promise<void> {
@@ -35,13 +35,16 @@ export async function exists(path: string): Promise<boolean> {
   );
 }
 
-/** The file is there at once. A stream that makes it itself may do so after it has failed and all was cleared away. */
+/**
+ * Makes a file and returns its stream. The file exists before the stream: a stream that makes its file itself might do
+ * so after it has failed, when everything was cleaned up.
+ */
 export async function writeNewFile(path: string): Promise<Writable> {
   const file = await open(path, "wx");
   return file.createWriteStream({ flush: true });
 }
 
-/** The parsed file, or undefined if there is none. A file that does not parse fails and is named. */
+/** Reads a JSON file, or returns undefined if there is none. The error for an invalid file names it. */
 export async function readJsonFile(path: string): Promise<unknown> {
   let text: string;
   try {

@@ -1,17 +1,18 @@
-// Texts of others in front of a person who decides about them: on one line, and reading as what they are.
+// Prepares texts of others for a person who decides about them: on one line, and showing what they really are.
 import { ensurePlainObject, type JsonRecord } from "./values.ts";
 
 const MAX_LENGTH = 300;
 
-/** Without line breaks and signs that hide or turn what stands beside them. */
+/** Removes line breaks, and characters that hide or reorder their neighbours. */
 export function plainLine(text: string): string {
   const line = onOneLine(text);
   return line.length > MAX_LENGTH ? `${line.slice(0, MAX_LENGTH)}… (${line.length} characters)` : line;
 }
 
 /**
- * What an entry of a configuration starts, as one would type it: a part with blanks or signs of its own stands in
- * quotes. Never shortened, and with its variables: some have the program load code.
+ * Describes the program that a configuration's entry starts, as a command line. A part with blanks or special
+ * characters stands in quotes. The line is never shortened, and includes the variables, as some make the program load
+ * code.
  */
 export function programLine({ command, environment, env }: JsonRecord): string {
   const variables = Object.entries({ ...ensurePlainObject(environment), ...ensurePlainObject(env) });

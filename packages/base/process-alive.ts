@@ -1,4 +1,4 @@
-// Whether a process still runs, by its id.
+// Finds out by a process's id whether it still runs.
 import { readFileSync } from "node:fs";
 import { errorCode } from "./errors.ts";
 
@@ -13,20 +13,25 @@ export function processAlive(pid: number): boolean {
   }
 }
 
-/** Whether the process that had this id at that time still runs: in a container every run may have the same one. */
+/** Whether the process that had this id at that time still runs. In a container, every run may have the same id. */
 export function ranSince(pid: number, time: number): boolean {
   return pid === process.pid ? time >= Date.now() - process.uptime() * 1000 : processAlive(pid);
 }
 
-/** A process that has ended keeps its id until its parent takes note, which can last seconds or for good. */
+/**
+ * Whether the process has ended. It keeps its id until its parent takes note, which can take seconds, or never happen.
+ */
 function hasEnded(pid: number): boolean {
   return process.platform === "linux" && processFields(pid)[0] === "Z";
 }
 
-/** What Linux tells of a process behind its name: state, parent, group, session and more; nothing if it is gone. */
+/**
+ * Returns Linux' data about a process, from its state on: state, parent, group, session and more. Empty if the process
+ * is gone.
+ */
 export function processFields(pid: number): string[] {
   try {
-    // The name may hold brackets and spaces itself.
+    // Split at the last bracket, as the process's name may contain brackets and blanks.
     return readFileSync(`/proc/${pid}/stat`, "latin1").split(") ").at(-1)?.split(" ") ?? [];
   } catch {
     return [];

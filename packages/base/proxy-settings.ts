@@ -1,9 +1,9 @@
-// Which proxy the environment names for an address, if any.
+// Finds the proxy that the environment names for an address, if any.
 import { BlockList, isIP } from "node:net";
 import { envText } from "./env.ts";
 import { parseUrl } from "./http-url.ts";
 
-/** The first that is set counts. Many networks name one proxy for all. */
+/** Variables by protocol. The first one that is set counts. Many networks name a single proxy for both. */
 const VARIABLES = {
   "https:": ["https_proxy", "HTTPS_PROXY", "http_proxy", "HTTP_PROXY"],
   "http:": ["http_proxy", "HTTP_PROXY"],
@@ -16,17 +16,23 @@ export function proxyFor(url: URL, env: NodeJS.ProcessEnv = process.env): URL | 
   if (!address || isThisComputer(url)) return undefined;
   const exceptions = envText("no_proxy", env) ?? envText("NO_PROXY", env) ?? "";
   if (exceptions.split(/[\s,]+/).some((exception) => isMeant(url, exception))) return undefined;
-  // "proxy.example:3128" is common, too, and would be read as a scheme.
+  // "proxy.example:3128" is common, too. Without a scheme, its host would be read as one.
   const proxy = parseUrl(address.includes("://") ? address : `http://${address}`);
   return proxy && /^(https?|socks5?):$/.test(proxy.protocol) ? proxy : undefined;
 }
 
-/** In all its spellings: what is said to a program here, tokens included, is no proxy's business. */
+/**
+ * Whether the address means this computer, in any spelling. Requests to programs here, with their tokens, must not go
+ * to a proxy.
+ */
 function isThisComputer({ hostname }: URL): boolean {
   return /^(127\.[\d.]+|0\.0\.0\.0|\[::1?\]|(.*\.)?localhost\.?)$/.test(hostname);
 }
 
-/** "example.org" and ".example.org" with all below them, "example.org:8443", "10.1.2.3", "10.0.0.0/8", "*". */
+/**
+ * Whether an exception covers the address. Forms: "example.org" and ".example.org" with all names below them,
+ * "example.org:8443", "10.1.2.3", "10.0.0.0/8", "*".
+ */
 function isMeant({ protocol, hostname, port }: URL, exception: string): boolean {
   if (exception === "*") return true;
   const host = hostname.replace(/^\[|\]$/g, "");

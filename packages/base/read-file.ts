@@ -1,21 +1,21 @@
-// Reading files that anybody may have put there: a pipe or a device never blocks, a huge file never floods.
+// Reads files that anybody may have put there. A pipe or a device never blocks, and a huge file never fills the memory.
 import { constants } from "node:fs";
 import { type FileHandle, open, realpath, stat } from "node:fs/promises";
 import { liesWithin } from "./contain.ts";
 import { ApiError, errorCode } from "./errors.ts";
 
 export interface RegularFileOptions {
-  /** A folder in which the file must really lie, wherever links lead. */
+  /** Folder that must contain the real file, wherever links lead. */
   within?: string;
 }
 
 export interface BoundedReadOptions extends RegularFileOptions {
   maxBytes: number;
-  /** Once it has fired, the read fails with the reason it was fired with. */
+  /** Ends the read, which then throws the signal's reason. */
   signal?: AbortSignal;
 }
 
-/** The text of a regular file within a budget, decoded as UTF-8. */
+/** Returns the text of a regular file up to a limit, decoded as UTF-8. */
 export async function readBoundedRegularTextFile(path: string, options: BoundedReadOptions): Promise<string> {
   return (await readBoundedRegularFile(path, options)).toString("utf8");
 }
@@ -34,7 +34,7 @@ export async function readBoundedRegularFile(path: string, options: BoundedReadO
   }
 }
 
-/** The last bytes of a regular file, as many as the budget allows; none when there is no file. */
+/** Returns the last bytes of a regular file, up to the limit, or none if there is no file. */
 export async function readFileEnd(
   path: string,
   { maxBytes, within }: Omit<BoundedReadOptions, "signal">,
@@ -51,13 +51,13 @@ export async function readFileEnd(
   }
 }
 
-/** Opens a regular file for reading; the caller closes it. Anything else is refused without waiting for it. */
+/** Opens a regular file for reading. The caller must close it. Anything else is refused without waiting. */
 export async function openRegularFile(path: string, options: RegularFileOptions = {}): Promise<FileHandle> {
   const { within } = options;
   const place = within === undefined ? path : await placeWithin(within, path);
-  // Before opening as well: opening a device may already act on it.
+  // Check before opening, too, as opening a device may already have an effect.
   if (!(await stat(place)).isFile()) throw notRegularFile(path);
-  // The path may have become a pipe since: this way opening it does not wait for a writer.
+  // The path may have become a pipe meanwhile. With O_NONBLOCK, opening a pipe doesn't wait for a writer.
   const file = await open(place, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {
     if (!(await file.stat()).isFile()) throw notRegularFile(path);
@@ -70,10 +70,13 @@ export async function openRegularFile(path: string, options: RegularFileOptions 
   }
 }
 
-/** Links that lead to each other lead to nothing. */
+/** Codes of a missing file. ELOOP stands for links that lead to each other. */
 const MISSING = new Set(["ENOENT", "ENOTDIR", "ELOOP"]);
 
-/** For a failed file operation: returns undefined if there is no such file, else throws the failure again. */
+/**
+ * Handles the error of a file operation. Returns undefined if the file doesn't exist, and throws all other errors
+ * again.
+ */
 export function ifMissing(error: unknown): undefined {
   if (!MISSING.has(errorCode(error) ?? "")) throw error;
 }
@@ -84,7 +87,7 @@ async function placeWithin(folder: string, path: string): Promise<string> {
   return place;
 }
 
-/** Reads to the end, but stops at the first byte above the budget: the file may be growing. */
+/** Reads to the end, but stops at the first byte above the limit, as the file may be growing. */
 export async function readUpTo(
   file: FileHandle,
   size: number,

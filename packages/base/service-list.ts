@@ -1,4 +1,4 @@
-// What a server starts together, in order, and stops together, last one first.
+// Services that a server starts in order and stops in reverse.
 
 export interface Service {
   start?: () => unknown;
@@ -8,7 +8,7 @@ export interface Service {
 export class ServiceList {
   readonly #services: Service[] = [];
 
-  /** A service that is added later starts later and stops earlier. */
+  /** Adds a service. It starts after all earlier ones, and stops before them. */
   add(service: Service): void {
     this.#services.push(service);
   }
@@ -17,7 +17,7 @@ export class ServiceList {
     for (const service of this.#services) await service.start?.();
   }
 
-  /** Stops every one, whatever happens to the others; what failed is raised afterwards. */
+  /** Stops every service, even if others fail. Throws their errors afterwards. */
   async stop(): Promise<void> {
     const failures: unknown[] = [];
     for (const service of this.#services.splice(0).reverse()) {

@@ -1,6 +1,6 @@
-// Names made from titles.
+// Makes names from titles.
 
-/** Small letters and digits, with one dash for whatever stands between them. Empty for a title without any. */
+/** Returns small letters and digits, with one dash for everything between them. Empty for a title without any. */
 export function slugOf(title: string): string {
   return title
     .toLowerCase()

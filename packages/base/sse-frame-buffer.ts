@@ -1,14 +1,14 @@
-// Splits one connection's server-sent events into frames and tells when a frame grows without end.
+// Splits one connection's server-sent events into frames, and reports a frame that grows without end.
 
-/** Far above any event the engine sends; only a stream that stops ending its frames reaches it. */
+/** Far longer than any event that the engine sends. Only a stream that has stopped ending its frames reaches it. */
 export const ENGINE_SSE_FRAME_MAX_CHARS = 4 * 1024 * 1024;
 
 const DELIMITER = /\n\r?\n/g;
 
 export interface SseFrames {
-  /** Those that the chunk completed, without their delimiters. */
+  /** Frames that the chunk has completed, without their delimiters. */
   frames: string[];
-  /** The unfinished rest is over the limit: the reader has to end the connection. */
+  /** True if the unfinished rest exceeds the limit. The reader must then end the connection. */
   overflow: boolean;
 }
 
@@ -24,11 +24,11 @@ export class BoundedSseFrameBuffer {
 
   push(chunk: Uint8Array): SseFrames {
     const text = this.#decoder.decode(chunk, { stream: true });
-    // A delimiter may have begun in the last two characters; what lies before them was searched already.
+    // A delimiter may have begun in the last two characters. All before them was searched already.
     const unsearched = this.#lastTwo + text;
     const searchFrom = this.#buffered.length - this.#lastTwo.length;
     this.#buffered += text;
-    // A search in all that is buffered would copy it together, again with every chunk of a long frame.
+    // Search the new text first. A search in the whole buffer would copy it, for every chunk of a long frame.
     const frames = unsearched.search(DELIMITER) < 0 ? [] : this.#takeFrames(searchFrom);
     this.#lastTwo = (frames.length > 0 ? this.#buffered : unsearched).slice(-2);
     return { frames, overflow: this.#buffered.length > this.#maxFrameChars };
@@ -49,7 +49,7 @@ export class BoundedSseFrameBuffer {
   }
 }
 
-/** The JSON value that a frame's data lines carry, or null. */
+/** Returns the JSON value in a frame's data lines, or null. */
 export function parseSsePayload(frame: string): unknown {
   const data = frame
     .split(/\r?\n/)

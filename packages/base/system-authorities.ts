@@ -1,11 +1,11 @@
-// The authorities that the operating system trusts, those that an organisation has added among them.
+// Reads the certificate authorities that the operating system trusts, including those that an organisation has added.
 import { X509Certificate } from "node:crypto";
 import * as tls from "node:tls";
 import { envText } from "./env.ts";
 import { readBoundedRegularTextFile } from "./read-file.ts";
 import { textsIn } from "./values.ts";
 
-/** Each distribution has one of them. */
+/** Files with the system's authorities. Each distribution has one of them. */
 const BUNDLES = [
   "/etc/ssl/certs/ca-certificates.crt",
   "/etc/pki/ca-trust/extracted/pem/tls-ca-bundle.pem",
@@ -15,7 +15,7 @@ const BUNDLES = [
 ];
 const MAX_BUNDLE_BYTES = 16 * 1024 * 1024;
 
-/** As PEM texts; none where the system does not tell. */
+/** Returns PEM texts, or none if the system doesn't tell. */
 export async function readSystemCaCertificates(bundles: readonly string[] = BUNDLES): Promise<string[]> {
   if (process.platform !== "linux") return certificatesOfNode();
   for (const path of bundles) {
@@ -27,13 +27,16 @@ export async function readSystemCaCertificates(bundles: readonly string[] = BUND
 
 let own: Promise<tls.SecureContext> | undefined;
 
-/** Made once: it takes a while to read some hundred certificates. */
+/** Made only once, as reading some hundred certificates takes a while. */
 export function trustedAuthorities(): Promise<tls.SecureContext> {
   own ??= trusting(readSystemCaCertificates);
   return own;
 }
 
-/** Node itself knows its own list only, and the file that `NODE_EXTRA_CA_CERTS` names. */
+/**
+ * Joins the system's authorities with Node's. By itself, Node knows only its own list and the file in
+ * `NODE_EXTRA_CA_CERTS`.
+ */
 export async function trusting(readOthers: () => Promise<string[]>): Promise<tls.SecureContext> {
   const extraFile = envText("NODE_EXTRA_CA_CERTS");
   const extra = extraFile ? await readCertificates(extraFile) : [];
@@ -41,7 +44,7 @@ export async function trusting(readOthers: () => Promise<string[]>): Promise<tls
   try {
     return tls.createSecureContext({ ca });
   } catch {
-    // One that can't be read spoils them all.
+    // A single unreadable certificate makes the whole list fail, so leave it out.
     return tls.createSecureContext({ ca: ca.filter(isCertificate) });
   }
 }
@@ -59,7 +62,7 @@ async function readCertificates(path: string): Promise<string[]> {
   return text.match(/-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g) ?? [];
 }
 
-/** Later versions of Node read the stores of macOS and Windows. */
+/** Reads the stores of macOS and Windows, which only later versions of Node can do. */
 function certificatesOfNode(): string[] {
   const read: unknown = Reflect.get(tls, "getCACertificates");
   return textsIn(typeof read === "function" ? read("system") : []);

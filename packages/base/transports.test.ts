@@ -18,7 +18,7 @@ afterAll(() => {
   echo.close();
   echo.closeAllConnections();
 });
-/** The way to other hosts is chosen once per process. */
+/** A new module for each test, as the way to other hosts is chosen once in each process. */
 beforeEach(() => {
   vi.resetModules();
 });

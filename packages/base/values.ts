@@ -1,4 +1,4 @@
-// Values of any shape, as JSON brings them, read as what they should be.
+// Reads values of any form, as JSON contains them, in the expected type.
 
 export type JsonRecord = Record<string, unknown>;
 
@@ -30,36 +30,39 @@ export function listOrEmpty(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
 }
 
-/** The texts in a list; none if it is not a list. */
+/** Returns the texts in a list, or none if the value is no list. */
 export function textsIn(value: unknown): string[] {
   return Array.isArray(value) ? value.filter(isText) : [];
 }
 
-/** The members of a record whose value is text; none if it is no record. */
+/** Returns the members whose value is a text, or none if the value is no record. */
 export function textMembers(value: unknown): Record<string, string> {
   const members = Object.entries(ensurePlainObject(value));
   return Object.fromEntries(members.filter((member): member is [string, string] => isText(member[1])));
 }
 
-/** The trimmed text, or undefined if it is no text or blank. */
+/** Returns the trimmed text, or undefined if the value is blank or no text. */
 export function nonBlank(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;
   return value.trim() || undefined;
 }
 
-/** A plain value as text; empty for nothing, and for an object or a list, which stand for no text. */
+/** Returns a plain value as text. Returns an empty text for a missing value, an object or a list. */
 export function asText(value: unknown): string {
   return typeof value === "object" ? "" : String(value ?? "");
 }
 
-/** In one pass: a pattern would take quadratic time on a long run of slashes. */
+/** A loop, as a pattern would take quadratic time on a long run of slashes. */
 export function withoutTrailingSlashes(text: string): string {
   let end = text.length;
   while (text[end - 1] === "/") end -= 1;
   return text.slice(0, end);
 }
 
-/** The value of a JSON text; undefined if the text is not valid. Some editors begin a file with a byte order mark. */
+/**
+ * Parses a text, or returns undefined if it is invalid. Accepts a byte order mark, with which some editors begin a
+ * file.
+ */
 export function parseJsonOrNothing(text: string): unknown {
   try {
     return JSON.parse(text.replace(/^\uFEFF/, ""));
@@ -68,7 +71,7 @@ export function parseJsonOrNothing(text: string): unknown {
   }
 }
 
-/** Fails without the parser's message, which quotes the text, and with it keys. */
+/** Parses a text. The error lacks the parser's message, which quotes the text and any keys in it. */
 export function parseJson(text: string): unknown {
   const value = parseJsonOrNothing(text);
   if (value === undefined) throw new Error("The text is not valid JSON");

@@ -1,6 +1,8 @@
-// The engine's wildcards, as its permission rules use them.
+// Matches the engine's wildcards, as its permission rules use them.
 
-/** "*" stands for any run of characters and "?" for one. A final " *" may be missing: "ls *" covers "ls". */
+/**
+ * Matches "*" with any run of characters, and "?" with a single one. A final " *" may be missing: "ls *" covers "ls".
+ */
 export function matchesPermissionPattern(
   input: string,
   pattern: string,
@@ -17,8 +19,8 @@ export function matchesPermissionPattern(
 }
 
 /**
- * The pieces between the stars are found one after the other, each as early as possible; nothing is tried twice,
- * however many stars there are.
+ * Finds the pieces between the stars one after the other, each as early as possible. Nothing is tried twice, however
+ * many stars there are.
  */
 export function matchesWildcard(text: string, pattern: string): boolean {
   const pieces = pattern.split("*");

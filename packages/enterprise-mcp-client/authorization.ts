@@ -1,4 +1,4 @@
-// The user's sign-in: the page that it begins on, and the code that it ends with (OAuth 2.1 with PKCE).
+// The user's sign-in: the page on which it begins, and the code with which it ends (OAuth 2.1 with PKCE).
 import { exchangeAuthorization, startAuthorization } from "@modelcontextprotocol/sdk/client/auth.js";
 import { InvalidClientError, OAuthError } from "@modelcontextprotocol/sdk/server/auth/errors.js";
 import {
@@ -18,7 +18,7 @@ import { storableTokens, USUAL_TOKENS } from "./tokens.ts";
 
 const AUTHORIZATION_MS = 10 * 60_000;
 
-/** The address of the page where the user signs in. */
+/** Returns the address of the page where the user signs in. */
 export async function beginAuthorization(operation: Operation, id: string): Promise<string> {
   const { store, context, redirectUri } = operation;
   const server = await discoverAuthorizationServer(operation);
@@ -42,7 +42,7 @@ export async function beginAuthorization(operation: Operation, id: string): Prom
   return authorizationUrl.href;
 }
 
-/** Stores the credential only once the MCP server itself has accepted it. */
+/** Finishes a sign-in. The credential is stored only after the MCP server itself has accepted it. */
 export async function finishAuthorization(
   operation: Operation,
   {
@@ -74,7 +74,7 @@ export async function finishAuthorization(
     redirectUri,
     fetchFn: fetchCompleted(operation, "oauth-token", USUAL_TOKENS),
   }).catch(async (error) => {
-    // The next sign-in registers again.
+    // The server doesn't know the client. Once forgotten, it is registered again by the next sign-in.
     if (error instanceof InvalidClientError) await forgetClient(operation, client);
     const answer = error instanceof OAuthError ? `answered "${error.errorCode}"` : "gave no access token";
     throw new EnterpriseMcpSignInError("refused", `the authorization server ${answer}.`);
@@ -97,12 +97,15 @@ export async function finishAuthorization(
   });
 }
 
-/** What both ends of the sign-in and every refresh tell the library of a server. */
+/** Returns the library's options for a server, the same for sign-ins and refreshes. */
 export function requestOptions({ metadata, resource }: AuthorizationServer) {
   return { metadata, resource };
 }
 
-/** A code from another server than the one asked must not go to this one's token endpoint (RFC 9207). */
+/**
+ * Refuses a code from another server than the one that was asked. It must not go to this one's token endpoint (RFC
+ * 9207).
+ */
 function assertResponseIssuer(server: AuthorizationServer, given: string | undefined): void {
   if (given === undefined ? server.signsRedirects : given !== server.issuer) {
     const message = "the answer to the sign-in does not come from the authorization server that was asked.";

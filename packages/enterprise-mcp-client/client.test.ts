@@ -178,11 +178,11 @@ describe("signing in", () => {
     cloud.control("fail", { path: "/mcp", rpc: "tools/list", status: 403, headers });
     await expect(client.listTools(at)).rejects.toThrow("a sign-in that allows more");
     expect(await client.listTools(at)).not.toEqual([]);
-    // The first page was closed without an answer.
+    // The first page was closed without an answer, so the next one asks for the scope again.
     for (let round = 0; round < 2; round++)
       expect(new URL(await authorizeUrl(home)).searchParams.get("scope")).toBe("mcp write");
     home.memory.discovery = withoutMissingScope(home.memory.discovery);
-    // Who doesn't get it goes on with what they have.
+    // A user who doesn't get the scope goes on with the present ones.
     expect(await client.connect({ ...at, authorizationId: "again" })).toEqual({ status: "connected" });
   });
 
@@ -213,14 +213,14 @@ describe("signing in", () => {
     const first = await consent(await authorizeUrl(home));
     await client.completeAuthorization({ ...at, ...first });
 
-    // The server has another port after its restart.
+    // After a restart, the server has another port.
     at.redirectUri = REDIRECT_URI.replace("4711", "4712");
     delete home.memory.credential;
     const second = await consent(await authorizeUrl(home));
     await client.completeAuthorization({ ...at, ...second });
     expect(registrations()).toBe(2);
 
-    // The provider knows nothing of the client any more: its page keeps the person.
+    // The provider has forgotten the client. Its page shows an error, and the person doesn't come back.
     cloud.control("revoke", { clients: true });
     delete home.memory.credential;
     expect((await fetch(await authorizeUrl(home))).status).toBe(400);
@@ -356,7 +356,7 @@ describe("an access token that has ended", () => {
     cloud.control("hold", { path: "/token" });
     const list = client.listTools(at);
     await expect.poll(() => refreshesOf(cloud)).toBe(1);
-    // Another program on the same store signs in meanwhile.
+    // Another program with the same store signs in meanwhile.
     const other = await signedIn(cloud);
     Object.assign(memory, other.memory);
     cloud.control("release");
@@ -493,7 +493,7 @@ async function authorizeUrl({ client, at }: Home, authorizationId = "state-1"): 
   return started.authorizeUrl;
 }
 
-/** What the provider's redirect brings back once the person has agreed. */
+/** Agrees on the page, and returns the values of the provider's redirect. */
 async function consent(page: string | URL) {
   const answer = await fetch(page, { redirect: "manual" });
   const { searchParams } = new URL(answer.headers.get("location") ?? "");

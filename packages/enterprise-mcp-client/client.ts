@@ -8,7 +8,7 @@ import { renewCredential } from "./renewal.ts";
 import { McpSession } from "./session.ts";
 import type { EnterpriseMcpClient, EnterpriseMcpClientOptions, EnterpriseMcpCredential } from "./types.ts";
 
-/** A list that never ends is no list. */
+/** Limit for a list, which might otherwise never end. */
 const MAX_TOOL_PAGES = 100;
 
 export function createEnterpriseMcpClient(options: EnterpriseMcpClientOptions): EnterpriseMcpClient {
@@ -42,15 +42,15 @@ async function isStillSignedIn(operation: Operation): Promise<boolean> {
     await inSession(operation, async () => {});
     return true;
   } catch (error) {
-    // A request for a connection may lead to a new sign-in, also while the renewal fails for the moment.
+    // The caller wants a connection, so offer a new sign-in, even if the renewal fails only for the moment.
     if (operation.failedToRenew || error instanceof SignInNeededError) return false;
-    // Another account may be admitted.
+    // A sign-in with another account may help.
     if (error instanceof EnterpriseMcpAnswerError && error.httpStatus === 403) return false;
     throw error;
   }
 }
 
-/** `work` between a handshake and a goodbye, with the stored credential or the one that replaces it. */
+/** Runs `work` between a handshake and a goodbye, with the stored credential or a renewed one. */
 async function inSession<T>(operation: Operation, work: (session: McpSession) => Promise<T>): Promise<T> {
   const stored = await operation.store.credentials.load(operation.context);
   if (!stored) throw new SignInNeededError("the connection is not signed in.");

@@ -1,4 +1,5 @@
-// Finds out who signs users in for an MCP server (RFC 9728, RFC 8414, OpenID Connect Discovery).
+// Finds the authorization server, which signs users in for an MCP server (RFC 9728, RFC 8414, OpenID Connect
+// Discovery).
 import { buildDiscoveryUrls, extractWWWAuthenticateParams } from "@modelcontextprotocol/sdk/client/auth.js";
 import {
   type AuthorizationServerMetadata,
@@ -14,22 +15,22 @@ import { completed } from "./oauth-documents.ts";
 import { fetchFor, type Operation } from "./operation.ts";
 import { discover } from "./session.ts";
 
-/** Kept in the discovery store between the operations of a connection. */
+/** What is known of the authorization server. Kept in the discovery store between the operations of a connection. */
 export interface AuthorizationServer {
   url: string;
-  /** What the server calls itself; redirects from it carry the same text. */
+  /** The server's own name for itself. Its redirects contain the same text. */
   issuer: string;
-  /** Absent for servers from before there was such a document: their endpoints have fixed paths. */
+  /** The server's metadata. Absent for older servers, whose endpoints have fixed paths. */
   metadata?: AuthorizationServerMetadata;
-  /** It has promised to put its name into every redirect (RFC 9207). */
+  /** True if the server has promised to put its name into every redirect (RFC 9207). */
   signsRedirects?: boolean;
   resource?: string;
   scope?: string;
-  /** What a sign-in asks for as well, since a request was refused for the lack of it; until one has an outcome. */
+  /** A scope whose lack has made a request fail. Each sign-in asks for it too, until one has an outcome. */
   missingScope?: string;
 }
 
-/** The server found when the sign-in began; the credentials that came of it go nowhere else. */
+/** Returns the server that was found when the sign-in began. Its credentials must go nowhere else. */
 export async function knownAuthorizationServer(operation: Operation): Promise<AuthorizationServer> {
   return (await storedAuthorizationServer(operation)) ?? discoverAuthorizationServer(operation);
 }
@@ -42,7 +43,10 @@ export async function storedAuthorizationServer({
   return isAuthorizationServer(stored) ? stored : undefined;
 }
 
-/** Once a sign-in has been answered, either way: a scope that this user can't have must not spoil all later ones. */
+/**
+ * Removes the missing scope once a sign-in was answered, either way. Otherwise, a scope that this user can't have would
+ * spoil all later sign-ins.
+ */
 export function withoutMissingScope(discovered: unknown): unknown {
   if (!isAuthorizationServer(discovered)) return discovered;
   const { missingScope: _, ...server } = discovered;
@@ -52,7 +56,7 @@ export function withoutMissingScope(discovered: unknown): unknown {
 export async function noteMissingScope(operation: Operation, needed: string): Promise<void> {
   const { store, context } = operation;
   const server = await knownAuthorizationServer(operation);
-  // The new token takes the place of the old one, so it must allow what that did.
+  // Keep the earlier scopes: the new token replaces the old one, and must allow as much.
   const missingScope = joinScopes(server.scope, server.missingScope, needed);
   await store.discovery.save({ context, state: { ...server, missingScope } });
 }
@@ -83,7 +87,7 @@ export async function discoverAuthorizationServer(operation: Operation): Promise
   return state;
 }
 
-/** A request without a credential; its refusal names the place of the resource's metadata. */
+/** Sends a request without a credential. The refusal names the address of the resource's metadata. */
 async function askForChallenge(operation: Operation) {
   const answer = await discover(operation);
   discard(answer);
@@ -106,9 +110,9 @@ async function findResourceMetadata(
   const document = await findDocument(operation, "resource", [...(named ? [named] : []), ...places]);
   if (!document) return undefined;
   const metadata = OAuthProtectedResourceMetadataSchema.parse(completed(document));
-  // The address may be known with its last slash or without.
+  // Ends in a slash, so that the address matches with its last slash or without.
   const requestedResource = `${origin}${path}/`;
-  // A token for another resource would be good there too, in the hands of this server.
+  // Refuse another resource: this server could then use the token there.
   if (!checkResourceAllowed({ requestedResource, configuredResource: metadata.resource })) {
     throw new Error("the MCP server asks for a sign-in to another resource.");
   }
@@ -122,14 +126,15 @@ async function findServerMetadata(
 ): Promise<Required<Pick<AuthorizationServer, "metadata" | "signsRedirects">> | undefined> {
   const places = buildDiscoveryUrls(serverUrl).map(({ url }) => url);
   const { origin, pathname } = new URL(operation.connection.serverUrl);
-  // Some keep it below the path of the MCP server.
+  // Some servers keep the document below the path of the MCP server.
   if (new URL(serverUrl).origin === origin) {
     places.push(new URL(`/.well-known/oauth-authorization-server${pathname.replace(/\/$/, "")}`, origin));
   }
   const document = await findDocument(operation, "issuer", places);
   if (!document) return undefined;
   const metadata = OAuthMetadataSchema.parse(completed(document, { response_types_supported: ["code"] }));
-  // A server from before resource metadata names no issuer: any of its own origin passes nobody else off.
+  // Older servers have no resource metadata that names an issuer. An issuer of the server's own origin can't pretend to
+  // be somebody else.
   const isOwn = !isNamed && metadata.issuer.startsWith(`${origin}/`);
   if (!isOwn && !isSameIssuer(metadata.issuer, serverUrl)) {
     throw new Error("the authorization server's metadata names another issuer.");
@@ -139,7 +144,7 @@ async function findServerMetadata(
   return { metadata, signsRedirects: document[promise] === true };
 }
 
-/** The first of the places that has a document with this member. One that fails counts only when no other has it. */
+/** Returns the first document with this member. A place that fails counts only if no other has the document. */
 async function findDocument(
   operation: Operation,
   member: string,
@@ -152,7 +157,7 @@ async function findDocument(
     if (tried.has(url.href)) continue;
     tried.add(url.href);
     const answer = await fetch(url, { headers: { accept: "application/json" } });
-    // Some sites answer every path, with a page or with an object that says so.
+    // Some sites answer every path with a page, or with an object that reports an error.
     const value: unknown = answer.ok ? await answer.json().catch(() => undefined) : undefined;
     if (isRecord(value) && member in value) return value;
     if (!answer.ok) discard(answer);
@@ -162,7 +167,10 @@ async function findDocument(
   return undefined;
 }
 
-/** Without this, one server could pass the sign-in at another off as its own (RFC 8414, section 3.3). */
+/**
+ * Compares the issuer's name with its address. Without this check, one server could pass off another's sign-in as its
+ * own (RFC 8414, section 3.3).
+ */
 function isSameIssuer(issuer: string, url: string): boolean {
   const plain = (text: string) => (URL.canParse(text) ? new URL(text).href : text).replace(/\/$/, "");
   return plain(issuer) === plain(url);
@@ -175,7 +183,9 @@ async function assertEndpoints(operation: Operation, metadata: AuthorizationServ
   }
 }
 
-/** A refused address counts as a request that failed, though nothing is sent. */
+/**
+ * Checks an address that a provider has named. A refused one is reported as a failed request, though nothing is sent.
+ */
 export async function assertNamedUrl({ options }: Operation, url: string): Promise<void> {
   try {
     await options.assertUrl?.(url);

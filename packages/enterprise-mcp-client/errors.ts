@@ -1,8 +1,8 @@
-// How operations fail. What a provider says may hold tokens, and failures get printed: its words stay out.
+// Errors of the operations. They contain no words of a provider, which may hold tokens: errors get printed.
 import { OAuthError } from "@modelcontextprotocol/sdk/server/auth/errors.js";
 import type { EnterpriseMcpRequestPhase } from "./types.ts";
 
-/** The pairs of code and phase that an operation fails with. */
+/** Code and phase for each kind of failed operation. */
 export const FAILURES = {
   handshake: {
     code: "MCP_CONNECTION_HANDSHAKE_FAILED",
@@ -40,10 +40,10 @@ export class EnterpriseMcpClientError extends Error {
   }
 }
 
-/** The provider answered, but not with what was asked for. */
+/** The provider has answered, but not as expected. */
 export class EnterpriseMcpAnswerError extends Error {
   override readonly name = "EnterpriseMcpAnswerError";
-  /** Given when the HTTP status was the refusal. */
+  /** Set when the provider has refused by this HTTP status. */
   readonly httpStatus: number | undefined;
 
   constructor(message: string, httpStatus?: number) {
@@ -52,7 +52,7 @@ export class EnterpriseMcpAnswerError extends Error {
   }
 }
 
-/** The credential is good, but not for this request: a sign-in that asks for `scope` may be. */
+/** The credential is valid, but doesn't allow this request. A sign-in that asks for `scope` may help. */
 export class ScopeNeededError extends EnterpriseMcpAnswerError {
   readonly scope: string;
 
@@ -62,12 +62,12 @@ export class ScopeNeededError extends EnterpriseMcpAnswerError {
   }
 }
 
-/** There is no credential that the provider accepts, and none can be had without the user. */
+/** There is no accepted credential, and none can be had without the user. */
 export class SignInNeededError extends Error {
   override readonly name = "SignInNeededError";
 }
 
-/** The user came back, but not with what a sign-in waits for. */
+/** The user came back from the sign-in page, but without a usable result. */
 export class EnterpriseMcpSignInError extends Error {
   override readonly name = "EnterpriseMcpSignInError";
   readonly reason: "ended" | "foreign" | "refused";
@@ -78,7 +78,7 @@ export class EnterpriseMcpSignInError extends Error {
   }
 }
 
-/** Whether a request failed for the moment: without any answer, or with one that says so. */
+/** Whether a request has only failed for the moment: without any answer, or with a status that says so. */
 export function isOutage(httpStatus: number | undefined): boolean {
   return httpStatus === undefined || httpStatus === 408 || httpStatus === 429 || httpStatus >= 500;
 }

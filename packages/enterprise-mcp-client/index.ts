@@ -1,4 +1,4 @@
-// A client for MCP servers behind OAuth. It keeps nothing itself: its caller gives it a place for that.
+// A client for MCP servers behind OAuth. Its caller provides the storage.
 export { createEnterpriseMcpClient } from "./client.ts";
 export { withoutMissingScope } from "./discovery.ts";
 export {

@@ -1,5 +1,5 @@
-// OAuth documents as servers write them: what goes without saying is left out, and what they lack may be null or an
-// empty text. The library would refuse the whole document for it, or take the empty text for a secret or a token.
+// Reads OAuth documents as servers really write them. Some leave out what is usual, and give null or an empty text for
+// missing values. The library would refuse the whole document, or take the empty text for a secret or a token.
 import { isRecord } from "@tidewell/base/values.ts";
 import { type McpFetch, parseMessage } from "@tidewell/mcp-exchange";
 import { fetchFor, type Operation } from "./operation.ts";
@@ -7,13 +7,16 @@ import type { EnterpriseMcpRequestPhase } from "./types.ts";
 
 type Members = Record<string, unknown>;
 
-/** The members that the document really has; `usual` stands for those that it leaves out. */
+/** Returns the members that have a value, with those of `usual` for the missing ones. */
 export function completed(document: Members, usual: Members = {}): Members {
   const given = Object.entries(document).filter(([, value]) => value !== null && value !== "");
   return { ...usual, ...Object.fromEntries(given) };
 }
 
-/** For requests of the library whose answer is such a document. `onAnswer` is called with those that arrived whole. */
+/**
+ * Makes a fetch for the library whose answers are completed documents. `onAnswer` is called for each answer that has
+ * arrived whole.
+ */
 export function fetchCompleted(
   operation: Pick<Operation, "options" | "context">,
   requestPhase: EnterpriseMcpRequestPhase,

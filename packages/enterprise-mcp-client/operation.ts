@@ -1,4 +1,4 @@
-// What the steps of one operation share: its limit, its place in the flow, and the way out.
+// State that the steps of one operation share: its limit, its phase, and its way to the network.
 import { limitAnswers, type McpFetch } from "@tidewell/mcp-exchange";
 import { EnterpriseMcpClientError, FAILURES } from "./errors.ts";
 import type {
@@ -16,17 +16,17 @@ export interface Operation {
   redirectUri: string;
   store: EnterpriseMcpPersistence;
   context: EnterpriseMcpPersistenceContext;
-  /** The step of the MCP exchange that the operation has reached; sign-in happens within one. */
+  /** The present step of the MCP exchange. A sign-in happens within one. */
   phase: EnterpriseMcpRequestPhase;
   failure: (typeof FAILURES)[keyof typeof FAILURES];
-  /** The provider wants a new access token, and none could be had. */
+  /** True if the provider wants a new access token, and none could be had. */
   failedToRenew: boolean;
 }
 
-/** For all answers of one operation: tools may answer with pictures, but nobody sends more than this. */
+/** Limit for all answers of one operation. Tools may answer with pictures, but nobody needs more than this. */
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 
-/** Runs `work` within the operation's time limit and puts its failures into one form. */
+/** Runs `work` within the operation's time limit, and converts its errors. */
 export async function runOperation<T>(
   options: EnterpriseMcpClientOptions,
   call: Pick<Operation, "connection" | "redirectUri"> & { signal?: AbortSignal },
@@ -47,7 +47,7 @@ export async function runOperation<T>(
     failedToRenew: false,
   };
   const expired = new Promise<never>((_resolve, reject) => {
-    // The request under way fails first, and so gets into the diagnostics.
+    // Reject later, so that the running request fails first and reaches the diagnostics.
     limit.signal.addEventListener("abort", () => setImmediate(reject, limit.signal.reason), { once: true });
   });
   const tooLong = Object.assign(new Error("the MCP server took too long to answer."), { code: "ETIMEDOUT" });
@@ -65,7 +65,7 @@ export async function runOperation<T>(
   }
 }
 
-/** The caller's fetch, within the operation's limit; tells the diagnostic sink of every request. */
+/** Returns the caller's fetch with the operation's limit. The diagnostic sink hears of every request. */
 export function fetchFor(
   { options, context }: Pick<Operation, "options" | "context">,
   requestPhase: EnterpriseMcpRequestPhase,

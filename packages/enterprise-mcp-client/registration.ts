@@ -1,4 +1,4 @@
-// How the client is known to the authorization server: registered beforehand, or by itself (RFC 7591).
+// Registers the client with the authorization server (RFC 7591), unless it was registered beforehand.
 import { registerClient } from "@modelcontextprotocol/sdk/client/auth.js";
 import type { OAuthClientInformationMixed } from "@modelcontextprotocol/sdk/shared/auth.js";
 import type { AuthorizationServer } from "./discovery.ts";
@@ -18,11 +18,12 @@ export async function clientRegistration(
   const isDoubtful =
     stored.source === DYNAMIC &&
     (await store.authorizations.isAwaited({ context, clientRegistrationRevision: stored.revision }));
-  // A server that has forgotten the client shows its error page to the user, who then never comes back to tell us.
+  // Register again if an earlier sign-in has not come back: the server may have forgotten the client. It then shows an
+  // error page to the user, and we don't hear of it.
   return isDoubtful ? registerAnew(operation, server).catch(() => stored) : stored;
 }
 
-/** For a client that its server does not know. */
+/** Removes a client that its server doesn't know any more. */
 export async function forgetClient(
   { store, context }: Operation,
   { client_id }: OAuthClientInformationMixed,
@@ -32,7 +33,7 @@ export async function forgetClient(
     await store.clientRegistrations.invalidate({ context });
 }
 
-/** One server's client means nothing to another, and its secret is none of the other's business. */
+/** Whether the client can be used here. Another server doesn't know it, and must not get its secret. */
 function isUsable(
   { clientInformation, expiresAt }: EnterpriseMcpClientRegistration,
   { redirectUri }: Operation,
@@ -55,7 +56,7 @@ async function registerAnew(
     context,
     clientInformation: { ...answer, issuer: server.issuer },
     source: DYNAMIC,
-    // In seconds; 0 says that it never ends.
+    // The end in seconds; 0 means that there is none.
     ...(expires && { expiresAt: expires * 1000 }),
   });
 }
@@ -79,7 +80,7 @@ function register(operation: Operation, { url, metadata, scope }: AuthorizationS
   });
 }
 
-/** A secret that every installation could read protects nothing; some servers insist on one. */
+/** Prefers no secret: one that every installation could read protects nothing. Some servers insist on one. */
 function authenticationMethod(supported: readonly string[] = ["none"]): string {
   const wanted = ["none", "client_secret_post", "client_secret_basic"];
   return wanted.find((method) => supported.includes(method)) ?? "none";

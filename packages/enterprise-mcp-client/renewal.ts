@@ -1,4 +1,4 @@
-// A new access token in place of a refused one. Refresh tokens work once, so a connection refreshes one at a time.
+// Replaces a refused access token. Refresh tokens work only once, so each connection renews one at a time.
 import { refreshAuthorization } from "@modelcontextprotocol/sdk/client/auth.js";
 import { InvalidClientError } from "@modelcontextprotocol/sdk/server/auth/errors.js";
 import { requestOptions } from "./authorization.ts";
@@ -10,7 +10,7 @@ import { forgetClient } from "./registration.ts";
 import { storableTokens, USUAL_TOKENS } from "./tokens.ts";
 import type { EnterpriseMcpCredential } from "./types.ts";
 
-/** The credential that holds now, in place of `used`. */
+/** Returns the credential that replaces `used`. */
 export function renewCredential(
   operation: Operation,
   used: EnterpriseMcpCredential,
@@ -24,7 +24,7 @@ async function renew(caller: Operation, used: EnterpriseMcpCredential): Promise<
   const { store, context } = operation;
   const stored = await store.credentials.load(context);
   if (!stored) throw new SignInNeededError("the connection is signed out.");
-  // Another request was faster.
+  // Another request has already renewed it.
   if (stored.revision !== used.revision) return stored;
   try {
     await refresh(operation, stored);
@@ -41,7 +41,10 @@ async function renew(caller: Operation, used: EnterpriseMcpCredential): Promise<
   return fresh;
 }
 
-/** Once the old refresh token is spent, the new one must be stored, whether the caller still waits or not. */
+/**
+ * Gives the renewal a limit of its own. Once the old refresh token is used, the new one must be stored, even if the
+ * caller waits no more.
+ */
 function withLimitOfItsOwn(operation: Operation): Operation {
   const { operationTimeoutMs } = operation.options;
   const context = {
@@ -69,7 +72,7 @@ async function refresh(operation: Operation, { tokens, revision }: EnterpriseMcp
     refreshToken: tokens.refresh_token,
     fetchFn: fetchCompleted(operation, "oauth-token", USUAL_TOKENS, noteStatus),
   }).catch(async (error) => {
-    // Every other answer without a token is a refusal, whatever its words.
+    // All other answers without a token are refusals, whatever they say.
     if (isOutage(status)) throw error;
     if (error instanceof InvalidClientError) await forgetClient(operation, client);
     throw new SignInNeededError("the authorization server gives no new access token.");

@@ -1,4 +1,4 @@
-// The MCP exchange of one operation with a provider: handshake, then requests.
+// The MCP exchange of one operation with a provider: a handshake, then requests.
 import { setTimeout as sleep } from "node:timers/promises";
 import { extractWWWAuthenticateParams } from "@modelcontextprotocol/sdk/client/auth.js";
 import { LATEST_PROTOCOL_VERSION, SUPPORTED_PROTOCOL_VERSIONS } from "@modelcontextprotocol/sdk/types.js";
@@ -17,22 +17,22 @@ import type { EnterpriseMcpClientOptions } from "./types.ts";
 
 export interface Access {
   accessToken: string;
-  /** The next token once the provider has refused this one. Without it a refusal is final. */
+  /** Returns the next token after the provider has refused this one. If absent, a refusal is final. */
   renew?: () => Promise<string>;
 }
 
 type Members = Record<string, unknown>;
 
-/** The first version without sessions: its servers know `server/discover` and want no `initialize`. */
+/** The first version without sessions. Its servers know `server/discover` and need no `initialize`. */
 const STATELESS_VERSION = "2026-07-28";
 const GOODBYE_MS = 5000;
-/** The least time until a stream is taken up again. */
+/** The shortest pause before a stream is resumed. */
 const RESUME_MS = 250;
 
-/** Refusals of `server/discover` with these are about the caller or the moment, not about the request. */
+/** Statuses that concern the caller or the moment. Another form of the request would not help. */
 const FINAL_STATUSES = new Set([401, 403, 429]);
 
-/** The first request to any provider, as it stands before anything is known of it. */
+/** Sends the first request to a provider of which nothing is known yet. */
 export function discover(operation: Operation): Promise<Response> {
   const params = { _meta: statelessMeta(operation.options, STATELESS_VERSION) };
   return openExchange(operation).post({ jsonrpc: "2.0", id: 0, method: "server/discover", params });
@@ -78,7 +78,7 @@ export class McpSession {
       this.#exchange.join(answer);
       return await this.#readResult(answer, id);
     } catch (error) {
-      // Closing the connection doesn't stop the provider's work, so it is told.
+      // Tell the provider to stop, as closing the connection doesn't end its work.
       if (this.#operation.context.signal.aborted) {
         this.#say("notifications/cancelled", { requestId: id, reason: "The caller has given up." });
       }
@@ -86,17 +86,17 @@ export class McpSession {
     }
   }
 
-  /** Lets the provider forget the session; nobody waits for it. */
+  /** Ends the session at the provider. Nobody waits for this. */
   close(): void {
     if (this.#exchange.hasSession) this.#exchange.end(AbortSignal.timeout(GOODBYE_MS)).catch(() => {});
   }
 
-  /** The version to go on with, or undefined for a server that wants to be initialized. */
+  /** Returns the version to use, or undefined for a server that wants `initialize`. */
   async #discover(): Promise<string | undefined> {
     try {
       const params = { _meta: statelessMeta(this.#operation.options, STATELESS_VERSION) };
       const { supportedVersions } = await this.request("server/discover", params);
-      // Some servers answer whatever they don't know with an empty result.
+      // Some servers answer unknown requests with an empty result.
       if (!Array.isArray(supportedVersions)) return undefined;
       const versions = supportedVersions.filter((version) => typeof version === "string");
       if (versions.includes(STATELESS_VERSION)) return STATELESS_VERSION;
@@ -138,7 +138,7 @@ export class McpSession {
     );
   }
 
-  /** A stream that the server closes before its answer goes on in another one. */
+  /** Reads the result. If the server closes the stream before that, the stream is resumed. */
   async #readResult(first: Response, id: number): Promise<Members> {
     for (let answer = first; answer.ok; ) {
       let lastEventId: string | undefined;
@@ -163,7 +163,7 @@ export class McpSession {
     signal.throwIfAborted();
   }
 
-  /** Nobody waits for it. */
+  /** Sends a notice, without waiting for an answer. */
   #say(method: string, params: Members): void {
     const notice = { jsonrpc: "2.0", method, params };
     this.#exchange.post(notice, AbortSignal.timeout(GOODBYE_MS)).then(discard, () => {});
@@ -174,7 +174,7 @@ function openExchange(operation: Operation): McpExchange {
   const { options, connection } = operation;
   return new McpExchange({
     url: connection.serverUrl,
-    // Requests with a signal of their own, such as goodbyes, don't count as steps of the operation.
+    // Requests with their own signal, such as goodbyes, are no steps of the operation.
     fetch: (url, init) => (init?.signal ? options.fetch : fetchFor(operation, operation.phase))(url, init),
   });
 }

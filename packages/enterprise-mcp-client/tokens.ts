@@ -1,10 +1,10 @@
-// The stored form of a token answer.
+// The form in which a token answer is stored.
 import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
 import type { AuthorizationServer } from "./discovery.ts";
 
 export const USUAL_TOKENS = { token_type: "Bearer" };
 
-/** With who issued them to whom, and the moment of their end: what the answer tells is a duration. */
+/** Adds the issuer, the client and the time of the end. The answer itself only tells a duration. */
 export function storableTokens(
   tokens: OAuthTokens,
   { issuer }: AuthorizationServer,

@@ -1,12 +1,12 @@
-// What the client needs of its caller, and what it returns.
+// What the client needs from its caller, and what it returns.
 import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
 import type { McpFetch } from "@tidewell/mcp-exchange";
 
 export interface EnterpriseMcpClientOptions {
   fetch: McpFetch;
   /**
-   * Fails for an address that must not be used. Asked for every endpoint that a provider names, also for
-   * the page that a browser opens and no request of this client ever reaches.
+   * Throws for an address that must not be used. Called for every endpoint that a provider names, even for the page
+   * that only a browser opens.
    */
   assertUrl?: (url: string) => Promise<void>;
   clientName: string;
@@ -22,7 +22,7 @@ export interface EnterpriseMcpDiagnosticEvent {
   kind: "request";
   outcome: "started" | "succeeded" | "failed";
   requestPhase: EnterpriseMcpRequestPhase | null;
-  /** Absent when no answer arrived. */
+  /** Absent if no answer has arrived. */
   httpStatus?: number;
 }
 
@@ -47,7 +47,7 @@ export interface EnterpriseMcpClientRegistration {
   expiresAt?: number;
 }
 
-/** With the client that they were given to: no other can renew them. */
+/** Tokens with the client to which they were given. No other client can renew them. */
 export type StoredTokens = OAuthTokens & { client?: OAuthClientInformationMixed };
 
 export interface EnterpriseMcpCredential {
@@ -63,7 +63,7 @@ export interface EnterpriseMcpAuthorizationHandle {
   clientRegistrationRevision?: string;
 }
 
-/** Goes with every call of the persistence: after its end nothing may be stored. */
+/** Passed with every call of the persistence. Nothing may be stored after its end. */
 export interface EnterpriseMcpPersistenceContext {
   signal: AbortSignal;
   commitExpiresAt: number;
@@ -87,7 +87,7 @@ export interface AuthorizationBegin extends Call {
   codeVerifier: string;
   expiresAt: number;
   clientRegistrationRevision?: string;
-  /** The connection may have another client by the time when the user comes back. */
+  /** The client that began the sign-in. By the time the user comes back, the connection may have another one. */
   clientInformation?: OAuthClientInformationMixed;
 }
 
@@ -103,26 +103,26 @@ export interface PendingAuthorization {
   clientInformation?: OAuthClientInformationMixed;
 }
 
-/** Where all that outlives one operation is kept. */
+/** Stores everything that outlives one operation. */
 export interface EnterpriseMcpPersistence {
   clientRegistrations: {
     load(context: EnterpriseMcpPersistenceContext): Promise<EnterpriseMcpClientRegistration | undefined>;
-    /** The first stored registration wins; later calls get that one. */
+    /** Stores a registration and returns the one that counts. The first one wins, so later calls get that. */
     save(call: RegistrationSave): Promise<EnterpriseMcpClientRegistration>;
     invalidate(call: Call): Promise<void>;
   };
   credentials: {
     load(context: EnterpriseMcpPersistenceContext): Promise<EnterpriseMcpCredential | undefined>;
     save(call: CredentialSave): Promise<void>;
-    /** Leaves a credential of another revision alone. */
+    /** Removes the credential, unless its revision differs from the expected one. */
     invalidate(call: Call & { expectedCredentialRevision?: string }): Promise<void>;
-    /** Runs the connection's renewals one after another, also those of other programs that share the store. */
+    /** Runs the connection's renewals one after another, together with those of other programs on the same store. */
     inTurn<T>(renewal: () => Promise<T>): Promise<T>;
   };
   authorizations: {
     begin(call: AuthorizationBegin): Promise<void>;
     load(call: Call & { id: string }): Promise<PendingAuthorization | undefined>;
-    /** Whether a sign-in that began with this client has not come back. */
+    /** Whether a sign-in with this client has begun and not come back. */
     isAwaited(call: Call & { clientRegistrationRevision: string }): Promise<boolean>;
     invalidate(call: Call & { id: string }): Promise<void>;
   };
@@ -136,7 +136,7 @@ export interface EnterpriseMcpPersistence {
 interface Operation {
   connection: EnterpriseMcpConnection;
   redirectUri: string;
-  /** Ends the operation, and what the provider does for it. */
+  /** Ends the operation, and the provider's work for it. */
   signal?: AbortSignal;
 }
 

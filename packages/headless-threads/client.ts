@@ -2,11 +2,11 @@ import { ensurePlainObject, parseJsonOrNothing, textOrEmpty as text } from "@tid
 import { readSnapshot, type ThreadSnapshot } from "./snapshot.ts";
 
 export interface HeadlessThreadOptions {
-  /** Of the local server, without a slash at its end. */
+  /** Address of the local server, without a slash at its end. */
   baseUrl: string;
   token: string;
   workspaceId: string;
-  /** Every request goes through it. */
+  /** Sends every request. */
   fetch: (url: string, init: RequestInit) => Promise<Response>;
 }
 
@@ -17,37 +17,36 @@ export interface ThreadModel {
 }
 
 export interface ThreadPromptOptions {
-  /** The engine's own choice without one. */
+  /** If absent, the engine chooses the model. */
   model?: ThreadModel;
   signal: AbortSignal;
 }
 
 export interface NewThread extends ThreadPromptOptions {
   title: string;
-  /** Without one the thread waits for a person. */
+  /** If absent, the thread waits for a person. */
   prompt?: string;
-  /** The engine may be working on a prompt that nobody has confirmed: it is then told to stop. */
+  /** True to stop the engine if the prompt was not confirmed: the engine may be working on it. */
   abortUnanswered?: boolean;
 }
 
-/** It sets no time limits: callers end what takes too long by their signals. */
+/** The client. It sets no time limits, so callers must end long requests by their signals. */
 export interface HeadlessThreadClient {
-  /** `started` says whether there was a prompt. */
+  /** Makes a thread. `started` tells whether there was a prompt. */
   createThread(thread: NewThread): Promise<{ id: string; started: boolean }>;
-  /** A further prompt for a thread. */
   promptThread(threadId: string, prompt: string, options: ThreadPromptOptions): Promise<void>;
-  /** `limit` is that of the messages, the newest of which are given. */
+  /** Reads the thread with its newest messages, up to `limit`. */
   getThreadSnapshot(
     threadId: string,
     options: { signal: AbortSignal; limit: number },
   ): Promise<ThreadSnapshot>;
-  /** Ends what the agent does; the thread and its messages stay. */
+  /** Stops the agent. The thread and its messages stay. */
   abortThread(threadId: string): Promise<void>;
-  /** Whether the engine is sure not to have the model among those that it can use. */
+  /** Returns true only if the engine surely can't use the model. */
   lacksModel(model: ThreadModel, signal: AbortSignal): Promise<boolean>;
 }
 
-/** The server has refused. */
+/** Thrown when the server has refused a request. */
 export class ThreadRequestError extends Error {
   readonly status: number;
 
@@ -72,12 +71,12 @@ export function createHeadlessThreadClient(options: HeadlessThreadOptions): Head
       signal,
     });
     if (response.ok) return parseJsonOrNothing(await response.text());
-    // Once the server has refused, that is the outcome, whatever becomes of the explanation.
+    // The refusal counts even if its explanation can't be read.
     const { message } = ensurePlainObject(parseJsonOrNothing(await response.text().catch(() => "")));
     throw new ThreadRequestError(response.status, text(message) || `Request returned ${response.status}`);
   };
   const abortThread = async (threadId: string) => {
-    // Its own signal: the caller's has fired by then.
+    // A new signal, as the caller's has fired by then.
     await ask("POST", `${at(threadId)}/abort`, new AbortController().signal);
   };
 

@@ -1,4 +1,5 @@
-// The agent's conversations in one workspace of a local server, for programs that run them without showing them.
+// A client for the agent's conversations in one workspace of a local server. Programs use it to run conversations
+// without showing them.
 export {
   createHeadlessThreadClient,
   type HeadlessThreadClient,

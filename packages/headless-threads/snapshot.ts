@@ -1,12 +1,12 @@
-// What a thread looks like at one moment, read from the engine's answers.
+// The state of a thread at one moment, read from the engine's answers.
 import { ensurePlainObject, listOrEmpty as list, textOrEmpty as text } from "@tidewell/base/values.ts";
 
 export interface ThreadSnapshot {
   /** The engine's own record of the thread. */
   thread: Record<string, unknown>;
-  /** "idle" while no turn runs. */
+  /** The type is "idle" while no turn runs. */
   status: { type: string };
-  /** Oldest first. */
+  /** Messages, oldest first. */
   messages: ThreadMessage[];
   todos: unknown[];
 }
@@ -14,12 +14,12 @@ export interface ThreadSnapshot {
 export interface ThreadMessage {
   id: string;
   role: string;
-  /** Has begun and not ended. Only an assistant's message ever ends. */
+  /** True if the message has begun and not ended. Only an assistant's message ever ends. */
   isUnfinished: boolean;
-  /** Why the model ended it; "tool-calls" for a step that is meant to be followed by another. */
+  /** The reason why the model has ended the message. "tool-calls" means that another step should follow. */
   finish: string;
   usage: { inputTokens?: number; outputTokens?: number };
-  /** As the engine gave it. */
+  /** The error as the engine gave it. */
   error?: unknown;
   parts: ThreadPart[];
 }
@@ -27,13 +27,13 @@ export interface ThreadMessage {
 export interface ThreadPart {
   type: string;
   text?: string;
-  /** Of a tool's part: "completed" once it is done. */
+  /** State of a tool's part, "completed" once it is done. */
   toolStatus?: string;
-  /** Of a tool's part that has failed or was refused. */
+  /** Error of a tool's part that has failed or was refused. */
   toolError?: string;
 }
 
-/** The answers of the thread itself, its messages, its todos, and the status of all threads. */
+/** Reads the four answers: the thread, its messages, its todos, and the status of all threads. */
 export function readSnapshot(
   threadId: string,
   [thread, messages, todos, statuses]: readonly unknown[],
@@ -41,7 +41,7 @@ export function readSnapshot(
   const status = own(ensurePlainObject(statuses), threadId);
   return {
     thread: ensurePlainObject(thread),
-    // The engine names only those that are busy.
+    // The engine lists only busy threads.
     status: { type: text(ensurePlainObject(status).type) || "idle" },
     messages: list(messages).map(readMessage),
     todos: list(todos),
@@ -75,7 +75,7 @@ function finite(value: unknown): number | undefined {
   return typeof value === "number" && Number.isFinite(value) ? value : undefined;
 }
 
-/** An id comes from outside, and may be a name that every object has. */
+/** Reads an entry by an id from outside, which may equal the name of an inherited member. */
 function own(entries: Record<string, unknown>, name: string): unknown {
   return Object.hasOwn(entries, name) ? entries[name] : undefined;
 }

@@ -1,10 +1,10 @@
-// Holds the answers of other people's servers to what a client can read without harm: in bytes, and in what costs time
-// or stack for each piece, however short.
+// Limits the answers of other people's servers to what a client can read without harm: in bytes, and in pieces that
+// cost time or stack, however short they are.
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { isDeeperThan } from "@tidewell/base/json-depth.ts";
 import type { McpFetch } from "./exchange.ts";
 
-/** Goes down with every byte that is read. One budget may serve several answers. */
+/** The number decreases with every byte that is read. Several answers may share a budget. */
 export interface AnswerBudget {
   bytesLeft: number;
 }
@@ -17,15 +17,15 @@ export class AnswerLimitError extends Error {
   }
 }
 
-/** All far beyond any real answer. */
+/** All three are far beyond any real answer. */
 const MAX_LINES = 200_000;
 const MAX_VALUES = 500_000;
 const MAX_DEPTH = 200;
 
-/** The same way to servers, where an answer fails as soon as it goes beyond a limit. */
+/** Returns a fetch whose answers fail as soon as they exceed a limit. */
 export function limitAnswers(
   fetch: McpFetch,
-  /** For each answer, or one budget for all of them. */
+  /** A limit for each answer, or a budget that all share. */
   maxBytes: number | AnswerBudget,
   onExceeded = () => {},
 ): McpFetch {
@@ -38,7 +38,7 @@ export function limitAnswers(
   };
 }
 
-/** Reads nothing before it is asked to. */
+/** Limits a body. Reads nothing before the consumer asks for it. */
 function limitBody(
   body: ReadableStream<Uint8Array>,
   budget: AnswerBudget,
@@ -57,7 +57,7 @@ function limitBody(
           onExceeded();
           throw new AnswerLimitError();
         }
-        // The other side may send without a pause, and others want their turn.
+        // Let others have their turn, as the server may send without a pause.
         await nextTurn();
         controller.enqueue(value);
       },
@@ -67,14 +67,14 @@ function limitBody(
   );
 }
 
-/** For values that go on to others: many a program fails at walking through a deep one. */
+/** Refuses deep values, which are passed on to others: many programs fail when they walk through one. */
 export function assertShallow(value: unknown): void {
   if (isDeeperThan(value, MAX_DEPTH)) throw new AnswerLimitError();
 }
 
 const [LF, CR, QUOTE, BACKSLASH, COMMA, BRACKET, BRACE] = [0x0a, 0x0d, 0x22, 0x5c, 0x2c, 0x5b, 0x7b];
 
-/** Counts lines and JSON values while they pass, since parsing them takes many times as long. */
+/** Counts lines and JSON values as they pass. Parsing them would take many times as long. */
 class PieceCounter {
   #lines = 0;
   #values = 0;
@@ -82,13 +82,13 @@ class PieceCounter {
   #isEscaped = false;
 
   admits(chunk: Uint8Array): boolean {
-    // Plain variables: each byte passes here.
+    // Local variables are faster, and each byte passes here.
     let [lines, values, isInText, isEscaped] = [0, 0, this.#isInText, this.#isEscaped];
     for (let index = 0; index < chunk.length; index++) {
       const byte = chunk[index];
       if (byte === LF || byte === CR) {
         lines += 1;
-        // No text of JSON goes on after its line.
+        // A text in JSON can't continue on the next line.
         isInText = isEscaped = false;
       } else if (isInText) {
         isInText = byte !== QUOTE || isEscaped;

@@ -4,7 +4,7 @@ import { limitAnswers, type McpMessage, readMessages, readResponse } from "./ind
 const STREAM = { "content-type": "text/event-stream" };
 const JSON_BODY = { "content-type": "application/json" };
 
-/** An answer that arrives in these pieces, and then stays open unless `null` closes it. */
+/** Makes an answer that arrives in these pieces. It then stays open, unless null closes it. */
 function answer(pieces: Iterable<string | Uint8Array | null>, headers = STREAM): Response {
   const source = pieces[Symbol.iterator]();
   const body = new ReadableStream<Uint8Array>({

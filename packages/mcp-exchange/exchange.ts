@@ -1,11 +1,11 @@
-// A client's side of an exchange: every message is a request of its own, and what the server has said at the beginning
-// goes with all later ones.
+// The client's side of an MCP exchange. Every message is a request of its own. Headers from the server's first answer
+// are sent with all later ones.
 export type McpFetch = (input: string | URL, init?: RequestInit) => Promise<Response>;
 
 export interface McpExchangeOptions {
   url: string | URL;
   fetch: McpFetch;
-  /** Take the place of the usual ones of the same name. */
+  /** Further headers. They replace the usual ones of the same name. */
   headers?: Record<string, string>;
   redirect?: RequestInit["redirect"];
 }
@@ -14,16 +14,16 @@ const USUAL_HEADERS = { accept: "application/json, text/event-stream", "content-
 const SESSION = "mcp-session-id";
 const VERSION = "mcp-protocol-version";
 
-/** The notice after `initialize`. */
+/** The notice that follows `initialize`. */
 export const INITIALIZED = { jsonrpc: "2.0", method: "notifications/initialized", params: {} };
 
-/** What a client says in `initialize`. */
+/** Makes the parameters of `initialize`. */
 export function introduction(name: string, protocolVersion: string) {
   return { capabilities: {}, clientInfo: { name, version: "1.0.0" }, protocolVersion };
 }
 
 export class McpExchange {
-  /** Go with every message from now on. */
+  /** Headers that are sent with every message. */
   readonly headers = new Headers(USUAL_HEADERS);
   readonly #options: McpExchangeOptions;
 
@@ -36,26 +36,26 @@ export class McpExchange {
     return this.headers.has(SESSION);
   }
 
-  /** The answer's body is still to be read or cancelled. */
+  /** Sends a message. The caller must read or cancel the answer's body. */
   post(message: object, signal?: AbortSignal): Promise<Response> {
     return this.#send({ method: "POST", headers: this.headers, body: JSON.stringify(message), signal });
   }
 
-  /** The session that an answer has opened, and the version that both sides speak. */
+  /** Remembers the session that an answer has opened, and the version that both sides use. */
   join({ headers }: Response, version = headers.get(VERSION)): void {
     const session = headers.get(SESSION);
     if (session) this.headers.set(SESSION, session);
     if (version) this.headers.set(VERSION, version);
   }
 
-  /** What a stream would have brought after its last event. */
+  /** Resumes a stream after its last event. */
   resume(lastEventId: string, signal?: AbortSignal): Promise<Response> {
     const headers = this.#headersWithoutBody();
     headers.set("last-event-id", lastEventId);
     return this.#send({ method: "GET", headers, signal });
   }
 
-  /** Lets the server forget the session. */
+  /** Ends the session at the server. */
   async end(signal?: AbortSignal): Promise<Response> {
     const answer = await this.#send({ method: "DELETE", headers: this.#headersWithoutBody(), signal });
     discard(answer);
@@ -74,7 +74,7 @@ export class McpExchange {
   }
 }
 
-/** For an answer that nobody reads. */
+/** Cancels the body of an answer that nobody reads. */
 export function discard(answer: Response): void {
   answer.body?.cancel().catch(() => {});
 }

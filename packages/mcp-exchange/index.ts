@@ -1,5 +1,5 @@
-// What all clients of MCP servers in this system have in common (Streamable HTTP). How strictly each takes a server at
-// its word is its own affair.
+// The common part of all clients for MCP servers in this system (Streamable HTTP). Each client decides for itself how
+// strict it is.
 export { type AnswerBudget, AnswerLimitError, assertShallow, limitAnswers } from "./answer-limits.ts";
 export { discard, INITIALIZED, introduction, McpExchange, type McpFetch } from "./exchange.ts";
 export {

@@ -1,25 +1,25 @@
-// Reads the messages in a server's answer, which may be one body or a stream of events.
+// Reads the messages in a server's answer, which is either one body or a stream of events.
 import { isRecord } from "@tidewell/base/values.ts";
 import { createParser } from "eventsource-parser";
 import { assertShallow } from "./answer-limits.ts";
 
 export interface McpMessage {
   text: string;
-  /** The kind of an event. */
+  /** Type of the event. */
   event?: string;
-  /** After it the stream may be taken up again, `retryMs` after its end. */
+  /** Id of the event. The stream can be resumed after it, `retryMs` after the stream's end. */
   id?: string;
   retryMs?: number;
 }
 
 export interface ReadingOptions {
-  /** Fail for bytes that are no UTF-8. */
+  /** Throws for bytes that are no UTF-8. */
   fatal?: boolean;
-  /** Take an event that the end of the stream cuts off before its empty line. */
+  /** Accepts an event whose final empty line is missing at the end of the stream. */
   takesUnfinished?: boolean;
 }
 
-/** Leaving the loop ends the stream: the other side may never close it. */
+/** Yields the messages. Leaving the loop closes the stream, which the other side may never do. */
 export async function* readMessages(
   answer: Response,
   { fatal = false, takesUnfinished = false }: ReadingOptions = {},
@@ -42,7 +42,7 @@ export async function* readMessages(
   let endedWithReturn = false;
   for await (const chunk of answer.body ?? []) {
     const text = decoder.decode(chunk, { stream: true });
-    // The parser waits for what may follow a carriage return, and an open stream brings nothing more.
+    // Replace carriage returns. The parser would wait for the character after one, which an open stream may never send.
     const rest = endedWithReturn ? text.replace(/^\n/, "") : text;
     if (text !== "") endedWithReturn = text.endsWith("\r");
     parser.feed(rest.replace(/\r\n?/g, "\n"));
@@ -57,7 +57,7 @@ export function isStream({ headers }: Response): boolean {
   return headers.get("content-type")?.toLowerCase().includes("text/event-stream") ?? false;
 }
 
-/** The response to the request with this id. Whatever else a stream brings is passed over. */
+/** Returns the response to the request with this id, and ignores all other messages. */
 export async function readResponse(
   answer: Response,
   id: number | string,

@@ -1,10 +1,10 @@
-// Where the engine keeps its files, and which configuration file of it counts.
+// Finds the engine's files, and the configuration file that it uses.
 import { existsSync } from "node:fs";
 import { folderFromEnv, type PathInputs, pathHost, windowsAppData } from "./host.ts";
 
 const ENGINE = "opencode";
 
-/** The engine reads both names; the first is preferred, and is the one to create. */
+/** Names that the engine reads. The first one is preferred, and used for new files. */
 const CONFIG_FILES = ["opencode.jsonc", "opencode.json"] as const;
 
 export type OpencodeConfigScope = "global" | "project";
@@ -17,7 +17,7 @@ export function globalOpencodeConfigDir(inputs?: PathInputs): string {
   );
 }
 
-/** Workspaces' own configurations lie there once the global one has taken their place. */
+/** Returns the folder for workspaces' own configurations, which the global one has replaced. */
 export function migratedWorkspaceConfigsDir(inputs?: PathInputs): string {
   return pathHost(inputs).path.join(globalOpencodeConfigDir(inputs), "migrated-workspace-configs");
 }
@@ -26,7 +26,10 @@ export function resolveGlobalOpencodeConfigPath(inputs?: PathInputs): string {
   return existingOrFirst(configFilesIn(globalOpencodeConfigDir(inputs), inputs));
 }
 
-/** All that the engine takes as the user's own settings: a folder that is named for them counts beside the usual one. */
+/**
+ * Returns all files that the engine takes for the user's own settings. A folder named in `OPENCODE_CONFIG_DIR` counts
+ * besides the usual one.
+ */
 export function globalOpencodeConfigFiles(inputs?: PathInputs): string[] {
   const { env, path } = pathHost(inputs);
   const usual = globalOpencodeConfigDir({ ...inputs, env: { ...env, OPENCODE_CONFIG_DIR: "" } });
@@ -43,7 +46,7 @@ export function resolveWorkspaceOpencodeConfigPath(root: string, inputs?: PathIn
   return existingOrFirst(workspaceOpencodeConfigCandidates(root, inputs));
 }
 
-/** One global engine configuration in place of one per workspace; the desktop app switches it on. */
+/** Whether one global engine configuration replaces those of the workspaces. The desktop app switches this on. */
 export function globalEngineConfigEnabled(
   env: Readonly<Record<string, string | undefined>> = process.env,
 ): boolean {
@@ -75,7 +78,10 @@ export function opencodeDataDirs(inputs?: PathInputs): string[] {
   return dirs;
 }
 
-/** With all conversations. A relative name is meant from the data folder. */
+/**
+ * Returns the path of the database with all conversations. A relative name in `OPENCODE_DB` starts from the data
+ * folder.
+ */
 export function opencodeDatabasePath(inputs?: PathInputs): string {
   const { env, path } = pathHost(inputs);
   return path.resolve(opencodeDataDirs(inputs)[0] ?? "", env.OPENCODE_DB?.trim() || "opencode.db");

@@ -1,10 +1,10 @@
-// What a location depends on: the environment, the home folder and the rules of an operating system.
+// The facts on which a location depends: the environment, the home folder and the rules of an operating system.
 import { homedir } from "node:os";
 import { type PlatformPath, posix, win32 } from "node:path";
 
 export type PathPlatform = "darwin" | "linux" | "win32";
 
-/** Everything defaults to the running process's own. */
+/** Replaces facts about the running process. All others keep their real value. */
 export interface PathInputs {
   env?: Readonly<Record<string, string | undefined>>;
   homeDir?: string;
@@ -17,7 +17,7 @@ export interface PathHost {
   env: Readonly<Record<string, string | undefined>>;
   home: string;
   platform: PathPlatform;
-  /** Joins by the rules of the platform asked for, which need not be the one this runs on. */
+  /** The path rules of `platform`, which may differ from the running system. */
   path: PlatformPath;
 }
 
@@ -32,15 +32,17 @@ export function pathHost(inputs: PathInputs = {}): PathHost {
 }
 
 /**
- * A folder of the XDG convention, which has relative values ignored: programs started in different
- * folders would not agree on them. A line break in the value can only be an accident.
+ * Returns a folder of the XDG convention. Relative values are ignored, as the convention demands: programs started in
+ * different folders would not agree on them. A value with a line break can only be an accident.
  */
 export function folderFromEnv(host: PathHost, name: string): string | undefined {
   const value = host.env[name];
   return value && host.path.isAbsolute(value) && !/[\x00-\x1f\x7f]/.test(value) ? value : undefined;
 }
 
-/** Windows sets both variables for every session; a service may lack them. */
+/**
+ * Returns a folder for application data. Windows sets both variables for every session, but a service may lack them.
+ */
 export function windowsAppData(host: PathHost, kind: "Roaming" | "Local"): string {
   const value = kind === "Roaming" ? host.env.APPDATA : host.env.LOCALAPPDATA;
   return value || host.path.join(host.home, "AppData", kind);

@@ -1,11 +1,11 @@
-// Where the product keeps its own files.
+// Tells where the product keeps its own files.
 import { folderFromEnv, type PathHost, type PathInputs, pathHost, windowsAppData } from "./host.ts";
 import { fromHome } from "./workspace-root.ts";
 
 const PRODUCT = "tidewell";
 const BOOTSTRAP_FILE = "desktop-bootstrap.json";
 
-/** Each names a file or a folder of the product. */
+/** Variables that each name a file or a folder of the product. */
 const PLACES = [
   "TIDEWELL_SERVER_CONFIG",
   "TIDEWELL_ENV_STORE",
@@ -17,7 +17,10 @@ const PLACES = [
   "TIDEWELL_SERVER_LOG_FILE",
 ];
 
-/** For a program's first step. A file of variables, unlike a shell, leaves "~" as it is. */
+/**
+ * Replaces "~" in these variables. Called as a program's first step: a file of variables doesn't replace "~", as a
+ * shell would.
+ */
 export function readPlacesFromHome(env: NodeJS.ProcessEnv): void {
   for (const name of PLACES) if (env[name]) env[name] = fromHome(env[name], { env });
 }
@@ -44,7 +47,7 @@ export function tidewellServerDataDir(inputs?: PathInputs): string {
   return env.TIDEWELL_DATA_DIR || path.join(home, ".tidewell", "tidewell-server");
 }
 
-/** What the agent's engine has read of the PDF files of conversations. */
+/** Returns the folder for text and pictures that were read from PDF files in conversations. */
 export function readDocumentsDir(inputs?: PathInputs): string {
   return pathHost(inputs).path.join(tidewellServerDataDir(inputs), "read-documents");
 }
@@ -54,7 +57,7 @@ export function desktopBootstrapPath(inputs?: PathInputs): string {
   const override = host.env.TIDEWELL_DESKTOP_BOOTSTRAP_PATH?.trim();
   if (override) return override;
   if (host.env.TIDEWELL_DEV_MODE === "1" && inputs?.userDataDir) {
-    // The desktop moves its home into this folder while it runs, so the home must not matter here.
+    // Don't use the present home: the desktop app changes its home to this folder while it runs.
     const home = host.path.join(inputs.userDataDir, "tidewell-dev-data", "home");
     return legacyDesktopBootstrapPath({ ...inputs, homeDir: home });
   }
@@ -65,7 +68,7 @@ export function desktopBootstrapPath(inputs?: PathInputs): string {
   return host.path.join(folder, BOOTSTRAP_FILE);
 }
 
-/** No variable moves this one. */
+/** Returns the set-up's older path, which no variable changes. */
 export function legacyDesktopBootstrapPath(inputs?: PathInputs): string {
   const host = pathHost(inputs);
   return host.path.join(homeConfig(host), PRODUCT, BOOTSTRAP_FILE);

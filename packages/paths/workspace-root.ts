@@ -1,12 +1,15 @@
-// One text for one workspace folder, however it was typed.
+// Brings a workspace folder's path into one form, however it was typed.
 import { type PathInputs, type PathPlatform, pathHost } from "./host.ts";
 
-/** "~" as a shell would have read it: whoever clears away a folder of that name loses their home. */
+/**
+ * Replaces "~" by the home folder, as a shell would. Otherwise a folder named "~" would be made, and a person who
+ * deletes that in a shell would lose their home.
+ */
 export function fromHome(path: string, inputs?: PathInputs): string {
   return path.replace(/^~(?=$|[\\/])/, () => pathHost(inputs).home);
 }
 
-/** The normalised folder without a trailing separator; the empty text when the input names none. */
+/** Returns the normalised path without a separator at its end, or an empty text if the input is blank. */
 export function normalizeWorkspaceRootPath(path: string, options: { platform?: PathPlatform } = {}): string {
   const { path: rules, platform } = pathHost(options);
   const text = platform === "win32" ? withoutExtendedPrefix(path.trim()) : path.trim();
@@ -17,7 +20,7 @@ export function normalizeWorkspaceRootPath(path: string, options: { platform?: P
   return normal.length > root.length ? normal.replace(platform === "win32" ? /[\\/]+$/ : /\/+$/, "") : normal;
 }
 
-/** `\\?\C:\x` is C:\x and `\\?\UNC\server\share` is \\server\share, in either direction of slashes. */
+/** Turns `\\?\C:\x` into C:\x, and `\\?\UNC\server\share` into \\server\share, with slashes in either direction. */
 function withoutExtendedPrefix(path: string): string {
   return path.replace(/^[\\/]{2}\?[\\/]UNC[\\/]/i, "\\\\").replace(/^[\\/]{2}\?[\\/]/, "");
 }

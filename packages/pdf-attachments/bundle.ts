@@ -1,6 +1,6 @@
-// Copies of an attached PDF, its text and its page images in the workspace's inbox, for people and for the
-// agent's file tools. Only the attachment itself is ever read back, and only while it has its digest, so a workspace
-// can't choose what the model sees.
+// Stores copies of an attached PDF, its text and its page images in the workspace's inbox, for people and for the
+// agent's file tools. Only the copy of the attachment is ever read back, and only if its digest is right. So a
+// workspace can't choose what the model sees.
 import { join } from "node:path";
 import type { DerivedPdf } from "./derived-pdf.ts";
 import {
@@ -23,7 +23,7 @@ import {
 
 const SHA256_OF_NOTHING = "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855";
 
-/** Stores the attachment as it came, unless it is there already. Gives its path below the root. */
+/** Stores the unchanged attachment, unless it is there already. Returns its path below the root. */
 export async function materializePdf(
   root: string,
   safeName: string,
@@ -37,7 +37,7 @@ export async function materializePdf(
   throw new Error("A different PDF attachment already exists at the materialized path.");
 }
 
-/** The attachment as it came, from its copy; undefined when that is gone or holds anything else. */
+/** Reads the attachment from its copy. Returns undefined if that is gone or has changed. */
 export async function readMaterializedPdf(
   root: string,
   safeName: string,
@@ -50,7 +50,7 @@ export async function readMaterializedPdf(
   return undefined;
 }
 
-/** Writes the attachment under this name if it is free. False when something else is there. */
+/** Writes the attachment under this name if it is free. Returns false if another file has the name. */
 async function holdsPdf(
   directory: string,
   name: string,
@@ -61,20 +61,20 @@ async function holdsPdf(
   const lookUp = () => existingSha(directory, join(directory, name), bytes.length);
   const found = await lookUp();
   if (found === digest) return true;
-  // An empty file is what an earlier write left when it failed, for want of space for example.
+  // An empty file may be replaced. An earlier write has left it when it failed, for instance on a full disk.
   if (found !== null && found !== SHA256_OF_NOTHING) return false;
   try {
     await writeVerifiedFile(directory, name, bytes, found === null ? "create" : "replace");
     return true;
   } catch (error) {
-    // Somebody else was first, maybe with the same attachment.
+    // Another process was first, perhaps with the same attachment.
     if ((await lookUp()) === digest) return true;
     if (hasCode(error, "EEXIST")) return false;
     throw error;
   }
 }
 
-/** Makes the bundle's folder with text and manifest. Gives the path of the text below the root. */
+/** Makes the bundle's folder with text and manifest. Returns the path of the text below the root. */
 export async function writeBundle(root: string, derived: DerivedPdf): Promise<string> {
   const directory = await bundleDirectory(root, derived);
   await writeVerifiedFile(directory, TEXT_FILENAME, derived.text, "replace");
@@ -83,7 +83,7 @@ export async function writeBundle(root: string, derived: DerivedPdf): Promise<st
   return textPath;
 }
 
-/** The model gets its images from memory, so a copy that can't be written is no failure. */
+/** Stores a copy of a page image. A failure is ignored, as the model gets its images from memory. */
 export async function storePageImage(root: string, derived: DerivedPdf, render: PageRender): Promise<void> {
   await storeExtra(root, derived, render.page.fileName, render.image);
 }

@@ -1,4 +1,4 @@
-// The built form, as the engine loads it: alone in a folder, far from any installed package.
+// Tests the built form as the engine loads it: alone in a folder, far from any installed package.
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
@@ -24,7 +24,7 @@ const without = await promptWith("other.pdf");
 copyFileSync(process.argv[2], "pdfium.wasm");
 console.log(JSON.stringify([without, await promptWith("scan.pdf")]));
 `;
-/** Ends as the engine does, at once, when the worker has begun the second page. They share their output. */
+/** Ends abruptly, as the engine does, while the worker renders the second page. Both share their output. */
 const LEAVING = `
 import { fork } from "node:child_process";
 import { readFileSync } from "node:fs";

@@ -17,7 +17,7 @@ import * as pdfs from "./index.ts";
 import { type FixturePage, makePdf } from "./pdf.fixture.ts";
 import { SYMLINK_REFUSED, WRITE_OCCUPIED } from "./verified-files.ts";
 
-/** On a busy machine too all pages come. */
+/** Longer limits, so that all pages are read on a busy machine too. */
 vi.mock("./limits.ts", async (original) => ({
   ...(await original<typeof import("./limits.ts")>()),
   TEXT_TIME_BUDGET_MS: 60_000,
@@ -224,7 +224,7 @@ describe("a hostile workspace", () => {
     ];
     mkdirSync(directory, { recursive: true });
     writeFileSync(short, "something else");
-    // Far too much to read in a test, or while a user waits.
+    // A huge file, which nobody could wait for if it were read.
     truncateSync(short, 2 ** 36);
     mkdirSync(full);
     await expect(derive()).rejects.toThrow(

@@ -1,5 +1,5 @@
-// The derivation: from the bytes of an attachment to a record with text and page images, remembered for the
-// later steps of a turn.
+// Turns the bytes of an attachment into a record with text and page images. The record is remembered for the later
+// steps of a turn.
 import { createHash } from "node:crypto";
 import { materializePdf, storePageImage, updateManifest, writeBundle } from "./bundle.ts";
 import type { DerivedPdf, RenderedPdfPage } from "./derived-pdf.ts";
@@ -10,14 +10,14 @@ import { extractText, renderPages } from "./pdf-reader.ts";
 import { placeOf } from "./verified-files.ts";
 
 export interface DeriveOptions {
-  /** Whether the first pages are rendered at once. */
+  /** True to render the first pages at once. */
   renderPages: boolean;
 }
 
 let memory = new DerivedPdfMemory();
 
 /**
- * Gives the record of an attachment. One that can't be read gives a record with `loadError`; it fails only when
+ * Returns the record of an attachment. If the attachment can't be read, the record has a `loadError`. Throws only if
  * the copies in the workspace can't be stored safely, or a page can't be rendered.
  */
 export async function derivePdf(
@@ -31,7 +31,7 @@ export async function derivePdf(
   const known = cachedDerivedPdf(root, digest, options);
   if (known !== null) return known;
 
-  // A reset while this runs replaces the memory; the result then goes to the old one.
+  // Keep this memory: a reset meanwhile makes a new one, which must not get the result.
   const current = memory;
   const key = memoryKey(scope, digest);
   return current.build(`${key}:${options.renderPages ? "pages" : "text"}`, async () => {
@@ -41,7 +41,7 @@ export async function derivePdf(
   });
 }
 
-/** The remembered record, when it has what the options ask for. */
+/** Returns the remembered record if it has everything that the options ask for. */
 export function cachedDerivedPdf(
   root: string | null,
   digest: string,
@@ -54,7 +54,7 @@ export function cachedDerivedPdf(
   return entry.derived;
 }
 
-/** Takes into the memory what an earlier process has derived. Its images are those of the pages that it names. */
+/** Remembers a record that an earlier process has made, with the images of its pages. */
 export function rememberDerivedPdf(derived: DerivedPdf, images: ReadonlyMap<number, Uint8Array>): DerivedPdf {
   const renders = derived.renderedPages.flatMap((page) => {
     const image = images.get(page.page);
@@ -63,7 +63,7 @@ export function rememberDerivedPdf(derived: DerivedPdf, images: ReadonlyMap<numb
   return memory.remember({ ...derived, renderedPages: [] }, renders);
 }
 
-/** Renders more pages, by number, at most eight at once; those at hand and those outside are skipped. */
+/** Renders further pages by their number, at most eight at once. Skips rendered and missing ones. */
 export async function renderPdfPages(
   root: string | null,
   derived: DerivedPdf,
@@ -88,12 +88,12 @@ export async function renderPdfPages(
   return updated;
 }
 
-/** The next derivation of the document begins anew. */
+/** Forgets a document, so that its next derivation begins anew. */
 export function forgetDerivedPdf({ scope, sha256 }: DerivedPdf): void {
   memory.forget(memoryKey(scope, sha256));
 }
 
-/** The encoded image of a page of that record, unless its document has left the memory. */
+/** Returns the encoded image of a page, or null if the document is no longer remembered. */
 export function pageImageOf(derived: DerivedPdf, page: RenderedPdfPage): Uint8Array | null {
   return memory.get(memoryKey(derived.scope, derived.sha256))?.pageImages.get(page.page) ?? null;
 }
@@ -106,7 +106,7 @@ export function resetDerivedPdfMemory(): void {
   memory = new DerivedPdfMemory();
 }
 
-/** Whether there is nothing left for a first render to do. */
+/** Whether the record needs no first rendering any more. */
 function coversPages(derived: DerivedPdf): boolean {
   return derived.renderedPages.length > 0 || derived.renderBudgetExhausted || derived.pageCount === 0;
 }

@@ -1,26 +1,26 @@
-// What is known of one attached PDF. A record is never altered: more pages make a new one.
+// The record of one attached PDF. A record never changes: further pages make a new one.
 import type { EmbeddedFiles } from "./embedded-files.ts";
 
 export interface DerivedPdf {
-  /** The workspace root, or the empty text without one. */
+  /** The workspace's root, or an empty text without a workspace. */
   readonly scope: string;
   readonly sha256: string;
   readonly filename: string;
   /** Size of the attachment. */
   readonly bytes: number;
-  /** 0 when the attachment could not be read. */
+  /** Number of pages, or 0 if the attachment could not be read. */
   readonly pageCount: number;
-  /** Other files that it carries, if there are any. */
+  /** Files embedded in the PDF, if there are any. */
   readonly files?: EmbeddedFiles;
-  /** The copy of the attachment, below the workspace root like the paths that follow. */
+  /** The copy of the attachment. This path and the following ones start from the workspace's root. */
   readonly pdfPath: string | null;
   readonly directory: string | null;
   readonly textPath: string | null;
-  /** Text was taken from the pages 1 to this one. */
+  /** Text was taken from page 1 up to this page. */
   readonly textPages: number;
   readonly textBudgetExhausted: boolean;
   readonly pagesWithoutText: readonly number[];
-  /** Of the first pages, those whose text can't say it all for their large pictures. */
+  /** Those of the first pages whose large pictures say more than their text. */
   readonly picturedPages?: readonly number[];
   readonly renderedPages: readonly RenderedPdfPage[];
   readonly renderBudgetExhausted: boolean;
@@ -41,7 +41,7 @@ export interface RenderedPdfPage {
   readonly fileName: string;
 }
 
-/** The old list with the new pages in their places, in the order of the document. */
+/** Merges new pages into the old list, in the order of the document. */
 export function mergePages(
   old: readonly RenderedPdfPage[],
   added: readonly RenderedPdfPage[],

@@ -1,9 +1,10 @@
-// Whole files that a PDF carries beside its pages, as a portfolio and many an e-invoice do. Only their names are read.
+// Whole files inside a PDF, which portfolios and many e-invoices carry beside their pages. Only the files' names are
+// read.
 import type { Pdfium } from "./filled-form.ts";
 
 export interface EmbeddedFiles {
   count: number;
-  /** Of the first ones. */
+  /** Names of the first files. */
   names: readonly string[];
 }
 
@@ -14,7 +15,10 @@ const MAX_NAME_LENGTH = 120;
 interface FileFunctions {
   _FPDFDoc_GetAttachmentCount(document: number): number;
   _FPDFDoc_GetAttachment(document: number, index: number): number;
-  /** Gives the name's bytes in UTF-16, with a zero at the end that counts; without a buffer only their number. */
+  /**
+   * Writes the name's bytes in UTF-16 and returns their number, which includes a zero at the end. Without a buffer,
+   * only returns the number.
+   */
   _FPDFAttachment_GetName(file: number, buffer: number, length: number): number;
 }
 

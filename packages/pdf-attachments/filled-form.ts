@@ -1,12 +1,16 @@
-// What people have filled into a form lies beside the pages, where neither their text nor their image has it.
+// Adds filled-in form fields to their page. They lie beside the pages, so neither a page's text nor its image would
+// contain them.
 import type { PDFiumModule } from "@hyzyla/pdfium";
 
 export type Pdfium = Awaited<ReturnType<typeof PDFiumModule>>;
 
 export interface FilledForm {
-  /** Makes what is filled in a part of the page. False when there is nothing; else the page must be loaded again. */
+  /**
+   * Makes the page's filled-in fields a part of it. Returns false if there are none. Otherwise the page must be loaded
+   * again.
+   */
   mergeInto(page: number): boolean;
-  /** Before the document is closed. */
+  /** Must be called before the document is closed. */
   close(): void;
 }
 
@@ -16,11 +20,11 @@ interface FormFunctions {
   _FPDFPage_Flatten(page: number, usage: number): number;
 }
 
-/** By PDFium's own numbers. */
+/** Numbers of PDFium's own. */
 const NO_FORM = 0;
 const FOR_DISPLAY = 0;
 const MERGED = 1;
-/** The structure of callbacks, of which none is given: its version, and more zeros than it has members. */
+/** PDFium's structure of callbacks, with none set: its version, then more zeros than it has members. */
 const CALLBACKS = Uint8Array.of(2, ...Array<number>(255).fill(0));
 
 export function openFilledForm(pdfium: Pdfium, document: number): FilledForm | undefined {
@@ -32,7 +36,7 @@ export function openFilledForm(pdfium: Pdfium, document: number): FilledForm | u
   const form = pdfium._FPDFDOC_InitFormFillEnvironment(document, callbacks);
   return {
     mergeInto(page) {
-      // Draws the fields that the program which filled them in has left to the reader.
+      // Draws fields whose look the filling program has left to the reader.
       pdfium._FORM_OnAfterLoadPage(page, form);
       pdfium._FORM_OnBeforeClosePage(page, form);
       return pdfium._FPDFPage_Flatten(page, FOR_DISPLAY) === MERGED;

@@ -1,9 +1,9 @@
-// Names and texts of what is stored for an attached PDF. Nothing here touches a file.
+// Makes the names and texts of the files that are stored for an attached PDF. Nothing here touches a file.
 import { basename } from "node:path";
 import type { DerivedPdf } from "./derived-pdf.ts";
 
 export const MATERIALIZED_DIR = ".opencode/tidewell/inbox/chat-attachments";
-/** Holds one folder, the bundle, for each document. */
+/** Folder that contains the bundle of each document, a folder too. */
 export const DERIVED_DIR = ".opencode/tidewell/inbox/pdf-pages";
 export const TEXT_FILENAME = "text.md";
 export const MANIFEST_FILENAME = "manifest.json";
@@ -13,7 +13,7 @@ const SUFFIX = ".pdf";
 const MAX_NAME_LENGTH = 120;
 const PAGE_HEADER = /(?:^|\n)--- page (\d+)(?: \(no text layer\))? ---/g;
 
-/** A name that is harmless on every file system and ends in ".pdf". */
+/** Returns a name that is harmless on every file system and ends in ".pdf". */
 export function safePdfFilename(filename: string): string {
   const name = basename(filename)
     .replace(/[\u0000-\u001f\u007f]/g, "")
@@ -28,12 +28,12 @@ export function safePdfFilename(filename: string): string {
   return (stem || "attachment").slice(0, MAX_NAME_LENGTH - SUFFIX.length) + SUFFIX;
 }
 
-/** Names for the attachment's copy; the second is for when something else holds the first. */
+/** Returns names for the attachment's copy. The second one is for the case that another file has the first. */
 export function materializedNames(digest: string, safeName: string): string[] {
   return [`${digest.slice(0, 16)}-${safeName}`, `${digest}-${safeName}`];
 }
 
-/** The bundle's folder, below the workspace root. */
+/** Returns the path of the bundle's folder, from the workspace's root. */
 export function bundlePath(digest: string, safeName: string): string {
   return `${DERIVED_DIR}/${digest.slice(0, 16)}-${safeName.slice(0, -SUFFIX.length)}`;
 }
@@ -42,7 +42,7 @@ export function pageFileName(page: number, mime: string): string {
   return `page-${String(page).padStart(3, "0")}.${mime === "image/png" ? "png" : "jpg"}`;
 }
 
-/** The document as a model reads it; `pageTexts` are those of page 1 and on, as many as were extracted. */
+/** Makes the text for models. `pageTexts` are the extracted texts from page 1 on. */
 export function pageMarkedText(
   document: Pick<DerivedPdf, "filename" | "pageCount" | "sha256">,
   pageTexts: readonly string[],
@@ -60,7 +60,7 @@ export function pageMarkedText(
   return `${lines.join("\n").trimEnd()}\n`;
 }
 
-/** One page's text out of a page-marked document; null when that page was not extracted. */
+/** Finds one page's text in a text with page marks. Returns null if that page was not extracted. */
 export function pageTextFrom(text: string, page: number): string | null {
   const headers = [...text.matchAll(PAGE_HEADER)];
   const position = headers.findIndex(([, number]) => Number(number) === page);
@@ -69,7 +69,7 @@ export function pageTextFrom(text: string, page: number): string | null {
   return text.slice(header.index + header[0].length, headers[position + 1]?.index).trim();
 }
 
-/** Describes a bundle to people and tools; this program never reads it. */
+/** Makes the description of a bundle, for people and tools. This program never reads it. */
 export function manifestText(derived: DerivedPdf): string {
   const manifest = {
     version: MANIFEST_VERSION,

@@ -1,4 +1,4 @@
-// Turns a PDF that a user attached into what a model can read: text marked by page, and page images. It runs
+// Turns a PDF that a user has attached into a form that models can read: text with page marks, and page images. Runs
 // inside the agent engine, for the engine's plugin.
 
 export { materializePdf, readMaterializedPdf } from "./bundle.ts";

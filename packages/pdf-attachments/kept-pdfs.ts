@@ -1,5 +1,6 @@
-// What was read of the documents of conversations, kept for later processes: reading a scan again takes a while, and its
-// file may be another one by then. Unlike the copies in a workspace, it lies where only the person's own programs write.
+// Keeps what was read of the PDFs in conversations, for later processes. Reading a scan again takes a while, and its
+// file may have changed by then. Unlike the copies in a workspace, these files lie where only the person's own programs
+// write.
 import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -10,15 +11,15 @@ import { memoryKey } from "./memory.ts";
 
 export interface KeptPdf {
   derived: DerivedPdf;
-  /** By page. */
+  /** Page images by page number. */
   images: ReadonlyMap<number, Uint8Array>;
-  /** Pages that could not be drawn, and are not worth another wait. */
+  /** Pages that could not be drawn in time. Another attempt isn't worth the wait. */
   late: readonly number[];
 }
 
 const RECORD = "record.json";
 const VERSION = 1;
-/** Holds an empty file for each conversation that has the document. */
+/** Folder with an empty file for each conversation that has the document. */
 const USERS = "conversations";
 const UNUSED_MS = 30 * 24 * 60 * 60 * 1000;
 const SAFE_ID = /^[\w-]{1,100}$/;
@@ -30,7 +31,7 @@ export class KeptPdfs {
     this.#folder = folder;
   }
 
-  /** Nothing when it was never kept, or can't be read. */
+  /** Returns the document, or undefined if it was never kept or can't be read. */
   async read(scope: string, digest: string, conversation: string): Promise<KeptPdf | undefined> {
     const place = this.#placeOf(scope, digest);
     try {
@@ -39,7 +40,7 @@ export class KeptPdfs {
       const images = new Map<number, Uint8Array>();
       for (const { page, fileName, bytes } of derived.renderedPages) {
         const image = await readFile(join(place, fileName)).catch(() => undefined);
-        // One of another size was being written when its process ended.
+        // An image of another size is incomplete, as its process ended while writing.
         if (image && image.length === bytes) images.set(page, image);
       }
       await this.#note(place, conversation);
@@ -50,7 +51,7 @@ export class KeptPdfs {
     }
   }
 
-  /** The conversation has the document too, if it is kept. */
+  /** Notes that the conversation has the document too, if the document is kept. */
   async addUser(scope: string, digest: string, conversation: string): Promise<void> {
     const place = this.#placeOf(scope, digest);
     if (await exists(join(place, RECORD))) await this.#note(place, conversation);
@@ -69,12 +70,12 @@ export class KeptPdfs {
     await writeFileAtomic(join(place, RECORD), record, { mode: 0o600 });
   }
 
-  /** The conversation is gone, and so is what only it has. */
+  /** Removes a deleted conversation, and the documents that only it has. */
   forget(conversation: string): Promise<void> {
     return this.#release(async (_place, user) => user === conversation);
   }
 
-  /** What no conversation has used for a month is read anew when it is needed. */
+  /** Removes documents that no conversation has used for a month. They are read anew when needed. */
   forgetUnused(): Promise<void> {
     const oldest = Date.now() - UNUSED_MS;
     return this.#release(async (users, user) => (await stat(join(users, user))).mtimeMs < oldest);
@@ -87,7 +88,7 @@ export class KeptPdfs {
       const known = await readdir(users).catch(() => []);
       for (const user of known) if (await isOver(users, user)) over.push(user);
       for (const user of over) await rm(join(users, user), { force: true });
-      // One without any is just being made, by another process maybe.
+      // A document without any conversation stays: another process may just be storing it.
       if (over.length > 0 && over.length === known.length)
         await rm(join(this.#folder, name), { recursive: true, force: true });
     }

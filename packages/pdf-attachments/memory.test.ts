@@ -29,7 +29,9 @@ function imageOf(bytes: number): PageRender {
   return { page, image: new Uint8Array(bytes) };
 }
 
-/** Remembers documents named by numbers, uses the first one again before the last comes, and tells who is left. */
+/**
+ * Remembers documents named by numbers. Uses the first one again before adding the last. Returns the remaining ones.
+ */
 function survivors(count: number, imageBytes: number): number[] {
   const memory = new DerivedPdfMemory();
   const names = Array.from({ length: count }, (_, index) => index);

@@ -1,4 +1,4 @@
-// Documents and their page images kept between the steps of a turn, the most recently used last.
+// Keeps documents and their page images between the steps of a turn, the most recently used last.
 import { type DerivedPdf, mergePages } from "./derived-pdf.ts";
 import { MEMORY_ENTRY_LIMIT, MEMORY_IMAGE_BUDGET_BYTES } from "./limits.ts";
 import type { PageRender } from "./read-pdf.ts";
@@ -17,8 +17,8 @@ export class DerivedPdfMemory {
   }
 
   /**
-   * Remembers the record with the pages that were just rendered for it, and gives it with all pages that are
-   * known: others may have rendered some of the same document meanwhile.
+   * Remembers the record with its newly rendered pages. Returns it with all known pages, as others may have rendered
+   * some of the same document meanwhile.
    */
   remember(derived: DerivedPdf, renders: readonly PageRender[] = []): DerivedPdf {
     const key = memoryKey(derived.scope, derived.sha256);
@@ -52,7 +52,7 @@ export class DerivedPdfMemory {
     this.#entries.delete(key);
   }
 
-  /** One build under one key at a time; calls meanwhile get its result too. */
+  /** Runs one build for a key at a time. Calls during a build get its result. */
   build(key: string, start: () => Promise<DerivedPdf>): Promise<DerivedPdf> {
     const pending = this.#builds.get(key);
     if (pending !== undefined) return pending;

@@ -3,7 +3,7 @@ import { decode } from "jpeg-js";
 import { expect, test } from "vitest";
 import { encodeBitmap } from "./page-image.ts";
 
-/** A square bitmap, coloured by a function of random numbers from 0 to 255 that are the same each time. */
+/** Makes a square bitmap. `colour` gets random numbers from 0 to 255, which are the same each time. */
 function bitmap(edge: number, colour: (random: number) => [blue: number, green: number, red: number]) {
   const bgra = new Uint8Array(edge * edge * 4);
   let random = 1;

@@ -1,4 +1,4 @@
-// Encodes a rendered page: text stays sharp as PNG, photographs and scans become JPEG.
+// Encodes a rendered page. Text stays sharp as PNG; photographs and scans become JPEG.
 import { promisify } from "node:util";
 import { deflate } from "node:zlib";
 import { encode as encodeJpeg } from "jpeg-js";
@@ -32,7 +32,7 @@ export async function encodeBitmap(bitmap: PdfPageBitmap): Promise<PdfPageImage>
   return { mime: "image/png", bytes: png, width, height };
 }
 
-/** 8 bits for each of red, green and blue, no filters: they gain little on pages of text. */
+/** Makes a PNG with 8 bits for each of red, green and blue. Without filters, which gain little on pages of text. */
 async function encodePng({ width, height, bgra }: PdfPageBitmap): Promise<Buffer> {
   const header = Buffer.alloc(13);
   header.writeUInt32BE(width, 0);
@@ -42,7 +42,7 @@ async function encodePng({ width, height, bgra }: PdfPageBitmap): Promise<Buffer
   return Buffer.concat([PNG_SIGNATURE, chunk("IHDR", header), chunk("IDAT", data), chunk("IEND")]);
 }
 
-/** Each line of a PNG opens with the number of its filter, here 0 for none. */
+/** Returns the lines of a PNG. Each begins with the number of its filter, here 0 for none. */
 function scanlines(width: number, height: number, bgra: Uint8Array): Buffer {
   const lines = Buffer.alloc(height * (1 + width * 3));
   let to = 0;

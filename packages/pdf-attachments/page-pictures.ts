@@ -1,17 +1,17 @@
-// Pictures on a page. Where they cover much of it, its text doesn't say it all.
+// Finds pages with large pictures. Their text alone doesn't tell everything.
 import type { Pdfium } from "./filled-form.ts";
 
 /** Parts of PDFium that the package's types leave out. */
 interface PlaceFunctions {
-  /** Writes the left, lower, right and upper edge as floats to the addresses; false when there are none. */
+  /** Writes the left, lower, right and upper edge as floats to the addresses. Returns false if there are none. */
   _FPDFPageObj_GetBounds(object: number, left: number, lower: number, right: number, upper: number): number;
 }
 
-/** By PDFium's own numbers: images, shadings, and drawings that were placed as one, such as charts. */
-const PICTURES = new Set([3, 4, 5]);
-/** A letterhead's emblem or a signature takes less of the page. */
-const MUCH = 0.05;
-/** A map may have millions of lines. */
+/** PDFium's numbers for images, shadings, and drawings that were placed as one object, such as charts. */
+const PICTURE_TYPES = new Set([3, 4, 5]);
+/** Part of the page that a picture must cover to count. Emblems and signatures are smaller. */
+const LARGE_PART = 0.05;
+/** Limit for the search, as a map may have millions of lines. */
 const MAX_OBJECTS = 10_000;
 const FLOAT_BYTES = 4;
 
@@ -21,9 +21,9 @@ export function hasLargePictures(pdfium: Pdfium, page: number): boolean {
   let covered = 0;
   for (let index = 0; index < count; index++) {
     const object = pdfium._FPDFPage_GetObject(page, index);
-    if (PICTURES.has(pdfium._FPDFPageObj_GetType(object))) covered += areaOf(pdfium, object);
+    if (PICTURE_TYPES.has(pdfium._FPDFPageObj_GetType(object))) covered += areaOf(pdfium, object);
   }
-  return covered > MUCH * pdfium._FPDF_GetPageWidth(page) * pdfium._FPDF_GetPageHeight(page);
+  return covered > LARGE_PART * pdfium._FPDF_GetPageWidth(page) * pdfium._FPDF_GetPageHeight(page);
 }
 
 function areaOf(pdfium: Pdfium & PlaceFunctions, object: number): number {

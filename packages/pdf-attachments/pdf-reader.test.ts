@@ -6,7 +6,7 @@ import { derivePdf, renderPdfPages } from "./index.ts";
 import { makePdf } from "./pdf.fixture.ts";
 
 vi.mock("node:child_process", { spy: true });
-/** Only the drawing is to be late, however busy the machine is. */
+/** Only drawing should be late here, however busy the machine is. So reading gets more time. */
 const LIMITS = vi.hoisted(() => ({ text: 60_000, grace: 1000 }));
 vi.mock("./limits.ts", async (original) => ({
   ...(await original<typeof import("./limits.ts")>()),
@@ -38,7 +38,8 @@ test("a page that takes far too long costs its own image, neither the process no
   expect(derived).toMatchObject({ pageCount: 3, textPages: 3, renderBudgetExhausted: true });
   expect(derived.renderedPages.map(({ page }) => page)).toEqual([1]);
   await until("the late worker has ended", () => vi.mocked(fork).mock.results[0]?.value.signalCode);
-  // Reading leaves the next worker the time to start on a busy machine; drawing might end one after the other.
+  // Reading gives the next worker time to start on a busy machine. With drawing, one worker after the other might be
+  // ended.
   await derivePdf(null, "note.pdf", makePdf([{ lines: ["Note"] }]), { renderPages: false });
   const hasThird = async () =>
     (await renderPdfPages(null, derived, bytes, [3])).renderedPages.some(({ page }) => page === 3);

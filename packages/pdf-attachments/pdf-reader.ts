@@ -1,6 +1,6 @@
-// Has PDFs read by a worker. Nothing interrupts PDFium within a page, and one drawing can take it minutes: a worker
-// that is late is ended, and what it gave until then counts. It is a process, since the engine can't end a thread that
-// is inside WebAssembly.
+// Has PDFs read by a worker process. Nothing interrupts PDFium within a page, and one drawing can take minutes. So a
+// late worker is ended, and its results until then count. A thread would not do, as the engine can't end one that is
+// inside WebAssembly.
 import { type ChildProcess, fork } from "node:child_process";
 import { dirname } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -23,24 +23,24 @@ import { placeOf } from "./verified-files.ts";
 export interface PdfText {
   pageCount: number;
   files: EmbeddedFiles;
-  /** The text of page 1 and on. */
+  /** Texts from page 1 on. */
   pages: string[];
-  /** Of the first pages, those with large pictures. */
+  /** Those of the first pages that have large pictures. */
   picturedPages: number[];
   budgetExhausted: boolean;
   loadError: string | null;
 }
 
-/** Beside this module in a build; in a checkout the one of the last build. */
+/** The worker's file: beside this module in a build, else in the last build of the checkout. */
 const WORKER_FILE = fileURLToPath(
   new URL(
     import.meta.url.endsWith(".ts") ? "../../dist/opencode-plugins/pdf-worker.js" : "pdf-worker.js",
     import.meta.url,
   ),
 );
-/** With these the engine's program runs a script as Node does, and keeps no cache of it. */
+/** With these variables, the engine's program runs a script as Node does, and keeps no cache of it. */
 const WORKER_ENV = { BUN_BE_BUN: "1", BUN_RUNTIME_TRANSPILER_CACHE_PATH: "0" };
-/** PDFium never gives memory back. */
+/** How long an idle worker lives. Ending it is the only way to get PDFium's memory back. */
 const IDLE_MS = 30_000;
 const TOO_SLOW = "opening it takes too long";
 const ENDED = "its reader ended";
@@ -49,7 +49,7 @@ let worker: ChildProcess | undefined;
 let idleTimer: NodeJS.Timeout | undefined;
 let lastJob: Promise<unknown> = Promise.resolve();
 
-/** Never fails: what can't be read is said in `loadError`. */
+/** Reads a document's text. Never throws: `loadError` tells why a document can't be read. */
 export async function extractText(bytes: Uint8Array): Promise<PdfText> {
   const files = { count: 0, names: [] };
   const nothing = () => ({ pageCount: 0, pages: [], picturedPages: [] });
@@ -73,12 +73,15 @@ export async function extractText(bytes: Uint8Array): Promise<PdfText> {
   }
 }
 
-/** Whether it was the computer's fault, not the document's. */
+/** Whether the error came from the computer, not from the document. */
 export function mayPass(loadError: string): boolean {
   return loadError.endsWith(TOO_SLOW) || loadError.endsWith(ENDED);
 }
 
-/** The texts of pages that lie beyond what is read of each document; those that take too long are missing. */
+/**
+ * Reads the texts of further pages, beyond those that are read of each document. Pages that take too long are missing
+ * in the result.
+ */
 export async function extractPages(
   bytes: Uint8Array,
   pages: readonly number[],
@@ -94,8 +97,8 @@ export async function extractPages(
 }
 
 /**
- * Renders pages in the given order. The time budget includes the wait for other documents; pages that it leaves no
- * time for are missing in the result.
+ * Renders pages in the given order. The time limit includes the wait for other documents. Pages for which no time is
+ * left are missing in the result.
  */
 export async function renderPages(
   bytes: Uint8Array,
@@ -112,7 +115,10 @@ export async function renderPages(
   return { renders, budgetExhausted };
 }
 
-/** Of a picture that is too large for models, one that isn't; undefined when there is none, or it takes too long. */
+/**
+ * Reduces a picture that is too large for models. Returns undefined if it isn't too large, can't be read, or takes too
+ * long.
+ */
 export async function smallerPicture(bytes: Buffer): Promise<PageRender | undefined> {
   const head = pictureHead(bytes);
   if (!head || (Math.max(head.width, head.height) <= PICTURE_EDGE_PX && bytes.length <= PAGE_IMAGE_MAX_BYTES))
@@ -129,14 +135,14 @@ export async function smallerPicture(bytes: Buffer): Promise<PageRender | undefi
 
 const sourceOf = (bytes: Uint8Array) => placeOf(bytes) ?? bytes;
 
-/** One document at a time: ending a late worker must not end another document's work. */
+/** Works on one document at a time, as ending a late worker must not end another document's work. */
 function inTurn<T>(work: () => Promise<T>): Promise<T> {
   const result = lastJob.then(work);
   lastJob = result.catch(() => {});
   return result;
 }
 
-/** Hands on what the worker says. Gives whether the time was up before the job was done. */
+/** Runs a job and passes the worker's messages to `take`. Returns whether the time was up before the job was done. */
 async function run(job: PdfJob, take: (message: PdfWorkerMessage) => void): Promise<boolean> {
   clearTimeout(idleTimer);
   worker ??= startWorker();
@@ -172,7 +178,10 @@ async function run(job: PdfJob, take: (message: PdfWorkerMessage) => void): Prom
   }
 }
 
-/** It reads what strangers have made: it gets none of the engine's keys, and no settings from a workspace's folder. */
+/**
+ * Starts a worker. As it reads files from strangers, it gets none of the engine's keys, and no settings from a
+ * workspace's folder.
+ */
 function startWorker(): ChildProcess {
   const started = fork(WORKER_FILE, {
     cwd: dirname(WORKER_FILE),
@@ -184,9 +193,9 @@ function startWorker(): ChildProcess {
   const forget = () => {
     if (worker === started) worker = undefined;
   };
-  // Without a listener its error would end the engine.
+  // Without this listener, the worker's error would end the engine.
   started.on("error", forget).on("exit", forget);
-  // The timer of a job keeps this process alive, an idle worker doesn't.
+  // An idle worker must not keep this process alive. The timer of a job does.
   started.unref();
   started.channel?.unref?.();
   return started;

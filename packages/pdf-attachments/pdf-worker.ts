@@ -1,15 +1,15 @@
-// The worker's side: reads the one document it is given at a time and reports page by page.
+// The worker process: reads one document at a time and reports each page.
 import { Worker } from "node:worker_threads";
 import type { PdfDocumentView } from "./pdfium.ts";
 import { pageOfPicture } from "./picture-page.ts";
 import { type PageRender, readPages, readTexts } from "./read-pdf.ts";
 import { type FilePlace, readUnchanged } from "./verified-files.ts";
 
-/** The document itself, or where it lies. */
+/** A task for the worker. `source` is the document itself, or its place on the disk. */
 export type PdfJob = { source: Uint8Array | FilePlace; budgetMs: number } & (
   | { kind: "text"; pages?: readonly number[] }
   | { kind: "pages"; pages: readonly number[] }
-  /** Of a picture, in a size for models. */
+  /** Reduces a picture to a size for models. */
   | { kind: "picture" }
 );
 
@@ -20,7 +20,10 @@ export type PdfWorkerMessage =
   | { kind: "done"; budgetExhausted: boolean }
   | { kind: "failed"; reason: string };
 
-/** Inside a page this thread hears nothing, and an engine that has ended can't end it: another thread keeps watch. */
+/**
+ * Ends this process when the engine has gone. In a thread of its own: while PDFium works on a page, the main thread
+ * notices nothing.
+ */
 const WATCH = `setInterval(() => {
   if (process.ppid !== ${process.ppid}) process.kill(process.pid, "SIGKILL");
 }, 500)`;
@@ -36,7 +39,7 @@ process.on("message", async (job: PdfJob) => {
   }
 });
 
-/** Most documents are read twice: for their text, then for their images. */
+/** The last document that was read, as most are needed twice: for their text, then for their images. */
 let latest: { digest: string; bytes: Uint8Array } | undefined;
 
 async function bytesOf(source: PdfJob["source"]): Promise<Uint8Array> {

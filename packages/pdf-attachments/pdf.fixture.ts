@@ -2,17 +2,17 @@
 import { encode } from "jpeg-js";
 
 export interface FixturePage {
-  /** Lines of text; without them the page has no text layer. */
+  /** Lines of text. If absent, the page has no text layer. */
   lines?: string[];
-  /** Covers the page with a photograph, as scanners do. */
+  /** Covers the page with a photograph, as a scan does. */
   scan?: boolean;
-  /** Lines across the whole page, as drawings and maps have them; many take minutes. */
+  /** Number of lines across the whole page, as drawings and maps have them. Many take minutes to draw. */
   strokes?: number;
-  /** In points; US Letter when missing. */
+  /** Size in points; US Letter if absent. */
   size?: [width: number, height: number];
 }
 
-/** `files` are the names of other files that it carries. */
+/** Makes a PDF. `files` are the names of embedded files. */
 export function makePdf(pages: FixturePage[], files: string[] = []): Buffer {
   const scan = pages.some((page) => page.scan) ? photograph(850, 1100) : Buffer.alloc(0);
   const objects = [
@@ -41,7 +41,7 @@ function fileEntry(name: string): string {
   return `${text} << /Type /Filespec /F ${text} /UF ${text} >>`;
 }
 
-/** A form of one page with one field. Its `look` is missing where a program has left the drawing to the reader. */
+/** Makes a form with one page and one field. Without `look`, the field's drawing is left to the reader. */
 export function makeForm(value: string, look?: string): Buffer {
   const style = "/DA (/F 18 Tf 0 g)";
   const resources = "/Resources << /Font << /F 5 0 R >> >>";
@@ -74,7 +74,7 @@ function assemble(objects: string[]): Buffer {
   return Buffer.from(`${file}xref\n0 ${count}\n${table}${trailer}`, "latin1");
 }
 
-/** Colours that run into each other, with a grain that a lossless format can't pack; the same each time. */
+/** Makes a picture of flowing colours, with a grain that lossless formats can't compress. The same each time. */
 function photograph(width: number, height: number): Buffer {
   const data = Buffer.alloc(width * height * 4, 255);
   let grain = 1;

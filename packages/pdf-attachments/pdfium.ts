@@ -1,5 +1,5 @@
-// The one place where PDFium is used. It is single-threaded and keeps all documents in one heap: there is one
-// instance, loaded when first needed, and one document open at a time.
+// The only place that uses PDFium. It has a single thread, and one heap for all documents. So there is one instance,
+// loaded when first needed, and one open document at a time.
 import { readFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { setImmediate as otherWork } from "node:timers/promises";
@@ -15,11 +15,11 @@ export interface PdfPageBitmap {
   page: number;
   width: number;
   height: number;
-  /** Four bytes a pixel, without gaps. */
+  /** Four bytes for each pixel, without gaps. */
   bgra: Uint8Array;
 }
 
-/** An open document; pages count from 1. */
+/** An open document. Pages are counted from 1. */
 export interface PdfDocumentView {
   info: { pageCount: number; files: EmbeddedFiles };
   pageText(page: number): Promise<string>;
@@ -33,7 +33,7 @@ const BYTES_PER_PIXEL = 4;
 const BGRA = 4;
 const WHITE = 0xffffffff;
 const WITH_ANNOTATIONS = 1;
-/** By PDFium's own numbers. */
+/** Reasons by PDFium's own numbers. */
 const OPEN_ERRORS: Record<number, string> = {
   3: "the file is damaged",
   4: "it is protected by a password",
@@ -48,8 +48,8 @@ export function looksLikePdf(bytes: Uint8Array): boolean {
 }
 
 /**
- * Opens the document for `work` once all earlier tasks have settled, and closes it afterwards. `work` must not
- * wait for another document: that one waits for `work`.
+ * Opens the document for `work` once all earlier tasks have settled, and closes it afterwards. `work` must not wait for
+ * another document, which itself waits for `work`.
  */
 export function withPdfDocument<T>(
   bytes: Uint8Array,
@@ -78,7 +78,10 @@ async function runTask<T>(bytes: Uint8Array, work: (document: PdfDocumentView) =
   }
 }
 
-/** An instance that was stopped in the middle stays broken; the next document needs a new one. */
+/**
+ * Whether the error has stopped PDFium in the middle. Such an instance stays broken, so the next document needs a new
+ * one.
+ */
 function isCrash(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
   return (
@@ -96,7 +99,7 @@ function loadedPdfium(): Promise<Pdfium> {
 
 async function loadPdfium(): Promise<Pdfium> {
   const wasmBinary = await readRuntimeFile();
-  // Given no place for the file, the loader would look for one before it takes the bytes.
+  // With an empty place, the loader takes the bytes at once. Otherwise it would look for a file first.
   const pdfium = await PDFiumModule({ wasmBinary, locateFile: () => "" });
   pdfium._FPDF_InitLibraryWithConfig({});
   return pdfium;
@@ -116,7 +119,7 @@ async function readRuntimeFile(): Promise<ArrayBuffer> {
   );
 }
 
-/** Beside this module in a build, in the installed package in a checkout. */
+/** Places of PDFium's file: beside this module in a build, in the installed package in a checkout. */
 function runtimeFiles(): string[] {
   const beside = fileURLToPath(new URL(PDFIUM_WASM_FILENAME, import.meta.url));
   try {
@@ -140,7 +143,7 @@ function openDocument(pdfium: Pdfium, bytes: Uint8Array): { view: PdfDocumentVie
 
   const form = openFilledForm(pdfium, document);
   const pageCount = pdfium._FPDF_GetPageCount(document);
-  /** Reading a page takes a while; the process gets to its other work before each. */
+  /** Reads one page. Other work gets its turn before each, as reading a page takes a while. */
   async function withPage<T>(page: number, read: (handle: number) => T, ifDamaged?: T): Promise<T> {
     if (!Number.isInteger(page) || page < 1 || page > pageCount) {
       throw new RangeError(`Page ${page} is outside 1..${pageCount}.`);
@@ -164,7 +167,7 @@ function openDocument(pdfium: Pdfium, bytes: Uint8Array): { view: PdfDocumentVie
   return {
     view: {
       info: { pageCount, files: readEmbeddedFiles(pdfium, document) },
-      // One damaged page is no reason to lose the text of the others.
+      // A damaged page gives an empty text, so that the texts of the others aren't lost.
       pageText: (page) => withPage(page, (handle) => normaliseText(readText(pdfium, handle)), ""),
       isPictured: (page) => withPage(page, (handle) => hasLargePictures(pdfium, handle), false),
       renderPage: (page, longEdgePx) =>
@@ -185,7 +188,7 @@ function readText(pdfium: Pdfium, page: number): string {
   try {
     const count = pdfium._FPDFText_CountChars(textPage);
     if (count <= 0) return "";
-    // UTF-16, with a zero at the end that counts.
+    // The text is UTF-16, and the count includes a zero at its end.
     const buffer = malloc((count + 1) * 2);
     if (buffer === 0) throw new Error("there is not enough memory for the text of a page");
     const written = pdfium._FPDFText_GetText(textPage, 0, count, buffer);
@@ -197,12 +200,12 @@ function readText(pdfium: Pdfium, page: number): string {
   }
 }
 
-/** Line feeds only, no blanks before them, at most one empty line in a row. */
+/** Normalises a text: only line feeds, no blanks before them, and at most one empty line in a row. */
 export function normaliseText(text: string): string {
   return (
     text
       .replace(/\r\n?/g, "\n")
-      // Only from the start of a run of blanks: else a page of nothing but blanks takes minutes.
+      // Match only from the start of a run of blanks. Otherwise a page of nothing but blanks would take minutes.
       .replace(/(?<![ \t\f\v])[ \t\f\v]+\n/g, "\n")
       .replace(/\n{3,}/g, "\n\n")
       .trim()
@@ -225,7 +228,7 @@ function renderBitmap(pdfium: Pdfium, page: number, longEdgePx: number): Omit<Pd
   }
 }
 
-/** Rounds down, but not by a whole pixel for the last digit of a fraction. A thin page keeps one pixel. */
+/** Rounds down, but ignores the rounding error of a fraction. A very thin page keeps one pixel. */
 function pixels(points: number, scale: number): number {
   return Math.max(Math.floor(points * scale + 1e-6), 1);
 }

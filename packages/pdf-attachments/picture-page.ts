@@ -1,24 +1,24 @@
-// Makes a document of a picture, on one page that it covers: PDFium draws that in any size, and quickly.
+// Makes a document with one page that a picture covers, as PDFium draws that quickly in any size.
 import { PNG } from "pngjs";
 
 export interface PictureHead {
   type: "image/png" | "image/jpeg";
   width: number;
   height: number;
-  /** Values for each pixel of a JPEG. */
+  /** Number of values for each pixel of a JPEG. */
   colours: number;
-  /** By how many degrees a camera wants it turned. */
+  /** Degrees by which the camera wants the picture turned. */
   turn: number;
 }
 
 const PNG_SIGNATURE = Buffer.from("89504e470d0a1a0a", "hex");
-/** A picture of a few bytes can claim any size, and is given the memory for it. */
+/** Limit, as a file of a few bytes can claim any size, and would get the memory for it. */
 const MAX_PIXELS = 64e6;
 const OPAQUE = 255;
-/** In points; renderings may have up to eight times as many pixels. */
+/** Longer edge of the page in points. Renderings may have up to eight times as many pixels. */
 const PAGE_EDGE = 1000;
 
-/** Undefined for any other file. */
+/** Returns undefined for a file that is neither PNG nor JPEG. */
 export function pictureHead(file: Buffer): PictureHead | undefined {
   if (!file.subarray(0, 8).equals(PNG_SIGNATURE))
     return file.readUInt16BE(0) === 0xffd8 ? jpegHead(file) : undefined;
@@ -53,12 +53,15 @@ export function pageOfPicture(file: Buffer): Buffer {
   ]);
 }
 
-/** The library believes the last header that it meets, and unpacks interlaced pictures however large they get. */
+/**
+ * Whether a PNG could exhaust the memory: the library believes the last header in a file, and unpacks interlaced
+ * pictures whatever their size.
+ */
 function isTrap(file: Buffer, { type }: PictureHead): boolean {
   return type === "image/png" && (file[28] !== 0 || file.includes("IHDR", 16));
 }
 
-/** Red, green and blue of each pixel. */
+/** Puts the picture on white. Returns red, green and blue for each pixel. */
 function onWhite(rgba: Buffer): Buffer {
   const rgb = Buffer.alloc((rgba.length / 4) * 3);
   for (let from = 0, to = 0; from < rgba.length; from += 4) {
@@ -83,7 +86,7 @@ function assemble(objects: [entries: string, data?: Buffer][]): Buffer {
   return Buffer.concat([...parts, Buffer.from(`xref\n0 ${count}\n${table}${trailer}`)]);
 }
 
-/** The numbers of the segments that tell the size, by their second byte. */
+/** Whether a segment tells the picture's size, by the second byte of its marker. */
 const isFrame = (marker: number) => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
 const FROM_CAMERA = 0xe1;
 
@@ -95,7 +98,7 @@ function jpegHead(file: Buffer): PictureHead | undefined {
     if (!isFrame(marker)) continue;
     const [height, width] = [file.readUInt16BE(at + 5), file.readUInt16BE(at + 7)];
     const colours = file[at + 9] ?? 0;
-    // Four are inks, and nobody agrees on what they mean.
+    // With four values the colours are inks, whose meaning differs between programs.
     return [1, 3].includes(colours) ? { type: "image/jpeg", width, height, colours, turn } : undefined;
   }
   return undefined;

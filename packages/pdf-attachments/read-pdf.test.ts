@@ -19,7 +19,7 @@ test("stops between two pages when the time is up", async () => {
   expect(pages).toEqual([1, 2, 3]);
 });
 
-/** A square page of coloured noise, which no format packs well. */
+/** Makes a square page of coloured noise, which no format compresses well. */
 function noisyPage(amplitude: number) {
   return async (page: number, edge: number) => {
     let noise = 1;

@@ -1,4 +1,4 @@
-// Takes text and page images out of a PDF, page by page, until the time is up.
+// Reads text and page images from a PDF, page by page, until the time is up.
 import type { RenderedPdfPage } from "./derived-pdf.ts";
 import { pageFileName } from "./formats.ts";
 import {
@@ -17,8 +17,8 @@ export interface PageRender {
 }
 
 /**
- * Hands on the texts of the pages, else of page 1 and on, and which of the first pages have large pictures. Gives whether
- * the time was up before the last one.
+ * Reports the texts of `pages`, or from page 1 on, and which of the first pages have large pictures. Returns whether
+ * the time was up before the last page.
  */
 export function readTexts(
   bytes: Uint8Array,
@@ -41,7 +41,7 @@ export function readTexts(
   });
 }
 
-/** Hands on an image of each of the pages, in their order; opening the document costs of the same time. */
+/** Reports an image of each page, in the given order. Opening the document counts towards the time, too. */
 export function readPages(
   bytes: Uint8Array,
   budgetMs: number,
@@ -61,15 +61,15 @@ export function readPages(
 }
 
 interface Reading {
-  /** Called once, when the document is open. */
+  /** Returns the pages to read. Called once, when the document is open. */
   pagesOf(info: PdfDocumentView["info"]): readonly number[];
   isOver(): boolean;
   read(document: PdfDocumentView, page: number): Promise<void>;
-  /** The page is damaged. */
+  /** Called for a damaged page. */
   skip(page: number): void;
 }
 
-/** A damaged page may have stopped PDFium altogether: the document is opened anew for those after it. */
+/** Reads all pages. A damaged page may have stopped PDFium, so the document is opened again for the pages after it. */
 async function throughPages(bytes: Uint8Array, reading: Reading): Promise<boolean> {
   let left: number[] | undefined;
   for (;;) {
@@ -91,7 +91,7 @@ async function throughPages(bytes: Uint8Array, reading: Reading): Promise<boolea
   }
 }
 
-/** Rendered again at a smaller size while it is too large; the smallest is taken whatever it weighs. */
+/** Renders a page. If the image is too large, tries smaller sizes. The smallest one counts, whatever its length. */
 export async function pageImage(
   document: Pick<PdfDocumentView, "renderPage">,
   page: number,

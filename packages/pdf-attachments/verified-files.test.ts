@@ -29,7 +29,7 @@ import {
   writeVerifiedFile,
 } from "./verified-files.ts";
 
-/** What an attacker does right after the next time a path was looked at. */
+/** An attack that runs right after the next check of a path. */
 const attack = vi.hoisted(() => ({ next: () => {} }));
 vi.mock("node:fs/promises", async (original) => {
   const fs = await original<typeof import("node:fs/promises")>();
@@ -58,7 +58,7 @@ beforeEach(() => {
 
 afterEach(() => rmSync(base, { recursive: true }));
 
-/** Moves the verified directory away and puts a link to the outside in its place. */
+/** Moves the checked directory away, and puts a link to the outside in its place. */
 function swapDirectory(): string {
   const moved = join(base, "moved");
   renameSync(inside, moved);

@@ -1,6 +1,6 @@
-// Files in a workspace that may be hostile: links planted there must not lead a write or a read elsewhere.
-// Nothing is moved, linked or deleted here, since each such call resolves its path anew and could itself be
-// redirected. Content flows only through a handle that was found to be the file at its own name.
+// Reads and writes files in a workspace that may be hostile: links in it must not lead a write or a read elsewhere.
+// Nothing is moved, linked or deleted here, as each of these calls resolves its path anew, and could itself be
+// redirected. Content only passes through a handle that was found to belong to the file with the expected name.
 import { createHash } from "node:crypto";
 import { constants } from "node:fs";
 import { type FileHandle, lstat, mkdir, open, realpath } from "node:fs/promises";
@@ -11,7 +11,7 @@ export const WRITE_CHANGED = "PDF attachment storage path changed underneath the
 export const WRITE_OCCUPIED =
   "PDF attachment storage path is occupied by something this module did not write; refusing to use it.";
 
-/** "create": nothing may be there yet. "replace": a regular file is overwritten in place. */
+/** "create" means that nothing may exist yet. "replace" overwrites a regular file in place. */
 export type WriteMode = "create" | "replace";
 
 export interface FileIdentity {
@@ -21,19 +21,18 @@ export interface FileIdentity {
 
 export interface VerifiedWrite {
   handle: FileHandle;
-  /** Whether the file is new. */
   created: boolean;
   identity: FileIdentity;
 }
 
-// Windows has neither flag; the checks after opening hold there too. Without O_NONBLOCK a planted FIFO would
-// hold the open for good.
+// Windows has neither flag, but the checks after opening work there too. Without O_NONBLOCK, opening a planted FIFO
+// would never end.
 const CAREFULLY = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 const FILE_MODE = 0o600;
-/** Whatever is larger is no attachment. */
+/** No attachment is larger. */
 const MAX_READ_BYTES = 2 ** 30;
 
-/** Creates a directory below `root` and gives its real path, which is exactly where it should be. */
+/** Makes a directory below `root`. Returns its real path, which lies exactly where it should. */
 export async function confinedDirectory(root: string, directory: string): Promise<string> {
   await mkdirRefusingSymlinks(root, directory);
   const realRoot = await realpath(root);
@@ -51,13 +50,13 @@ export async function mkdirRefusingSymlinks(root: string, directory: string): Pr
     try {
       await mkdir(path);
     } catch (error) {
-      // Somebody else was first; what they made has to pass too.
+      // Another program was first. Its directory has to pass the same check.
       if (!hasCode(error, "EEXIST") || !(await isPlainDirectory(path))) throw error;
     }
   }
 }
 
-/** False when nothing is there; anything but a directory fails. */
+/** Returns false if nothing exists there. Throws for anything but a directory. */
 async function isPlainDirectory(path: string): Promise<boolean> {
   try {
     if ((await lstat(path)).isDirectory()) return true;
@@ -68,7 +67,7 @@ async function isPlainDirectory(path: string): Promise<boolean> {
   throw new Error(SYMLINK_REFUSED);
 }
 
-/** A handle on a regular file within a real directory; the caller closes it. */
+/** Opens a regular file in a real directory. The caller must close it. */
 export async function openVerifiedForRead(realParent: string, path: string): Promise<FileHandle> {
   const name = basename(path);
   const handle = await open(path, constants.O_RDONLY | CAREFULLY);
@@ -86,8 +85,8 @@ export async function openVerifiedForRead(realParent: string, path: string): Pro
 }
 
 /**
- * The SHA-256 of the regular file at `path`, null when nothing is there, "" for anything else. At most one
- * byte more than `size` is read: a file that is longer is another one, whatever its digest.
+ * Returns the SHA-256 of the regular file at `path`, null if nothing exists there, or an empty text for anything else.
+ * Reads at most one byte more than `size`, as a longer file is another one in any case.
  */
 export async function existingSha(
   realDirectory: string,
@@ -118,12 +117,15 @@ export interface FilePlace {
 
 const places = new WeakMap<Uint8Array, FilePlace>();
 
-/** Where content that was read here lies: another process gets a large file sooner from there than from this one. */
+/**
+ * Returns the file from which this content was read. Another process reads a large file faster from the disk than from
+ * this process.
+ */
 export function placeOf(content: Uint8Array): FilePlace | undefined {
   return places.get(content);
 }
 
-/** The content of the file at `path`, wherever that leads, if it has this digest; else undefined. */
+/** Reads the file at `path`, wherever links lead. Returns undefined unless it has this digest. */
 export async function readUnchanged(path: string, digest: string): Promise<Uint8Array | undefined> {
   const { O_RDONLY, O_NONBLOCK = 0 } = constants;
   const handle = await open(path, O_RDONLY | O_NONBLOCK).catch(() => undefined);
@@ -141,7 +143,7 @@ export async function readUnchanged(path: string, digest: string): Promise<Uint8
   }
 }
 
-/** Writes a whole file; on a failure a file that is new stays behind, empty. */
+/** Writes a whole file. After a failure, a new file stays behind, empty. */
 export async function writeVerifiedFile(
   realDirectory: string,
   name: string,
@@ -160,7 +162,7 @@ export async function writeVerifiedFile(
   }
 }
 
-/** A handle on the file of that name in a real directory, with nothing written or truncated yet. */
+/** Opens the file with this name in a real directory. Nothing is written or truncated yet. */
 export async function openVerifiedForWrite(
   realDirectory: string,
   name: string,

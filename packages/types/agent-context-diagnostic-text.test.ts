@@ -32,7 +32,7 @@ const UNSAFE = [
     "byte %FF",
     encodeOften("%42earer canary", 16),
     "x".repeat(501),
-    // Harmless, but in so many disguises at once that reading them all would take long.
+    // Harmless, but with so many possible disguises that reading them all would take long.
     ",+%31\u200bﬁ%41%%2525%25252541(%2541,x".repeat(11),
   ],
 ];
@@ -70,7 +70,7 @@ it("leaves harmless texts as they are, without characters that nobody sees", () 
   const hidden = "\0\u0085\u00ad\u061c\u200b\u200e\u202e\u2060\u2066\ufe0f";
   expect([...hidden].filter((character) => isAgentContextDiagnosticTextSafe(`a${character}b`))).toEqual([]);
   expect(sanitizeAgentContextDiagnosticText(`a${hidden}ｂ`)).toBe("ab");
-  // One character that stands for 18.
+  // A single character that becomes 18 when normalised.
   expect(sanitizeAgentContextDiagnosticText("ﷺ".repeat(100))).toBe(REDACTED_DIAGNOSTIC_LABEL);
 });
 

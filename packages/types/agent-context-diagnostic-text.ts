@@ -1,14 +1,17 @@
-// Which texts may stand in a diagnostics report: it is shown, copied and attached to support requests, so no
-// credential, address or path may be in it, nor a character that hides or reorders text. Doubt counts as unsafe.
+// Decides which texts may stand in a diagnostics report. Reports are shown, copied and attached to support requests. So
+// they must not contain a credential, an address or a path, nor characters that hide or reorder text. A doubtful text
+// counts as unsafe.
 
 export const MAX_DIAGNOSTIC_TEXT_LENGTH = 500;
 const MAX_DIAGNOSTIC_PERCENT_DECODE_ROUNDS = 12;
 const VARIANT_PASSES = 4;
-/** In characters: more than a text of full length with one disguise of each kind needs. */
+/**
+ * Limit for all variants together, in characters. It suffices for a text of full length with one disguise of each kind.
+ */
 const MAX_VARIANTS_LENGTH = 32_000;
 const DIAGNOSTIC_CLOUD_MCP_PATH_SUFFIX = "/mcp/agent";
 
-/** Stands in place of a text that cannot be shown. */
+/** Replaces a text that can't be shown. */
 export const REDACTED_DIAGNOSTIC_LABEL = "[redacted-sensitive-label]";
 
 const forbiddenDiagnosticTextPattern = /[\p{Cc}\p{Default_Ignorable_Code_Point}]/u;
@@ -16,7 +19,7 @@ const ALL_FORBIDDEN = new RegExp(forbiddenDiagnosticTextPattern, "gu");
 const diagnosticPercentOctetPattern = /%[0-9a-f]{2}/i;
 const ALL_OCTETS = /%[0-9a-f]{2}/gi;
 const OCTET_RUNS = /(?:%[0-9a-f]{2})+/gi;
-/** ":" and "=" tell an assignment; everything else of the kind can split a word. */
+/** Characters that can split a word. Not ":" and "=", which mark an assignment. */
 const PUNCTUATION = /(?![:=])[\p{P}\p{S}]/gu;
 
 const SECRET_LABELS = [
@@ -34,7 +37,7 @@ const SECRET_LABELS = [
   "token",
 ];
 
-/** A word whose letters may be set apart. */
+/** Makes a pattern for a word whose letters may be set apart. */
 const spaced = (word: string) => [...word].join("[\\s._-]*");
 const VALUE = `(?:"[^"\\r\\n]*"|'[^'\\r\\n]*'|[^\\s,;)}\\]])`;
 
@@ -68,7 +71,7 @@ const sensitiveDiagnosticTextPatterns = [
   diagnosticEncodedStructuralPattern,
 ];
 
-/** Whether the text may stand in a report as it is. */
+/** Whether the text may stand unchanged in a report. */
 export function isAgentContextDiagnosticTextSafe(text: string): boolean {
   return (
     text.length <= MAX_DIAGNOSTIC_TEXT_LENGTH &&
@@ -77,7 +80,7 @@ export function isAgentContextDiagnosticTextSafe(text: string): boolean {
   );
 }
 
-/** The text as it may be shown; a doubtful one is replaced whole. The result is always safe. */
+/** Returns the text in a form that may be shown. A doubtful one is replaced as a whole. The result is always safe. */
 export function sanitizeAgentContextDiagnosticText(
   text: string,
   isTextSafe = isAgentContextDiagnosticTextSafe,
@@ -87,11 +90,11 @@ export function sanitizeAgentContextDiagnosticText(
     : !isTextSafe(text);
   if (isUnsafe) return REDACTED_DIAGNOSTIC_LABEL;
   const shown = text.normalize("NFKC").replace(ALL_FORBIDDEN, "");
-  // Normalising can make a text longer, and closing a gap can bring a new one about.
+  // Check again: normalising can make a text longer, and removing characters can form new words.
   return shown === text || isTextSafe(shown) ? shown : REDACTED_DIAGNOSTIC_LABEL;
 }
 
-/** Addresses and paths inside a message as placeholders. Nothing else is hidden: the result needs sanitising. */
+/** Replaces addresses and paths in a message by placeholders. All else stays, so the result must still be sanitised. */
 export function scrubAgentContextDiagnosticText(text: string): string {
   return [diagnosticWindowsPathPattern, diagnosticHomePathPattern, diagnosticPosixPathPattern].reduce(
     scrubDiagnosticPathMatches,
@@ -99,7 +102,7 @@ export function scrubAgentContextDiagnosticText(text: string): string {
   );
 }
 
-/** A path may hold spaces, a message surely does: what follows the first one stays. */
+/** Replaces a path up to its first blank. A path may contain blanks, but a message surely does. */
 function scrubDiagnosticPathMatches(text: string, pattern: RegExp): string {
   return text.replace(pattern, (_found, boundary: string, path: string) => {
     const space = path.search(/\s/);
@@ -107,13 +110,13 @@ function scrubDiagnosticPathMatches(text: string, pattern: RegExp): string {
   });
 }
 
-/** Exactly the origin of a web address. */
+/** Whether the text is exactly the origin of a web address. */
 export function isDiagnosticOriginSafe(text: string): boolean {
   const url = URL.canParse(text) ? new URL(text) : undefined;
   return (url?.protocol === "http:" || url?.protocol === "https:") && url.origin === text;
 }
 
-/** The path of the organisation's MCP endpoint, below whatever the deployment puts before it. */
+/** Whether the text is the path of the organisation's MCP endpoint, below any prefix of the deployment. */
 export function isCloudMcpPathSafe(text: string): boolean {
   if (!text.endsWith(DIAGNOSTIC_CLOUD_MCP_PATH_SUFFIX) || forbiddenDiagnosticTextPattern.test(text)) {
     return false;
@@ -133,7 +136,7 @@ function containsSensitiveDiagnosticText(text: string): boolean {
   return false;
 }
 
-/** The text in all the readings that a disguise could have; null when it is disguised too deeply to tell. */
+/** Returns the text with every disguise removed that it could have. Returns null if there are too many to be sure. */
 function diagnosticTextVariants(text: string): Set<string> | null {
   const variants = new Set<string>();
   let length = 0;
@@ -173,7 +176,7 @@ function diagnosticTextVariants(text: string): Set<string> | null {
   return variants;
 }
 
-/** As much as can be decoded: one broken octet does not protect the others. */
+/** Decodes as much as possible: a single broken octet must not protect the others. */
 function decodeDiagnosticPercentEncoding(text: string): string {
   return (
     decoded(text) ??

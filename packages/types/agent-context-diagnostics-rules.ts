@@ -1,5 +1,5 @@
-// What the fields of a diagnostics request or report must say together: a verdict that follows from its
-// checks, and evidence behind every claim.
+// Rules between the fields of a diagnostics request or report: the verdict must follow from the checks, and every claim
+// needs evidence.
 
 export interface Refusal {
   path: readonly (string | number)[];

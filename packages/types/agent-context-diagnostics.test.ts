@@ -29,7 +29,7 @@ function request(
   };
 }
 
-/** Each violation as its path and message. */
+/** Returns each violation with its path and message. */
 function refusals(
   schema: typeof agentContextDiagnosticsRequestSchema | typeof agentContextDiagnosticsReportSchema,
   document: unknown,
@@ -103,7 +103,7 @@ const cloudEntry: McpEvidence = {
   ...{ oauthMode: "disabled", syncStatus: "failed", liveEngineStatus: "unavailable" },
 };
 
-/** What a run without any egress reports. */
+/** Makes the report of a run that has sent nothing to the outside. */
 function report(): AgentContextDiagnosticsReport {
   const isEngineCheck = (id: string) => id === "engine-config" || id === "engine-agent";
   return {

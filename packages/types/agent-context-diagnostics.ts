@@ -1,5 +1,5 @@
-// The two documents of an agent-context diagnostics run: what a client sends, and the report it gets back.
-// Server and clients validate both with these schemas: unknown fields and unsafe texts are refused.
+// The two documents of an agent-context diagnostics run: a client's request and the report. Server and clients check
+// both with these schemas. Unknown fields and unsafe texts are refused.
 import * as z from "zod";
 import {
   isAgentContextDiagnosticTextSafe,
@@ -11,7 +11,7 @@ import { connectionRules, probeRules, type Refusal, reportRules } from "./agent-
 
 export const AGENT_CONTEXT_DIAGNOSTICS_SCHEMA_VERSION = 2;
 
-/** In the order in which a report lists them. */
+/** The checks in their order in a report. */
 export const AGENT_CONTEXT_DIAGNOSTIC_CHECK_IDS = [
   "request-safety",
   "workspace-runtime",
@@ -33,7 +33,7 @@ export const AGENT_CONTEXT_DIAGNOSTIC_CHECK_IDS = [
   "report-safety",
 ] as const;
 
-/** The longest origin and the longest cloud MCP path that a report carries. */
+/** Greatest length of an origin, and of a cloud MCP path, in a report. */
 export const MAX_DIAGNOSTIC_ENDPOINT_LENGTH = 240;
 
 const count = z.int().min(0);
@@ -122,7 +122,7 @@ const connectEvidence = z.strictObject({
   crossWorkspaceSteeringDrift: z.boolean(),
 });
 
-/** A fixed value is a promise that every run keeps. */
+/** Promises about a run. Those with a fixed value hold for every run. */
 const safety = z.strictObject({
   diagnosticsWorkspaceRuntimeConfigurationReadOnly: z.literal(true),
   cloudCatalogToolsListPerformed: z.boolean(),
@@ -149,7 +149,10 @@ const safety = z.strictObject({
   inputStrictlyValidated: z.literal(true),
 });
 
-/** Judging a text takes time: a caller that has judged the same texts before passes a predicate that remembers. */
+/**
+ * Makes the schemas. Judging a text takes time, so a caller that has judged the same texts before should pass a
+ * predicate that remembers.
+ */
 export function createAgentContextDiagnosticsSchemas(isTextSafe: (text: string) => boolean) {
   const text = (max = MAX_DIAGNOSTIC_TEXT_LENGTH, isAccepted = isTextSafe) =>
     z
@@ -315,7 +318,7 @@ export function createAgentContextDiagnosticsSchemas(isTextSafe: (text: string) 
   };
 }
 
-/** One refusal for each id that stands further up already. */
+/** Returns a refusal for each id that is repeated. */
 function repeated(
   ids: readonly string[],
   message: string,

@@ -1,41 +1,43 @@
-// The built-in browser as the desktop tells it to its page.
+// State of the built-in browser, as the desktop tells it to its page.
 
-/** What the agent can ask of the browser: each is an operation of the desktop's and a tool of the agent's. */
+/** Everything that the agent can ask of the browser. Each is an operation of the desktop and a tool of the agent. */
 export type BrowserOperation = BrowserTask | BrowserTabTask;
 
-/** Without a look at a page that is there already. */
+/** Operations that don't look at an open page. */
 export type BrowserTask = "tabs" | "open" | "close";
 
 export type BrowserTabTask = "navigate" | "observe" | "click" | "type" | "press" | "site_tools" | "site_tool";
 
-/** A question that a tab waits with; the person answers it in the app, never in the tab. */
+/** A question that holds a tab up. The person answers in the app, never in the tab. */
 export interface BrowserApproval {
   id: string;
   title: string;
   message: string;
-  /** What the site calls the thing that the question is about. Kept apart: it may read like the app's own words. */
+  /**
+   * The site's own name for the thing in question. Kept apart from the message, as it may read like the app's words.
+   */
   calledBySite?: { what: "this" | "the field"; name: string };
-  /** What the site shows beside it, where it has several of that name. */
+  /** Text beside the thing on the page, if the site has several things of that name. */
   besideIt?: string;
   detail: string;
   approveLabel: string;
-  /** "Deny" when absent; null for a notice, which can only be closed. */
+  /** "Deny" if absent. Null for a notice, which can only be closed. */
   denyLabel?: string | null;
-  /** What stands in the field of a question that wants a text for an answer. */
+  /** First content of the field, if the question wants a text. */
   defaultText?: string;
-  /** The answer is a name and a password, with a colon between them. */
+  /** True if the answer must be a name and a password, with a colon between them. */
   wantsLogin?: boolean;
 }
 
-/** The last file that the tab has handed over. */
+/** The last file that the tab has downloaded. */
 export interface BrowserDownload {
   name: string;
-  /** Where it lies, once it is saved. */
+  /** Path of the saved file. */
   path: string | null;
   state: "running" | "saved" | "failed";
 }
 
-/** A tool that a site offers the agent; all of it is the site's own claim. */
+/** A tool that a site offers to the agent. All fields are the site's own claims. */
 export interface SiteTool {
   /** Absent until the agent has listed the tools. */
   toolId?: string;
@@ -52,30 +54,30 @@ export interface SiteToolActivity {
   origin: string;
   readOnly: boolean;
   status: "completed" | "failed";
-  /** Why it failed. */
+  /** Code of the failure. */
   code?: string;
   at: string;
 }
 
 export interface BrowserTabState {
   tabId: string;
-  /** The conversation that the tab belongs to; no other sees it. */
+  /** The conversation that owns the tab. No other one sees it. */
   ownerSessionId: string;
   title: string;
   url: string;
-  /** The browser has warned of this site, and the person wants to see it all the same. */
+  /** True if the browser has warned of this site's certificate, and the person wants to see the site all the same. */
   hasBadCertificate: boolean;
   /** A PNG as a data address. */
   favicon: string | null;
   isLoading: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
-  /** Its page is closed; selecting the tab brings it back. */
+  /** True if the tab's page is closed. Selecting the tab opens it again. */
   isSuspended: boolean;
   isCrashed: boolean;
-  /** The person has taken over from the agent. */
+  /** True if the person has taken over from the agent. */
   isPaused: boolean;
-  /** What the agent is doing here. */
+  /** The agent's present work in this tab. */
   working: string | null;
   siteToolCount: number;
   siteTools: SiteTool[];
@@ -91,7 +93,7 @@ export interface BrowserState {
   tabs: BrowserTabState[];
 }
 
-/** A place in the page, in its own pixels at the given zoom. */
+/** A place in the page, in the page's own pixels at the given zoom. */
 export interface BrowserBounds {
   x: number;
   y: number;
@@ -99,9 +101,9 @@ export interface BrowserBounds {
   height: number;
 }
 
-/** One server; credentials may stand in its address and are never shown again. */
+/** The proxy. Its address may contain credentials, which are never shown again. */
 export interface BrowserProxySettings {
   server: string;
-  /** Hosts that are reached without it. */
+  /** Hosts that are reached without the proxy. */
   bypass?: string[];
 }

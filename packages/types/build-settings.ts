@@ -1,8 +1,8 @@
-// Every address of the hosted service that this build belongs to. Read them at each use and not while a module
-// loads: tests put a development cloud in their place.
+// All addresses of the hosted service to which this build belongs. Read them at each use, not while a module loads, as
+// tests replace them by a development cloud.
 
 export interface CloudOrigins {
-  /** Where people sign in; older clients reach the API through it, below "/api/orvik". */
+  /** Website on which people sign in. Older clients reach the API through it, below "/api/orvik". */
   webApp: string;
   api: string;
 }
@@ -10,19 +10,22 @@ export interface CloudOrigins {
 export interface BuildSettings {
   /** The hosted control plane. */
   cloud: CloudOrigins;
-  /** The same service under its former name: still trusted, its MCP endpoints are rewritten to its API. */
+  /**
+   * The same service under its former name, which is still trusted. MCP endpoints on its website are rewritten to its
+   * API.
+   */
   legacyCloud: CloudOrigins;
-  /** Serves manifests and installers below "/win/stable" and "/win/alpha". */
+  /** Host of manifests and installers, below "/win/stable" and "/win/alpha". */
   releaseOrigin: string;
-  /** Installers of one version lie below "<root>/releases/download/v<version>/". */
+  /** Root for the installers of single versions, which lie below "<root>/releases/download/v<version>/". */
   upstreamReleaseRoot: string;
   releasePageUrl: string;
   documentationUrl: string;
   /** The engine's catalog of models and providers. */
   modelsUrl: string;
-  /** Serves the packages of the second-generation engine. */
+  /** Registry with the packages of the second-generation engine. */
   packageRegistryUrl: string;
-  /** Ed25519 keys in PEM that sign connect links, by key id. */
+  /** Public keys for connect links, Ed25519 in PEM, by key id. */
   connectLinkPublicKeys: Readonly<Record<string, string>>;
 }
 
@@ -42,7 +45,10 @@ export function buildSettings(): Readonly<BuildSettings> {
   return current;
 }
 
-/** For tests, and for packages whose releases lie elsewhere. Returns what puts the settings back. */
+/**
+ * Replaces settings, for tests, and for packages with a release host of their own. Returns the function that restores
+ * them.
+ */
 export function replaceBuildSettings(changes: Partial<BuildSettings>): () => void {
   const before = current;
   current = { ...before, ...changes };

@@ -1,6 +1,6 @@
-// What an organisation's cloud offers one member, as the desktop hands it to the server.
+// The resources that an organisation's cloud offers to one member, in the form that the desktop hands to the server.
 
-/** When the organisation last changed something: compared as text, never read as a time. */
+/** Time of the organisation's last change. Only compared as a text, never read as a time. */
 export type ResourceStamp = string;
 
 export interface ResourceSnapshot {
@@ -8,9 +8,9 @@ export interface ResourceSnapshot {
   orgMemberId: string;
   teamIds: string[];
   resources: {
-    /** By the provider's id in the cloud. */
+    /** Stamps by the provider's id in the cloud. */
     llmProviders: Record<string, ResourceStamp>;
-    /** By the marketplace's id. */
+    /** Marketplaces by their ids. */
     marketplaces: Record<string, MarketplaceSnapshot>;
   };
 }
@@ -31,5 +31,5 @@ export interface ConfigItemSnapshot {
   lastUpdatedAt: ResourceStamp;
 }
 
-/** The layout of the model entries that cloud providers get in the engine's configuration. */
+/** Version of the form in which cloud models stand in the engine's configuration. */
 export const CLOUD_MODEL_CONFIG_VERSION = 2;

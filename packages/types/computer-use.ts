@@ -1,6 +1,6 @@
 // Computer Use, as the page sees it.
 
-/** What a helper shows or asks; further fields are the helper's own. */
+/** What a helper shows or asks. Each helper adds its own fields. */
 export interface ComputerUseState {
   id: string;
   connectionId: string;

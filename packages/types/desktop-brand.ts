@@ -1,11 +1,11 @@
-// How the app shows the organisation that it belongs to.
+// The organisation's name and icon in the app.
 
 export type BrandIconResult = { ok: true } | { ok: false; reason: string };
 
 export interface BrandIconState {
-  /** Whether an organisation's icon is shown. */
+  /** True if an organisation's icon is shown. */
   applied: boolean;
   sourceUrl: string | null;
-  /** Of the last failure; null after a success. */
+  /** Reason of the last failure, or null after a success. */
   reason: string | null;
 }

@@ -1,4 +1,4 @@
-// The desktop commands that a page may invoke, with what they take and answer.
+// The desktop commands that a page may call, with their arguments and results.
 
 import type { ComputerUseControl, ComputerUsePermissions, ComputerUseState } from "./computer-use.ts";
 import type { BrandIconResult, BrandIconState } from "./desktop-brand.ts";
@@ -100,9 +100,9 @@ interface RuntimeCommands {
   engineInfo(): DesktopEngineInfo;
   engineDoctor(options?: Record<string, unknown>): unknown;
   engineInstall(): unknown;
-  /** The damaged database for which the last start has failed. */
+  /** Returns the path of the damaged database that made the last start fail. */
   damagedFile(): string | null;
-  /** Answers where that file now lies. */
+  /** Moves the damaged database aside and returns its new path. */
   putDamagedFileAside(): string;
   tidewellServerInfo(): DesktopServerInfo;
   tidewellServerRestart(options?: Record<string, unknown>): DesktopServerInfo;
@@ -140,7 +140,7 @@ interface ControlCommands {
   checkComputerUsePermissions(): ComputerUsePermissions;
   listRunningApps(): { ok: boolean; apps: string[] };
   openComputerUsePermissionSetup(): ComputerUsePermissions;
-  /** The older name of the same. */
+  /** Older name of `openComputerUsePermissionSetup`. */
   openComputerUsePermissionSettings(): ComputerUsePermissions;
 }
 
@@ -151,9 +151,11 @@ interface OrganisationCommands {
   setDesktopBootstrapConfig(config: Record<string, unknown>): DesktopBootstrapConfig;
   connectLinkVerify(link: string): ConnectLinkOffer;
   connectLinkAccept(link: string): ConnectLinkAcceptResult;
-  /** What the page had kept, or null. */
+  /** Returns the session that the page has stored, or null. */
   organisationSessionRead(): string | null;
-  /** False where it can't be sealed, and so isn't kept. Null forgets it. */
+  /**
+   * Stores the session, or deletes it for null. Returns false if the session can't be encrypted, and so isn't stored.
+   */
   organisationSessionKeep(session: string | null): boolean;
 }
 
@@ -185,18 +187,18 @@ interface DialogCommands {
 }
 
 interface SystemCommands {
-  /** `connected` is false as well while the first answer is still awaited. */
+  /** `connected` is also false until the first answer has come. */
   automationRunnerConfigure(configuration: Record<string, unknown> | null): { connected: boolean };
   automationRunnerActivity(): AutomationActivity;
-  /** What went wrong; empty when nothing did. */
+  /** Returns what went wrong, or an empty text. */
   __openPath(path: string): string;
   __openFileInWorkspace(workspaceRoot: string, target: string): OpenedFile;
-  /** What went wrong, or nothing. */
+  /** Returns what went wrong, or undefined. */
   __revealItemInDir(path: string): string | undefined;
-  /** A picture as a data address. */
+  /** Returns a picture as a data address. */
   __getFileIcon(path: string, size?: "small" | "normal" | "large"): string | null;
   __getApplicationsForFile(path: string): DesktopApplication[];
-  /** What went wrong, or nothing. */
+  /** Returns what went wrong, or undefined. */
   __openWithApp(target: string, appPath: string, workspaceRoot: string): string | undefined;
   __fetch(url: string, options?: Record<string, unknown>): DesktopFetchAnswer;
   __homeDir(): string;
@@ -211,9 +213,9 @@ interface SystemCommands {
   __cancelTransfer(transferId: string): boolean;
   setWindowDecorations(visible: boolean): void;
   __setNativeTheme(mode: string): true;
-  /** The id of the chosen item, or null. */
+  /** Returns the id of the chosen item, or null. */
   __showContextMenu(request: ContextMenuRequest): string | null;
-  /** Whether the menu of that request was still open. */
+  /** Closes the menu of this request. Returns false if it wasn't open any more. */
   __cancelContextMenu(requestId: string): boolean;
   __setApplicationMenuVisible(visible: boolean): boolean;
 }

@@ -1,22 +1,22 @@
-// The desktop policy that an organisation gives its members.
+// The policy for the desktop app that an organisation gives to its members.
 import * as z from "zod/mini";
 
-/** While it is false, a policy is stored and has no effect. */
+/** If false, policies are stored but have no effect. */
 export const DESKTOP_POLICY_ENFORCEMENT_ENABLED: boolean = false;
 
 const executionSchema = z.looseObject({
-  /** "deny" forbids every command. */
+  /** The value "deny" forbids every command. */
   commands: z.optional(z.enum(["allow", "deny"])),
-  /** Command patterns. */
+  /** Patterns of forbidden commands. */
   blockedCommands: z.optional(z.array(z.string())),
-  /** When the list is there, even empty, the agent reaches no other origin. */
+  /** Origins that the agent may reach. If the list exists, all others are forbidden, even if it is empty. */
   browserOrigins: z.optional(z.array(z.string())),
   blockBrowserUploads: z.optional(z.boolean()),
 });
 
 /**
- * Only an explicit false of a control restricts. Unknown members are kept: the control plane may be newer than
- * this program.
+ * The policy. A control restricts only if it is explicitly false. Unknown members are kept, as the control plane may be
+ * newer than this program.
  */
 export const desktopConfigSchema = z.looseObject({
   allowCustomProviders: z.optional(z.boolean()),
@@ -33,6 +33,6 @@ export const desktopConfigSchema = z.looseObject({
 export type DesktopConfig = z.infer<typeof desktopConfigSchema>;
 export type DesktopExecutionPolicy = z.infer<typeof executionSchema>;
 
-/** The controls that this program knows, without the unknown members that a policy may hold. */
+/** Names of the controls that this program knows. */
 export type DesktopPolicyControl = Exclude<keyof typeof desktopConfigSchema.shape, "execution">;
 export type ExecutionPolicyControl = keyof typeof executionSchema.shape;

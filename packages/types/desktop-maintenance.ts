@@ -1,21 +1,21 @@
-// What the desktop tells its page of a fresh start, and of the app's place in a Linux desktop.
+// Messages of the desktop to its page about a fresh start, and about the app's place in a Linux desktop.
 
 export interface NukeManifest {
   deletePaths: string[];
-  /** What stays although it lies in a folder that goes, or could be taken for a part of the app. */
+  /** Places that stay although they lie in a deleted folder, or could be taken for a part of the app. */
   preservePaths: string[];
-  /** What the app has stored and doesn't dare to delete, with the reason. */
+  /** Places with the app's own data that it doesn't dare to delete, each with the reason. */
   leftPaths: { path: string; message: string }[];
-  /** Where the organisation's set-up lies, whether or not it stays. */
+  /** Path of the organisation's set-up, whether or not it stays. */
   bootstrapPath: string;
-  /** Null when it goes too. */
+  /** Path of the set-up if it stays, else null. */
   preserveBootstrapPath: string | null;
-  /** Browsing data that is cleared. */
+  /** Names of the partitions whose browsing data is cleared. */
   partitions: string[];
 }
 
 export interface NukeError {
-  /** A place, or the name of a step. */
+  /** Path of a place, or the name of a step. */
   path: string;
   message: string;
   code?: string;
@@ -23,7 +23,7 @@ export interface NukeError {
 
 export interface NukeReceipt {
   deleted: string[];
-  /** Still there: in use until the app has ended, as a rule. */
+  /** Places that still exist, usually because the running app uses them. */
   pendingRetry: string[];
   errors: NukeError[];
   preservedBootstrap: boolean;

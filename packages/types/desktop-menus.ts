@@ -4,7 +4,7 @@ export type NativeContextMenuItem =
   | { type: "separator" }
   | {
       type: "item";
-      /** Unique within the whole menu. */
+      /** Id, unique within the whole menu. */
       id: string;
       label: string;
       enabled?: boolean;
@@ -14,8 +14,8 @@ export type NativeContextMenuItem =
 export interface ContextMenuRequest {
   requestId?: string;
   items: NativeContextMenuItem[];
-  /** In pixels of the page. */
+  /** Point in pixels of the page. */
   point: { x: number; y: number };
-  /** Puts undo, cut, copy, paste and the like before the items. */
+  /** Adds undo, cut, copy, paste and the like before the items. */
   includeEditing?: boolean;
 }

@@ -1,4 +1,5 @@
-// What the desktop tells its page: workspaces, the runtime, the organisation's configuration, connect links.
+// Messages of the desktop to its page about workspaces, the runtime, the organisation's configuration and connect
+// links.
 
 /** One of the three builds of the desktop app. */
 export interface DesktopDistribution {
@@ -16,31 +17,31 @@ export interface DesktopWorkspace {
   name?: string;
   displayName?: string;
   preset?: string;
-  /** Of a remote workspace: its engine or its server. */
+  /** Address of a remote workspace: that of its engine, or of its server. */
   baseUrl?: string;
   tidewellHostUrl?: string;
-  /** Fields of other versions of the app are kept as they are. */
+  /** Fields from other versions of the app are kept unchanged. */
   [field: string]: unknown;
 }
 
 export interface DesktopWorkspaceList {
-  /** Empty when none is selected. */
+  /** Id of the selected workspace, or an empty text. */
   selectedId: string;
   watchedId: string | null;
   activeId: string | null;
   workspaces: DesktopWorkspace[];
 }
 
-/** Answer of a file command that explains its refusal. */
+/** The result of a file command that can explain a refusal. */
 export interface ExecResult {
   ok: boolean;
-  /** 0 when ok, else 1. */
+  /** 0 if `ok` is true, else 1. */
   status: number;
   stdout: string;
   stderr: string;
 }
 
-/** `.opencode/tidewell.json` of a workspace. */
+/** Content of a workspace's file `.opencode/tidewell.json`. */
 export interface DesktopWorkspaceConfig {
   version: number;
   workspace: { name: string; createdAt: number; preset: string | null } | null;
@@ -49,7 +50,7 @@ export interface DesktopWorkspaceConfig {
   [field: string]: unknown;
 }
 
-/** How an organisation has set this machine up. */
+/** An organisation's set-up of this machine. */
 export interface DesktopBootstrapConfig {
   baseUrl: string;
   apiBaseUrl?: string;
@@ -61,7 +62,7 @@ export interface DesktopBootstrapConfig {
   [field: string]: unknown;
 }
 
-/** `fromFile` is false for the defaults of a machine that nobody has set up. */
+/** `fromFile` is false if nobody has set this machine up, so that the defaults count. */
 export type ReadBootstrapConfig = DesktopBootstrapConfig & { fromFile: boolean };
 
 export interface BootstrapConfigDebug {
@@ -83,7 +84,7 @@ export interface DesktopServerInfo {
   remoteAccessEnabled: boolean;
   host: string | null;
   port: number | null;
-  /** Without a slash at its end. */
+  /** Address without a slash at its end. */
   baseUrl: string | null;
   connectUrl: string | null;
   mdnsUrl: string | null;
@@ -127,9 +128,9 @@ export type RuntimeBootResult =
     }
   | { ok: false; error: string };
 
-/** Of the organisation's Automations on this computer. */
+/** State of the organisation's Automations on this computer. */
 export interface AutomationActivity {
-  /** The one that runs now. */
+  /** The Automation that runs now. */
   running: { sessionId: string; workspaceId: string; name: string } | null;
   /** The last one, where it could not even begin, so that no conversation tells of it. */
   unbegun: { name: string; reason: string } | null;
@@ -173,10 +174,10 @@ export type ConnectLinkVerifyResult =
   | { ok: true; claims: ConnectLinkClaims; transport: "signed" | "exchange"; kid: string | null }
   | ConnectLinkFailure;
 
-/** For the person who decides. */
+/** A connect link, as it is presented to the person who decides. */
 export type ConnectLinkOffer =
   | (Extract<ConnectLinkVerifyResult, { ok: true }> & {
-      /** One, unless the organisation and its control plane may belong to different owners. */
+      /** The organisation's address. The control plane's address is added if it may have another owner. */
       addresses: string[];
     })
   | ConnectLinkFailure;

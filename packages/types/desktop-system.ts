@@ -1,6 +1,6 @@
-// What the desktop tells its page of this computer's files, programs and processor.
+// Messages of the desktop to its page about this computer's files, programs and processor.
 
-/** A skill's folder, with what its text says of it. */
+/** A skill's folder, with the description in its text. */
 export interface LocalSkill {
   name: string;
   path: string;
@@ -10,16 +10,16 @@ export interface LocalSkill {
 
 export interface DesktopApplication {
   name: string;
-  /** What starts it. */
+  /** Path or command that starts the program. */
   appPath: string;
-  /** A picture as a data address. */
+  /** Icon as a data address. */
   icon: string | null;
 }
 
-/** A file outside the workspace is shown in its folder, never opened. */
+/** Result for a workspace's file. A file outside the workspace is only shown in its folder. */
 export type OpenedFile = { ok: true; action: "opened" | "revealed" } | { ok: false; error: string };
 
-/** `name` is the one under which it was or would have been kept. */
+/** `name` is the name under which the template was, or would have been, stored. */
 export type TemplateSave = { ok: true; name: string } | { ok: false; name: string; error: string };
 
 export type TemplateCopy = { ok: true; targetPath: string } | { ok: false; error: string };
@@ -43,7 +43,7 @@ export interface ArchitectureInfo {
   appArchLabel: string;
   systemArch: string;
   systemArchLabel: string;
-  /** The build for this processor can be had at `downloadUrl`. */
+  /** True if the app was built for another processor. The right build lies at `downloadUrl`. */
   mismatch: boolean;
   platform: string;
   version: string;

@@ -1,4 +1,4 @@
-// Contracts that the server, the desktop and their clients share.
+// Types and constants that the server, the desktop and their clients share.
 export {
   isAgentContextDiagnosticTextSafe,
   isCloudMcpPathSafe,

@@ -1,6 +1,6 @@
 /**
- * What the server writes in the person's place to have an interrupted task go on. Engines keep nothing of a message but
- * its text, so this very text is how clients tell it from what the person wrote.
+ * The message that the server writes for the person, to continue an interrupted task. Engines store only the text of a
+ * message. So clients recognise it by exactly this text.
  */
 export const RECOVERY_PROMPT =
   "Continue the interrupted task from the current state. First inspect the conversation and workspace to verify " +

@@ -1,27 +1,30 @@
-// One wrong value in a file of settings, or in the head of an agent or command, makes the engine refuse every call
-// about that folder; with one in the global file it doesn't start. Its own words are not passed on: they quote the file,
-// keys included.
+// Reads the engine's refusal of a settings file. For a single wrong value in such a file, or at the top of an agent or
+// command, the engine refuses every call about that folder. With one in the global file, it doesn't start. The engine's
+// words are not passed on, as they quote the file with its keys.
 
 export interface RefusedSettings {
   file: string;
-  /** The keys whose values it does not take, or the line that it cannot read; empty when it names neither. */
+  /** The keys with refused values, or the line that can't be read. Empty if the engine names neither. */
   place: string;
-  /** The way to each of these keys, where an answer tells it. */
+  /** The path to each of these keys, if the answer tells it. */
   keys: string[][];
 }
 
-/** One value that is left out of the engine's settings, so that the rest can come into force. It is never quoted. */
+/**
+ * A value that is left out of the engine's settings, so that the others can take effect. The value itself is never
+ * quoted.
+ */
 export interface RefusedValue {
-  /** From the top of the settings: "provider.acme.models.large.cost". */
+  /** Path from the top of the settings, such as "provider.acme.models.large.cost". */
   key: string;
-  /** What follows the key in a sentence. */
+  /** Continues a sentence that begins with the key. */
   reason: string;
 }
 
-/** A file of settings of which these values are not in force. */
+/** A settings file with values that have no effect. */
 export interface RefusedFile {
   file: string;
-  /** Where it lies as it was; none when it hasn't been changed. */
+  /** Path of a copy of the original file. Absent if the file hasn't been changed. */
   copy?: string;
   values: RefusedValue[];
 }
@@ -32,7 +35,7 @@ export function describeRefusedValue({ key, reason }: RefusedValue): string {
 
 const MAX_KEYS = 3;
 
-/** From the body of an engine's answer. */
+/** Reads the refusal from the body of an engine's answer. */
 export function readRefusedSettings(body: unknown): RefusedSettings | undefined {
   const data = member(body, "data");
   const file = member(data, "path");
@@ -42,7 +45,7 @@ export function readRefusedSettings(body: unknown): RefusedSettings | undefined 
   return { file, place: placeOf(names, String(member(data, "message"))), keys };
 }
 
-/** From what an engine has printed before it ended. */
+/** Reads the refusal from the output of an engine that has ended. */
 export function readRefusedSettingsInOutput(output: string): RefusedSettings | undefined {
   const [, invalid, unreadable] =
     /Configuration is invalid at (.+?)(?:: |$)|Config file at (.+) is not valid JSON/m.exec(output) ?? [];
@@ -52,7 +55,9 @@ export function readRefusedSettingsInOutput(output: string): RefusedSettings | u
   return { file, place: placeOf(names, output), keys: [] };
 }
 
-/** The same refusal with nothing but file and place, to be passed on; undefined for any other body. */
+/**
+ * Makes a body with only file and place, which may be passed on. Returns undefined for a body without such a refusal.
+ */
 export function withoutQuotedSettings(body: unknown): object | undefined {
   const refused = readRefusedSettings(body);
   if (!refused) return undefined;

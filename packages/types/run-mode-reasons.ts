@@ -1,4 +1,4 @@
-/** Why a workspace's run mode can't be shown or changed. Servers say it in these words, by which clients know it. */
+/** Reasons why a workspace's run mode can't be shown or changed. Clients recognise them by exactly these words. */
 export const RUN_MODE_REASONS = {
   file: "The workspace config must be valid JSONC with an object root and no duplicate permission or top-level keys.",
   link: "The workspace config is a link to a file of another name, which is not followed. Put the file itself there.",

@@ -1,20 +1,20 @@
-// What a program's agent has and does, as a client finds it out.
+// Finds out through a client what a program's agent can do.
 import type { RunningProgram } from "./program.ts";
 import type { Answer } from "./server.ts";
 
-/** For the `env` of a program: left to itself, an engine edits and runs commands without a question. */
+/** Variables for the `env` of a program. By default, an engine edits files and runs commands without a question. */
 export const ASKS_FIRST = {
   OPENCODE_CONFIG_CONTENT: JSON.stringify({ permission: { edit: "ask", bash: "ask" } }),
 };
 
-/** What the agent gets from a tool, or the tool's error, in a conversation of its own. */
+/** Has the agent use a tool in a new conversation. Returns the tool's output or error. */
 export async function useTool(program: RunningProgram, tool: string, input: object): Promise<string> {
   const parts = await partsOfTurn(program, `/tool ${tool} ${JSON.stringify(input)}`);
   const { state } = parts.find(({ type }) => type === "tool");
   return state.output ?? state.error;
 }
 
-/** The engine's own lists of tools leave out those of MCP servers: only the model knows them all. */
+/** Returns the names of all tools. Asks the model, as the engine's own lists lack those of MCP servers. */
 export async function offeredTools(program: RunningProgram): Promise<string[]> {
   const parts = await partsOfTurn(program, "/tools");
   return parts.findLast(({ type }) => type === "text").text.split("\n");

@@ -1,4 +1,4 @@
-// A Chromium without a window, driven from the test. Its process and profile are gone when the test ends.
+// Drives a Chromium without a window from a test. Its process and profile are gone when the tests end.
 import { spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync } from "node:fs";
 import { join } from "node:path";
@@ -8,17 +8,17 @@ import { until } from "./server.ts";
 import { sharedProfiles } from "./shared-profiles.ts";
 
 export interface BrowserPage {
-  /** The value of an expression, which must be plain JSON; nothing when its document has gone meanwhile. */
+  /** Returns the value of an expression, which must be plain JSON, or undefined if the document has gone meanwhile. */
   evaluate(expression: string): Promise<unknown>;
-  /** Settles when the old document is gone. */
+  /** Reloads the page, and settles when the old document is gone. */
   reload(): Promise<void>;
-  /** As by the user's mouse. */
+  /** Moves the pointer, as the user's mouse does. */
   point(x: number, y: number): Promise<void>;
   click(x: number, y: number, clickCount?: number): Promise<void>;
-  /** As by the user's keyboard, into whatever has the focus. */
+  /** Types like the user's keyboard, into the element with the focus. */
   type(text: string): Promise<void>;
   press(key: "Enter" | "Escape" | "Ctrl+C" | "Ctrl+`" | "Ctrl+," | "Ctrl++"): Promise<void>;
-  /** Any other command of the DevTools protocol. */
+  /** Sends any other command of the DevTools protocol. */
   command: Send;
 }
 
@@ -30,15 +30,15 @@ const FLAGS = [
   "--no-first-run",
   "--disable-background-networking",
   "--disable-component-update",
-  // Nothing but this computer.
+  // Only this computer can be reached.
   "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1",
   "--remote-debugging-pipe",
-  // Processes that no test needs take most of the time of a start.
+  // Without processes that no test needs. They take most of the time of a start.
   "--enable-features=NetworkServiceInProcess2",
   "--disable-features=SpareRendererForSitePerProcess,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup",
 ];
 
-/** A page in a profile of its own, which is gone when the test ends. */
+/** Opens a page in a profile of its own, which is gone when the test ends. */
 export async function openPage(url: string): Promise<BrowserPage> {
   browser ??= startBrowser();
   const send = await browser;
@@ -46,12 +46,13 @@ export async function openPage(url: string): Promise<BrowserPage> {
   onTestFinished(() => send("Target.disposeBrowserContext", { browserContextId }));
   const { targetId } = await send("Target.createTarget", { url, browserContextId, newWindow: true });
   const page = await attach(send, targetId);
-  // Of several windows only one has the keyboard; each person here sits at a computer of their own.
+  // Let every page have the keyboard. Otherwise only one of several windows would have it, but each stands for a person
+  // at another computer.
   await page.command("Emulation.setFocusEmulationEnabled", { enabled: true });
   return page;
 }
 
-/** Started once for all test files of a process: a start costs more than most of what a test does with it. */
+/** The browser for all test files of a process. Starting one takes longer than most tests that use it. */
 let browser: Promise<Send> | undefined;
 
 async function startBrowser(): Promise<Send> {
@@ -59,11 +60,11 @@ async function startBrowser(): Promise<Send> {
   mkdirSync(profiles, { recursive: true });
   const profile = mkdtempSync(join(profiles, "p-"));
   const child = spawn("chromium", [...FLAGS, `--user-data-dir=${profile}`, "--no-startup-window"], {
-    // Without a locale it opens only ASCII names.
+    // Without this locale, it opens only files with ASCII names.
     env: {
       ...process.env,
       ...{ HOME: profile, TMPDIR: profile, LC_ALL: "C.UTF-8" },
-      // By this the run finds them at its end.
+      // The run finds its browsers at the end by this variable.
       TIDEWELL_TEST_PROFILES: profiles,
     },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
@@ -77,11 +78,11 @@ async function startBrowser(): Promise<Send> {
 
 const CTRL = 2;
 
-/** The first page of a running Chromium. */
+/** Drives the first page of a running Chromium. */
 export async function drivePage(send: Send): Promise<BrowserPage> {
   const target = await until(async () => {
     const { targetInfos } = await send("Target.getTargets", {});
-    // The built-in browser keeps an empty window beside its tabs.
+    // Skip the empty window that the built-in browser keeps beside its tabs.
     return targetInfos.find(
       ({ type, url }: { type: string; url: string }) =>
         type === "page" && !url.startsWith("about:blank#kept-"),
@@ -138,7 +139,7 @@ async function attach(send: Send, targetId: string): Promise<BrowserPage> {
 }
 
 function connect(commands: Writable, answers: Readable): Send {
-  // Messages end with a zero byte.
+  // Each message ends with a zero byte.
   const { send, receive } = createProtocol((message) => commands.write(`${message}\0`));
   let text = "";
   answers.setEncoding("utf8").on("data", (chunk: string) => {

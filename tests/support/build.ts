@@ -1,4 +1,4 @@
-// Builds the program once before the tests that run it, unless it is up to date.
+// Builds the program once before the tests that run it, unless the build is up to date.
 import { execFileSync } from "node:child_process";
 import { rmSync } from "node:fs";
 import { endProcessesOf } from "./processes.ts";
@@ -8,7 +8,7 @@ export default function build(): () => Promise<void> {
   execFileSync(process.execPath, ["scripts/setup.mjs"], { stdio: "inherit" });
   return async () => {
     const profiles = sharedProfiles(process.pid);
-    // Their browsers would go on writing there.
+    // End the browsers first, as they would go on writing there.
     await endProcessesOf(`TIDEWELL_TEST_PROFILES=${profiles}`);
     rmSync(profiles, { recursive: true, force: true, maxRetries: 5 });
   };

@@ -1,4 +1,4 @@
-// Tests see none of the settings of the person who runs them, and no file of their home.
+// Hides the settings of the person who runs the tests, and the files of their home.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -8,10 +8,10 @@ for (const name of Object.keys(process.env)) {
   if (/^(TIDEWELL|OPENCODE|VELMORA|XDG|DEV_ENGINE)_/.test(name)) delete process.env[name];
 }
 
-// Each Node program that inherits it would first spend a good part of its start on reading the certificates.
+// Every Node program that inherits this variable reads the certificates first, which takes a good part of its start.
 delete process.env.NODE_EXTRA_CA_CERTS;
 
-// Servers start the second-generation engine by themselves; few tests have a use for it.
+// Few tests need the second-generation engine, which servers start by themselves.
 process.env.TIDEWELL_ENGINE_V2_PREVIEW = "off";
 
 const home = mkdtempSync(join(tmpdir(), "tidewell-home-"));
@@ -19,7 +19,7 @@ process.env.HOME = home;
 process.env.USERPROFILE = home;
 
 afterAll(() => {
-  // The next file may run in the same process.
+  // Reset everything, as the next test file may run in the same process.
   vi.useRealTimers();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();

@@ -1,4 +1,4 @@
-// The development cloud in the test's own process, closed when the test ends.
+// Runs the development cloud in the test's own process, and closes it when the test ends.
 import { onTestFinished } from "vitest";
 import { type DevCloud, type DevCloudOptions, startDevCloud } from "../../tools/dev-cloud/cloud.mjs";
 

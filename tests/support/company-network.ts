@@ -1,5 +1,6 @@
-// A network whose only way out is a proxy, and whose services bear a certificate of its own authority. Behind the proxy
-// every name below "company.example" leads to one service on this computer; without it they lead nowhere.
+// A network whose only way out is a proxy. Its services have a certificate of the network's own authority. Through the
+// proxy, every name below "company.example" leads to one service on this computer. Without the proxy, these names lead
+// nowhere.
 import { writeFile } from "node:fs/promises";
 import { createServer, type RequestListener } from "node:http";
 import { createServer as createTlsServer } from "node:https";
@@ -8,7 +9,7 @@ import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "./server.ts";
 
-/** Valid until 2126 and of use to tests alone. */
+/** Key for tests alone; its certificate is valid until 2126. */
 const KEY = `-----BEGIN PRIVATE KEY-----
 MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgHUqzfJPsZXOsE0Yf
 JNetH2th6+g1vfdWdEe09UqAGmKhRANCAARuZGFOGdiabMqr25MyRjrW3lhuE9jv
@@ -28,13 +29,13 @@ oHfPGWNNcP0gtSveQCB19IE5p3+JUjyJ+PeLbCYCIQDdl51IPLIPCukcKWO4jZkF
 -----END CERTIFICATE-----`;
 
 export interface CompanyNetwork {
-  /** What the proxy was asked for: "mcp.company.example:443", or an address that isn't encrypted. */
+  /** Requests to the proxy: "mcp.company.example:443" for a tunnel, or a whole address without encryption. */
   asked: string[];
-  /** Names the authority, as the system's own list would. */
+  /** File with the authority's certificate, which stands in for the system's own list. */
   authorityFile: string;
 }
 
-/** Sets the environment for the current test: whoever asks for the first time takes this way. */
+/** Sets the environment for the current test. It counts for modules that send their first request after this. */
 export async function enterCompanyNetwork(
   serve: RequestListener = (_request, response) => response.end("from the company"),
 ): Promise<CompanyNetwork> {

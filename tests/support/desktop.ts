@@ -1,4 +1,4 @@
-// The built desktop app with the development engine, without a display: its window is driven as a person would.
+// Runs the built desktop app with the development engine, without a display. Tests drive its window as a person would.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
@@ -12,19 +12,19 @@ import { readEngines, readRecords } from "./program.ts";
 import { temporaryFolder, until } from "./server.ts";
 
 export interface DesktopOptions {
-  /** The launcher of an installed copy, in place of the build. */
+  /** Launcher of an installed copy, used in place of the build. */
   launcher?: string;
-  /** The profile that the app takes by itself, and with it the usual places of all its files. */
+  /** True to leave the choice of the profile to the app. All its files then lie in their usual places. */
   hasUsualProfile?: boolean;
-  /** What lies in the home already, by path. */
+  /** Files in the home before the start, by path. */
   files?: Record<string, string>;
   args?: string[];
   env?: Record<string, string>;
-  /** The folder of an app that still runs. */
+  /** Folder of an app that still runs, to start a second one there. */
   home?: string;
-  /** How the engines behave at their start, first one first. */
+  /** Behaviour of the engines at their start, first one first. */
   engineStarts?: unknown[];
-  /** Answers for dialogs, first one first: `{ kind: "open-dialog", answer: [path] }`. */
+  /** Answers for dialogs, first one first, such as `{ kind: "open-dialog", answer: [path] }`. */
   answers?: { kind: string; answer: unknown }[];
 }
 
@@ -35,21 +35,26 @@ export interface Desktop {
   /** The exit code, or the signal that ended the app. */
   exit: Promise<number | NodeJS.Signals>;
   kill(signal: NodeJS.Signals): void;
-  /** The main window's page, once there is one. */
+  /** Returns the main window's page, once there is one. */
   page(): Promise<BrowserPage>;
-  /** A command of the DevTools protocol to the main window's page. */
+  /** Sends a command of the DevTools protocol to the main window's page. */
   command(method: string, params?: object): Promise<unknown>;
-  /** After it has ended to start again by itself: from then on, the window is that of the new one. */
+  /**
+   * Connects to the new app after the old one has ended to start again. From then on, its window is the one that is
+   * driven.
+   */
   restarted(): Promise<void>;
-  /** What the app would have shown: dialogs, notifications, opened files and addresses. */
+  /** Returns what the app would have shown: dialogs, notifications, opened files and addresses. */
   // biome-ignore lint/suspicious/noExplicitAny: tests read whatever was shown
   shown(): Promise<any[]>;
   engines(): Promise<number[]>;
-  /** Everything that runs because of this app. */
+  /** Returns the ids of all processes that run because of this app. */
   processes(): Promise<number[]>;
 }
 
-/** What a command of the page's bridge answers, or the message that it fails with. The argument is an expression. */
+/**
+ * Calls a command of the page's bridge. Returns its result, or the message of its error. `argument` is an expression.
+ */
 export async function invoke(page: BrowserPage, command: string, argument = ""): Promise<unknown> {
   await page.evaluate(`{
     globalThis.answer = undefined;
@@ -61,7 +66,7 @@ export async function invoke(page: BrowserPage, command: string, argument = ""):
   return Object(await until(() => page.evaluate("globalThis.answer"))).value;
 }
 
-/** Ended when the test ends, with all that it has started. */
+/** Starts the app. It is ended with the test, together with everything that it has started. */
 export async function startDesktop(options: DesktopOptions = {}): Promise<Desktop> {
   const home = options.home ?? (await temporaryFolder());
   const usualProfile = `.config/com.marblefinch.tidewell${options.env?.TIDEWELL_DEV_MODE === "1" ? ".dev" : ""}`;
@@ -91,7 +96,7 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
       HOME: home,
       TMPDIR: home,
       TIDEWELL_DESKTOP_USERDATA: options.hasUsualProfile ? undefined : userData,
-      // Any port: the tests run side by side.
+      // Port 0 lets the system choose, as tests run side by side.
       TIDEWELL_DESKTOP_EXTRA_LAUNCH_ARGS: "disable-gpu disable-dev-shm-usage remote-debugging-port=0",
       DEV_ENGINE_DIR: engineHome,
       TIDEWELL_OPENCODE_BIN: resolve("tools/dev-engine/opencode"),
@@ -117,17 +122,18 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
   let hasRestarted = false;
   onTestFinished(async () => {
     child.kill("SIGKILL");
-    // An installed copy has started the app itself, and one that came back is nobody's child.
+    // These apps are no children of this process: one that an installed copy's launcher has started, or one that has
+    // started itself again.
     const others = options.launcher || hasRestarted ? processesWith("environ", `TMPDIR=${home}\0`) : [];
     for (const pid of others) if (processAlive(pid)) process.kill(pid, "SIGKILL");
     await exit;
-    // Whose folder this is sees to the rest.
+    // The test that owns the folder cleans it.
     if (options.home) return;
-    // Also one that the app was just starting, which is on no list yet and would go on writing here.
+    // Also ends an engine that the app was just starting. It is on no list yet, and would go on writing here.
     await endProcessesOf(`DEV_ENGINE_DIR=${engineHome}`);
     await until(() => {
       const left = processesNaming(home);
-      // The browser ends by itself a moment after the app. One that came back may be starting another just now.
+      // The browser ends by itself shortly after the app. After a restart, another one may just be starting.
       if (hasRestarted) for (const pid of left) if (processAlive(pid)) process.kill(pid, "SIGKILL");
       return left.length === 0;
     });
@@ -167,7 +173,7 @@ function collectOutput(child: ChildProcess): Desktop["output"] {
   return output;
 }
 
-/** The browser's helpers name the profile too. */
+/** Finds processes that name the folder. The browser's helpers do so, too. */
 function processesNaming(folder: string): number[] {
   return processesWith("cmdline", folder);
 }
@@ -186,7 +192,7 @@ async function connectToWindow(
     if (ended !== undefined) throw new Error(`The app ended (${ended}): ${output.text}`);
     return readFile(portFile, "utf8").catch(() => undefined);
   });
-  // One of an earlier run would mislead the next reader.
+  // Remove the file, as the next reader must not get the port of this run.
   await rm(portFile);
   const [port, path] = text.split("\n");
   const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`);

@@ -1,5 +1,5 @@
-// The built server in a process of its own that can be killed, as the desktop runs it: with its own engine, and going
-// on with interrupted tasks.
+// Runs the built server in a process that can be killed, in the way that the desktop runs it: with its own engine, and
+// continuing interrupted tasks.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
@@ -13,21 +13,21 @@ import { type Answer, call, SERVER_OPTIONS, temporaryFolder } from "./server.ts"
 import { until } from "./until.ts";
 
 export interface EmbeddedProgram {
-  /** The folder of `server.json`. */
+  /** Folder with `server.json`. */
   home: string;
-  /** One for each workspace. */
+  /** Ids of the workspaces, in their order. */
   ids: string[];
   url: string;
-  /** Starts again with what the run before has left. */
+  /** Starts the server again on the files of the previous run. */
   start(): Promise<void>;
   kill(signal: NodeJS.Signals): Promise<void>;
-  /** Below a workspace, given by its place. */
+  /** Sends a request below a workspace, which is given by its index. */
   request(workspace: number, method: string, path: string, body?: unknown): Promise<Answer>;
-  /** Until the server has written down that a task runs, which is what a later run goes by. */
+  /** Waits until the server has stored that a task runs. A later run continues the task by this. */
   taskIsRecorded(): Promise<void>;
-  /** The process ids of all engines of the first generation that ever started. */
+  /** Returns the process ids of all first-generation engines that were ever started. */
   engines(): Promise<number[]>;
-  /** Those of the second generation that the server has on record. */
+  /** Returns the process ids of second-generation engines that the server has on record. */
   secondEngines(): Promise<number[]>;
   // biome-ignore lint/suspicious/noExplicitAny: tests read whatever the engine notes
   engineLog(name: "processes" | "calls"): Promise<any[]>;
@@ -35,12 +35,12 @@ export interface EmbeddedProgram {
 
 export interface EmbeddedProgramOptions {
   workspaces?: number;
-  /** How the engines behave, first one first. */
+  /** Behaviour of the engines, first one first. */
   engineStarts?: unknown[];
   env?: Record<string, string>;
-  /** By their paths below the home, there before the first start. */
+  /** Files before the first start, by their paths below the home. */
   files?: Record<string, string>;
-  /** The server's bundle. */
+  /** Path of the server's bundle. */
   program?: string;
 }
 

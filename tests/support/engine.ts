@@ -1,4 +1,4 @@
-// An engine by itself, without a server before it: the real one or the development engine, in a home of its own.
+// Runs an engine without a server: the real one or the development engine, in a home of its own.
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -14,11 +14,11 @@ export const AUTHORIZATION = { Authorization: `Basic ${btoa("opencode:secret")}`
 export interface Engine {
   child: ChildProcess;
   url: string;
-  /** About the folder `work` of the home, unless the path names another. */
+  /** Sends a request about the folder `work` of the home, unless the path names another one. */
   call(method: string, path: string, body?: unknown, headers?: Record<string, string>): Promise<Answer>;
-  /** The body of an answer that must be a success. */
+  /** Sends a request that must succeed, and returns the answer's body. */
   ask(method: string, path: string, body?: unknown): Promise<Answer["body"]>;
-  /** What came so far stands in `events`. */
+  /** Follows an event stream. All events so far stand in `events`. */
   listen(path: string): Promise<{ events: EngineEvent[]; ended: Promise<void> }>;
 }
 
@@ -35,7 +35,9 @@ export class EngineHome {
     return home;
   }
 
-  /** Texts as they are, anything else as JSON. Programs go into `bin`, which is first on the search path. */
+  /**
+   * Writes files: texts unchanged, other values as JSON. Programs belong into `bin`, which is first on the search path.
+   */
   async put(files: Record<string, unknown>): Promise<void> {
     for (const [name, content] of Object.entries(files)) {
       const path = join(this.path, name);
@@ -76,7 +78,7 @@ export class EngineHome {
     return connect(child, url);
   }
 
-  /** With the engines that run in it, and all that they have started. */
+  /** Removes the home, and ends its engines with everything that they have started. */
   async remove(): Promise<void> {
     await endProcessesOf(`DEV_ENGINE_DIR=${join(this.path, "engine")}`);
     await rm(this.path, { recursive: true, force: true, maxRetries: 20 });

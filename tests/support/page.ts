@@ -1,4 +1,4 @@
-// What a person does on the app's page: reads, clicks and types.
+// Acts on the app's page as a person does: reads, clicks and types.
 import type { BrowserPage } from "./browser.ts";
 import { until } from "./until.ts";
 
@@ -20,12 +20,12 @@ export const ask = async (page: BrowserPage, prompt: string) => {
   await page.press("Enter");
 };
 
-/** Clicks the middle of the button that is called so. */
+/** Clicks the middle of the button with this name. */
 export async function click(page: BrowserPage, name: string, clickCount?: number) {
   await clickElement(page, `"${name}"`, buttonCalled(name), clickCount);
 }
 
-/** Types into the field that is called so. */
+/** Types into the field with this name. */
 export async function fill(page: BrowserPage, name: string, text: string) {
   const isCalled = `[field.ariaLabel, field.labels?.[0]?.innerText.trim()].includes(${JSON.stringify(name)})`;
   const field = `[...document.querySelectorAll("input, textarea")].find((field) => ${isCalled})`;
@@ -35,11 +35,11 @@ export async function fill(page: BrowserPage, name: string, text: string) {
 
 function buttonCalled(name: string): string {
   const isCalled = `[button.ariaLabel, button.innerText.trim()].includes(${JSON.stringify(name)})`;
-  // What lies under another page can't be clicked.
+  // Elements under another page can't be clicked.
   return `[...document.querySelectorAll("button")].find((button) => !button.closest("[inert]") && !button.disabled && ${isCalled})`;
 }
 
-/** Clicks the middle of what the expression gives, once it keeps still under the pointer. */
+/** Clicks the middle of the element that the expression returns, once it has stopped moving. */
 export async function clickElement(page: BrowserPage, what: string, element: string, clickCount?: number) {
   let before = "";
   const place = await until(`${what} can be clicked`, async () => {
@@ -58,13 +58,18 @@ export async function clickElement(page: BrowserPage, what: string, element: str
   await page.click(place[0], place[1], clickCount);
 }
 
-/** For what tells quick hands from slow ones: a busy machine may be slower than any hand. */
+/**
+ * Stops the page's clock, for code that tells fast clicks from slow ones: a busy machine may be slower than any hand.
+ */
 export const stopClock = (page: BrowserPage) =>
   page.evaluate("{ const now = performance.now(); performance.now = () => now; }");
 
 export const startClock = (page: BrowserPage) => page.evaluate("delete performance.now");
 
-/** The browser ignores a click into another site's frame that has just moved; a person then clicks again. */
+/**
+ * Clicks into an App, and clicks again if need be. The browser ignores a click into another site's frame that has just
+ * moved.
+ */
 export async function clickApp(page: BrowserPage, shown: string) {
   let clickedAt = Number.NEGATIVE_INFINITY;
   await until(`a click on the App shows "${shown}"`, async () => {

@@ -1,9 +1,9 @@
-// What a program has started lives on when it is killed.
+// Finds and ends the processes that a killed program has started, as they live on without it.
 import { readdirSync, readFileSync } from "node:fs";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import { until } from "./until.ts";
 
-/** Their command line or their environment holds the text. */
+/** Finds processes whose command line or environment contains the text. */
 export function processesWith(file: "cmdline" | "environ", text: string): number[] {
   return readdirSync("/proc")
     .map(Number)
@@ -16,7 +16,10 @@ export function processesWith(file: "cmdline" | "environ", text: string): number
     });
 }
 
-/** Ends all that bears this entry in its environment: engines, and the commands and servers that they started. */
+/**
+ * Ends all processes with this entry in their environment: engines, and the commands and servers that they have
+ * started.
+ */
 export async function endProcessesOf(variable: string): Promise<void> {
   await until("the engines have ended", () => {
     const left = processesWith("environ", `${variable}\0`);
@@ -29,6 +32,6 @@ function kill(pid: number): void {
   try {
     process.kill(pid, "SIGKILL");
   } catch {
-    // It has ended by itself just now.
+    // The process has just ended by itself.
   }
 }

@@ -1,6 +1,6 @@
-// For tests of what must not keep the process busy: the clock would also count the work of others on the machine.
+// Measures work that must not keep the process busy. The clock would also count the work of others on the machine.
 
-/** The milliseconds that this process has worked for it. */
+/** Returns the milliseconds of processor time that this process has used for the work. */
 export async function processorTime(work: () => unknown): Promise<number> {
   const before = process.cpuUsage();
   await work();

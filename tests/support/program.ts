@@ -1,4 +1,5 @@
-// The built program, with the development engine unless `env` names another: processes, folders and settings of its own for each test.
+// Runs the built program, with the development engine unless `env` names another. Each test has its own processes,
+// folders and settings.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
@@ -17,11 +18,11 @@ const ENGINE = resolve("tools/dev-engine/opencode");
 export interface ProgramOptions {
   args?: string[];
   env?: Record<string, string | undefined>;
-  /** The folder of an earlier run, to go on with what it left. */
+  /** Folder of an earlier run, to continue with its files. */
   home?: string;
-  /** How the engines behave at their start, first one first. */
+  /** Behaviour of the engines at their start, first one first. */
   engineStarts?: unknown[];
-  /** Where standard output and standard error go; without it `output` holds the text. */
+  /** File descriptors for standard output and standard error. If absent, `output` contains the text. */
   stdout?: number;
   stderr?: number;
 }
@@ -38,13 +39,13 @@ export interface Program {
   output: { stdout: string; stderr: string };
   /** The exit code, or the signal that ended the program. */
   exit: Promise<number | NodeJS.Signals>;
-  /** Every engine that was started from this home, first one first. */
+  /** Returns every engine that was started from this home, first one first. */
   engines(): Promise<EngineStart[]>;
   engineCalls(): Promise<EngineCall[]>;
   kill(signal: NodeJS.Signals): void;
 }
 
-/** A call as it reached an engine. */
+/** A call as an engine has received it. */
 export interface EngineCall {
   method: string;
   path: string;
@@ -61,14 +62,17 @@ export interface EngineEvent {
 
 export interface RunningProgram extends Program {
   url: string;
-  /** One for each workspace. */
+  /** Ids of the workspaces, in their order. */
   ids: string[];
   call(method: string, path: string, options?: CallOptions): Promise<Answer>;
-  /** Opens a workspace's event stream; what came so far stands in the list. */
+  /** Opens a workspace's event stream. The list grows with each event. */
   events(id: string): Promise<EngineEvent[]>;
 }
 
-/** Ended when the test ends, with its engines. Has a workspace "work" unless the arguments name others. */
+/**
+ * Starts the program. It is ended with the test, together with its engines. It has a workspace "work", unless the
+ * arguments name others.
+ */
 export async function spawnProgram(options: ProgramOptions = {}): Promise<Program> {
   const home = options.home ?? (await temporaryFolder());
   const engineHome = join(home, "engine");
@@ -112,13 +116,13 @@ export async function spawnProgram(options: ProgramOptions = {}): Promise<Progra
   return { pid: child.pid ?? 0, home, output, exit, engines, engineCalls, kill };
 }
 
-/** Resolves when the program has announced its address and its engine serves. */
+/** Starts the program, and settles when it has printed its address and its engine serves. */
 export async function startProgram(options: ProgramOptions = {}): Promise<RunningProgram> {
   const program = await spawnProgram(options);
   return connect(program, await announcedUrl(program));
 }
 
-/** For a program that does not announce itself. */
+/** Makes the functions for a program that doesn't print its address. */
 export async function connect(program: Program, url: string): Promise<RunningProgram> {
   const request = (method: string, path: string, options?: CallOptions) =>
     call(`${url}${path}`, method, options);
@@ -154,7 +158,10 @@ function collectOutput(child: ChildProcess): Program["output"] {
   return output;
 }
 
-/** All that ever ran. One whose port was taken meanwhile has none, and another is started for it. */
+/**
+ * Returns all engines that ever ran. Skips those without a port: theirs was taken, and another engine was started
+ * instead.
+ */
 export async function readEngines(engineHome: string): Promise<EngineStart[]> {
   const starts = await readRecords<EngineStart & { port: number | null }>(
     join(engineHome, "processes.jsonl"),
@@ -170,7 +177,7 @@ export async function readRecords<T>(path: string): Promise<T[]> {
     .map((line) => JSON.parse(line));
 }
 
-/** As browsers do it: a stream that ends is reopened, until the test ends. */
+/** Follows an event stream as browsers do: one that ends is opened again, until the test ends. */
 async function openEvents(url: string, id: string): Promise<EngineEvent[]> {
   const events: EngineEvent[] = [];
   const leaving = new AbortController();

@@ -1,4 +1,5 @@
-// The real engine for one test. A start with a first turn costs some seconds, a further conversation next to nothing.
+// Runs the real engine for one test. Starting it with a first turn takes some seconds, a further conversation next to
+// no time.
 import { onTestFinished } from "vitest";
 import {
   prepareRealEngine,
@@ -8,10 +9,13 @@ import {
 
 export { QUIET } from "../../tools/quiet-engine/engine.mjs";
 
-/** A test is over before its engine has gained by optimising itself, which costs a quarter of its work. */
+/**
+ * Turns off the engine's optimisation, which costs a quarter of its work. A test is over before it would gain from
+ * that.
+ */
 export const SHORT_LIVED = { BUN_JSC_useDFGJIT: "0", BUN_JSC_numberOfGCMarkers: "1" };
 
-/** Its `env` is for that of `startProgram` and `startDesktop`. */
+/** Prepares the engine. Pass its `env` to `startProgram` or `startDesktop`. */
 export async function useRealEngine(options?: RealEngineOptions): Promise<RealEngine> {
   const engine = await prepareRealEngine(options);
   onTestFinished(engine.close);

@@ -1,4 +1,4 @@
-// A whole server in the test's own process, on a port and in folders of its own.
+// Runs a whole server in the test's own process, on a port and in folders of its own.
 import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -16,7 +16,7 @@ export interface Answer {
 }
 
 export interface CallOptions {
-  /** "client" unless said otherwise; any other text is a token of its own. */
+  /** Sender of the request, "client" by default. Any other text is used as a token. */
   as?: "client" | "host" | "nobody" | (string & {});
   body?: unknown;
   headers?: Record<string, string>;
@@ -25,16 +25,16 @@ export interface CallOptions {
 export interface TestServer {
   config: ServerConfig;
   url: string;
-  /** The folder of `server.json`. */
+  /** Folder with `server.json`. */
   home: string;
-  /** The first workspace's folder and id. */
+  /** Folder and id of the first workspace. */
   folder: string;
   id: string;
   call(method: string, path: string, options?: CallOptions): Promise<Answer>;
   stop(): Promise<void>;
 }
 
-/** What every server of a test is started with; `call` knows its tokens. */
+/** Options for every test server. `call` uses the same tokens. */
 export const SERVER_OPTIONS: Partial<CliArgs> = {
   port: 0,
   token: "client-token",
@@ -45,14 +45,14 @@ export const SERVER_OPTIONS: Partial<CliArgs> = {
 
 export async function temporaryFolder(): Promise<string> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), "tidewell-")));
-  // What was killed a moment ago may have written a last file meanwhile.
+  // Retry, as a process that was just killed may have written a last file meanwhile.
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20 }));
   return folder;
 }
 
-/** Stopped when the test ends; no engine is launched. */
+/** Starts a server without an engine. It is stopped when the test ends. */
 export async function startTestServer(options: Partial<CliArgs> = {}): Promise<TestServer> {
-  // Loading the server takes seconds, and most tests that import this file run the built one.
+  // Loaded on demand, as that takes seconds, and most tests that import this file run the built server.
   const { resolveServerConfig } = await import("../../apps/server/core/config.ts");
   const { startServer } = await import("../../apps/server/start-server.ts");
   const home = options.configPath ? join(options.configPath, "..") : await temporaryFolder();

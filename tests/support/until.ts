@@ -1,19 +1,21 @@
-// Waiting in tests for what files, sockets and other processes bring about.
+// Waits in tests for effects of files, sockets and other processes.
 
-/** Only what never comes takes so long, also on a very busy machine. */
+/** Very long, so that even on a busy machine only something that never comes takes this time. */
 const LIMIT_MS = 60_000;
-/** Looking again and again costs the time of those that are waited for: the longer it takes, the rarer. */
+/**
+ * Longest pause between two checks. The pauses grow, as checks take time away from the processes that are waited for.
+ */
 const LONGEST_PAUSE_MS = 50;
 
-// The real clock, also for tests that replace it.
+// The real clock, even if a test has replaced it.
 const { setTimeout } = globalThis;
 const now = performance.now.bind(performance);
 
 type Condition<T> = () => T | Promise<T>;
 
 /**
- * Tries until the condition holds and gives its value. A wait in vain fails with what it waited for, in the given words
- * or else in the condition's own text.
+ * Tries until the condition returns a value, and returns that. When the time is up, the error names what was missing,
+ * in the given words or as the condition's own text.
  */
 export async function until<T>(
   ...[first, second]: [condition: Condition<T>] | [what: string, condition: Condition<T>]

@@ -1,4 +1,4 @@
-// Who may read what: the organisation's tokens, whose word in the state decides the answer.
+// Checks access to the development cloud. The state can name a refusal for each of the organisation's tokens.
 import { HttpError } from "../http.mjs";
 import { own } from "./state.mjs";
 import { readIssued } from "./tokens.mjs";
@@ -21,7 +21,7 @@ export function refuse(status, code, message) {
 
 export const bearer = ({ headers }) => /^Bearer +(\S+)$/i.exec(headers.authorization ?? "")?.[1];
 
-/** Routes whose handlers run only after the check. */
+/** Wraps routes, so that their handlers run only after the check. */
 export const guarded = (check, routes) =>
   Object.fromEntries(
     Object.entries(routes).map(([route, handler]) => [
@@ -33,7 +33,7 @@ export const guarded = (check, routes) =>
     ]),
   );
 
-/** For the control plane: a session token and its organisation. */
+/** Checks a request to the control plane: a session token and its organisation. */
 export function checkSession(call) {
   const token = bearer(call);
   if (!token || token.startsWith("tw_mcp_at_")) refuse(...UNKNOWN);
@@ -43,7 +43,7 @@ export function checkSession(call) {
     refuse(403, "organization_mismatch", "The session belongs to another organisation.");
 }
 
-/** For the cloud MCP endpoint: "member" or "appHost". */
+/** Checks a request to the cloud MCP endpoint. Returns "member" or "appHost". */
 export function checkMcpToken(call) {
   const token = bearer(call);
   if (!token) refuse(401, "missing_mcp_token", "Provide a bearer token with MCP scope.");

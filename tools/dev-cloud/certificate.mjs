@@ -1,4 +1,4 @@
-// A certificate for https on loopback, made once for each folder.
+// Makes a certificate for https on loopback, once for each folder.
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -6,7 +6,7 @@ import { join } from "node:path";
 const REQUEST =
   "req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 30 -subj /CN=localhost -addext";
 
-/** Who is to trust it names `cert.pem` in `NODE_EXTRA_CA_CERTS`. */
+/** Returns certificate and key. A program trusts them if `NODE_EXTRA_CA_CERTS` names `cert.pem`. */
 export function readCertificate(folder) {
   const [cert, key] = ["cert.pem", "key.pem"].map((name) => join(folder, name));
   if (!existsSync(cert) || !existsSync(key)) {

@@ -1,4 +1,4 @@
-// The development cloud: one program in place of every party outside this computer, for tests and for people
+// The development cloud: one program that stands in for every party outside this computer. For tests, and for people
 // without an account.
 import { createHash } from "node:crypto";
 import { once } from "node:events";
@@ -42,10 +42,10 @@ const route = createRouter(
   new HttpError(404, undefined, "not_offered"),
 );
 
-/** For tests in the same process. */
+/** Starts the cloud in a test's own process. */
 export const startDevCloud = (options = {}) => openCloud({ ...options, control: true });
 
-/** Without `control` nothing is recorded and nothing can be changed. */
+/** Starts the cloud. Without `control`, nothing is recorded and nothing can be changed. */
 export async function openCloud({ port = 0, tls, state: given = {}, control: isControlled = false }) {
   const cloud = { state: {}, calls: [], rules: new Rules(), isControlled, answered: 0, troubled: 0 };
   const listener = (req, res) => answer(cloud, req, res);
@@ -101,7 +101,7 @@ async function handle(cloud, req, res) {
 async function readCall({ state }, req, res) {
   const { method, headers } = req;
   const url = new URL(`${req.socket.encrypted ? "https" : "http"}://${headers.host}${req.url}`);
-  // The base URL of the control plane may have a path.
+  // Remove the prefix that the control plane's base URL may have.
   const path = url.pathname.replace(/^\/api\/orvik(?=\/)/, "");
   const segments = path.split("/").slice(1).map(decodeURIComponent);
   const bytes = await buffer(req);
@@ -115,7 +115,7 @@ async function readCall({ state }, req, res) {
   return { ...common, sentPath: url.pathname, query: url.searchParams, origin: url.origin };
 }
 
-/** A call as tests see it. */
+/** Returns a call in the form for tests. */
 async function toRecord({ method, sentPath, query, headers, body, text, form, res }) {
   const isUrlEncoded = headers["content-type"]?.startsWith("application/x-www-form-urlencoded");
   const fields = isUrlEncoded ? Object.fromEntries(new URLSearchParams(text)) : undefined;
@@ -140,7 +140,7 @@ function answerControl(cloud, { method, segments, headers, text, body }) {
   const [, verb, ...rest] = segments;
   if (rest.length > 0) throw new HttpError(404, undefined, "not_offered");
   if (method === "GET" && ["state", "calls"].includes(verb)) return cloud[verb];
-  // A foreign web page can post other types without asking.
+  // Only JSON, as a foreign web page can post other types without asking.
   if (method !== "POST" || !/^application\/json\b/.test(headers["content-type"] ?? ""))
     throw new HttpError(400, "Post application/json", "invalid_request");
   if (text.length > MAX_CONTROL_BODY) throw new HttpError(413, "At most 4 MiB", "too_large");
@@ -154,7 +154,7 @@ const VERBS = {
   revoke: { access: "boolean?", refresh: "boolean?", clients: "boolean?" },
 };
 
-/** What POST `/__dev/<verb>` does. */
+/** Carries out POST `/__dev/<verb>`. */
 function control({ state, calls, rules }, verb, body) {
   if (!Object.hasOwn(VERBS, verb)) throw new HttpError(404, "No such verb", "not_offered");
   checked(body, VERBS[verb]);

@@ -1,4 +1,4 @@
-// The organisation's control plane: model providers, desktop policy, uploads, the Automation runner, connect links.
+// The organisation's control plane: model providers, desktop policy, uploads, the Automation runner, and connect links.
 import { checked, parseJson } from "../http.mjs";
 import { checkMcpToken, checkRunner, checkSession, guarded, refuse } from "./access.mjs";
 import { own, put } from "./state.mjs";
@@ -66,7 +66,7 @@ export const controlPlane = {
   },
 };
 
-/** What the app's page would bring after a sign-in, ready to post. */
+/** Returns the data that the app's page would send to the server after a sign-in. */
 export function handover({ state, origin }) {
   const {
     org,
@@ -96,7 +96,7 @@ export function handover({ state, origin }) {
   };
 }
 
-/** What the organisation offers, with the time of each last change. */
+/** Returns the organisation's resources, each with the time of its last change. */
 function snapshot({ org, llmProviders, marketplace, plugins }) {
   const stamps = Object.entries(llmProviders).map(([id, { updatedAt }]) => [id, updatedAt]);
   const stampItem = ({ id, updatedAt }) => ({ configItemId: id, lastUpdatedAt: updatedAt });
@@ -128,7 +128,7 @@ function startGatewayConsent({ state, query }, id) {
   return { authUrl: `${fitting[0].authUrl}&state=${tick()}` };
 }
 
-/** The parts of a form with these names: files, and the text of the others. */
+/** Returns the parts of a form with these names: files as they are, the others as text. */
 function upload({ form = [] }, names) {
   const entries = [...form];
   if (!names.test(entries.map(([name]) => name).join(" "))) refuse(400, "invalid_form", `Wanted: ${names}`);
@@ -137,7 +137,7 @@ function upload({ form = [] }, names) {
   return total > MAX_UPLOAD ? refuse(413, "file_too_large", "At most 4 MiB of files.") : parts;
 }
 
-/** Hands an item out once; what is reported about it gathers in `runs`. */
+/** Hands out an item, only once. Reports about it are collected in `runs`. */
 function claim({ work, runs }, key, id) {
   const index = work.findIndex((item) => item[key] === id);
   if (index < 0 && find(runs, id)) refuse(409, "already_claimed", "Somebody else has it.");

@@ -1,9 +1,9 @@
-// The service for crash reports: keeps what it gets under `crashReports`, newest last.
+// The service for crash reports. Stores them in `crashReports`, newest last.
 import { parseJson } from "../http.mjs";
 
 export const crashReportService = {
   "POST /crash-reports/**"({ state, text }) {
-    // One line on the whole, then two for each report: its kind and its content.
+    // The first line describes the whole. Then each report has two lines: its kind and its content.
     const lines = text.split("\n").slice(1).map(parseJson);
     state.crashReports ??= [];
     for (let at = 0; at < lines.length; at += 2) {

@@ -1,5 +1,5 @@
-// Hands the runner's credential to the desktop apps that run on this computer, or takes it back, by the interface that
-// they offer to other programs.
+// Gives the runner's credential to the desktop apps on this computer, or takes it back, through the interface that they
+// offer to other programs.
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
@@ -20,7 +20,7 @@ async function tellDesktops(command) {
   if (!told.includes(true)) throw new Error("No desktop app runs. For a server, name its address.");
 }
 
-/** An app that has ended may have left its address. */
+/** The file may be left from an app that has ended. */
 async function tellDesktop(folder, command) {
   const address = readAddress(join(folder, "tidewell-ui-control.json"));
   const response =

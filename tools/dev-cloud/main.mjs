@@ -1,4 +1,5 @@
-// Starts the development cloud, or tells one that runs: to sign a server and the desktop app in or out, to offer a run.
+// Starts the development cloud, or talks to a running one: signs a server and the desktop app in or out, or offers a
+// run.
 import { readFileSync } from "node:fs";
 import { parseArgs } from "node:util";
 import { endWithNpm } from "../../scripts/end-with-npm.mjs";

@@ -1,5 +1,5 @@
 // MCP over Streamable HTTP: the organisation's cloud endpoint with its connections, and remote servers, with and
-// without Apps. A new server of the library answers each request from the state of that moment.
+// without Apps. Each request gets a new server of the library, which answers from the present state.
 import { setTimeout as sleep } from "node:timers/promises";
 import { Server } from "@modelcontextprotocol/sdk/server/index.js";
 import { SSEServerTransport } from "@modelcontextprotocol/sdk/server/sse.js";
@@ -51,7 +51,7 @@ export const mcpServers = {
 
 const legacySessions = new Map();
 
-/** `offer` is {tools, call(name, input), resources, pageSize}, each optional. */
+/** Answers with `offer`: {tools, call(name, input), resources, pageSize}, each optional. */
 async function serve({ state, origin, path, method, headers, body, res }, offer) {
   if (method === "GET") return new Reply(405, undefined, { allow: "POST, DELETE" });
   const transport = new WebStandardStreamableHTTPServerTransport({ enableJsonResponse: true });
@@ -70,7 +70,10 @@ async function serve({ state, origin, path, method, headers, body, res }, offer)
     : answer;
 }
 
-/** A noisy stream has what clients must cope with: another message first, a line end in two pieces, no end. */
+/**
+ * Sends the answer as a stream. A noisy one contains what clients must cope with: another message first, a line end in
+ * two pieces, and no end.
+ */
 async function stream(res, { body, headers }, isNoisy) {
   res.writeHead(200, { ...headers, "content-type": "text/event-stream" });
   if (isNoisy) {
@@ -111,7 +114,7 @@ const says = (value) => ({
   content: [{ type: "text", text: typeof value === "string" ? value : JSON.stringify(value) }],
 });
 
-/** What the tokens of members see, or those of App hosts. */
+/** Returns the offer for a member's token, or for that of an App host. */
 function cloudEndpoint({ state, origin }, reader) {
   const json = (value) => ({ mimeType: "application/json", text: JSON.stringify(value) });
   if (reader === "appHost")

@@ -1,5 +1,5 @@
-// The authorisation server of the remote MCP server `/mcp`. The library does the protocol; clients, codes and
-// tokens are signed texts.
+// The authorisation server of the remote MCP server `/mcp`. The library handles the protocol. Clients, codes and tokens
+// are signed texts.
 import { InvalidGrantError } from "@modelcontextprotocol/sdk/server/auth/errors.js";
 import { createOAuthMetadata, mcpAuthRouter } from "@modelcontextprotocol/sdk/server/auth/router.js";
 import { createMcpExpressApp } from "@modelcontextprotocol/sdk/server/express.js";
@@ -22,7 +22,7 @@ export const authorisationServer = {
   "GET /mcp/.well-known/**": serveDocument,
 };
 
-/** The answer that a sign-in begins with; undefined for who has signed in. */
+/** Returns the answer that starts a sign-in, or undefined for a caller who is signed in. */
 export function challenge(call) {
   if (readToken(call.state, "access", bearer(call))) return undefined;
   const address = call.origin + places(call.state).resource;
@@ -37,7 +37,7 @@ const places = ({ oauth }) => ({
 });
 
 function libraryOptions({ state, origin }) {
-  // A document below the resource's path is looked for only when the issuer has that path.
+  // Clients look for a document below the resource's path only if the issuer has that path.
   const issuerUrl = new URL(places(state).server === SERVER_AT_RESOURCE ? "/mcp" : "/", origin);
   const provider = createProvider(state, issuerUrl.href);
   const steps = ["authorization", "token", "clientRegistration", "revocation"];
@@ -45,7 +45,7 @@ function libraryOptions({ state, origin }) {
   return { issuerUrl, baseUrl: new URL(origin), scopesSupported: [SCOPE], provider, ...unlimited };
 }
 
-/** The body has been read already; the library takes it from the request. */
+/** Gives the request to the library. The body was read before, so the library finds it in `req.body`. */
 function passToLibrary(call) {
   const { req, res, state, body, text } = call;
   req.body = body ?? Object.fromEntries(new URLSearchParams(text));
@@ -124,7 +124,7 @@ function newToken(kind, details, lifetimeMs = Number.MAX_SAFE_INTEGER) {
   return issue({ ...details, kind, at, expires: at + lifetimeMs });
 }
 
-/** Uses the code or refresh token up. */
+/** Uses up a code or refresh token, and returns new tokens. */
 function exchange(state, grant) {
   spend(state, grant);
   const { client, scope } = grant;
@@ -140,7 +140,7 @@ function readGrant(state, kind, token, { client_id }) {
   return grant;
 }
 
-/** Undefined when it is unknown, expired, used or revoked. */
+/** Returns undefined for a token that is unknown, expired, used or revoked. */
 function readToken({ oauth }, kind, token) {
   const value = readIssued(token);
   if (value?.kind !== kind || value.expires <= Date.now()) return undefined;
@@ -151,7 +151,7 @@ function spend({ oauth }, { at }) {
   oauth.spent = { ...oauth.spent, [at]: true };
 }
 
-/** Everything issued so far, of the kinds that are true. */
+/** Revokes everything that was issued so far, of each kind that is true in `kinds`. */
 export function revokeAll({ oauth }, kinds) {
   const now = tick();
   const revoked = Object.entries(kinds).flatMap(([kind, isMeant]) => (isMeant ? [[kind, now]] : []));

@@ -1,10 +1,10 @@
-// The small parties: model catalog and gateway, code host, image service, brand icon.
+// Small outside services: model catalog and gateway, code host, image service, brand icon.
 import { createHash } from "node:crypto";
 import { Reply } from "../http.mjs";
 import { bearer, refuse } from "./access.mjs";
 import { own } from "./state.mjs";
 
-/** 128 pixels a side, one colour. */
+/** A picture of 128 by 128 pixels in one colour. */
 const PICTURE =
   "iVBORw0KGgoAAAANSUhEUgAAAIAAAACAAQMAAAD58POIAAAAA1BMVEUfeoyB3ofgAAAAGUlEQVR42mNgGAWjYBSMglEwCkbBKKAvAAAIgAABw1fMHQAAAABJRU5ErkJggg==";
 const USAGE_LIMIT = {

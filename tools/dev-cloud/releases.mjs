@@ -1,4 +1,4 @@
-// The release host: update manifests, the catalog for recovery, and small files in place of installers.
+// The release host: update manifests, the catalog for recovery, and small files that stand in for installers.
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { Reply } from "../http.mjs";
@@ -7,7 +7,7 @@ import { own } from "./state.mjs";
 
 const INSTALLER_BYTES = 4096;
 const CHANNELS = { latest: "", cloud: "cloud-", enterprise: "enterprise-" };
-/** Each manifest's files, by the end of the manifest's name. */
+/** Files in each manifest, by the end of the manifest's name. */
 const FILES = {
   "": ["win-x64-*.exe", "win-arm64-*.exe"],
   "-mac": ["mac-arm64-*.zip", "mac-x64-*.zip", "mac-arm64-*.dmg", "mac-x64-*.dmg"],
@@ -46,7 +46,7 @@ function serveFile({ state }, name, version = newestFirst(state)[0]) {
   return new Reply(200, installer(state, name), { "content-type": "application/octet-stream" });
 }
 
-/** Its readers go line by line: the indentation is part of the form. */
+/** Makes a manifest. The indentation matters, as its readers go line by line. */
 function manifest(state, channel, system, version) {
   const files = FILES[system].flatMap((pattern) => {
     const name = `tidewell-${CHANNELS[channel]}${pattern.replace("*", version)}`;

@@ -1,16 +1,16 @@
-// Runs that a developer offers by hand, in place of an Automation's schedule.
+// Offers runs by hand, in place of an Automation's schedule.
 import { checked, HttpError } from "../http.mjs";
 import { tick } from "./tokens.mjs";
 
 export const offeredRuns = {
   "POST /runs"({ state, headers, body }) {
-    // A foreign web page can post other types without asking.
+    // Only JSON, as a foreign web page can post other types without asking.
     if (!/^application\/json\b/.test(headers["content-type"] ?? ""))
       throw new HttpError(400, "Post application/json", "invalid_request");
     const { instructions, name } = checked(body, { instructions: "string", name: "string?" });
     const runId = `run_${tick()}`;
     const automation = { automationId: "aut_offered", automationName: name ?? "Development run" };
-    // The engine chooses the model.
+    // Without a model, so that the engine chooses one.
     state.work.push({ runId, ...automation, instructions });
     return { runId };
   },

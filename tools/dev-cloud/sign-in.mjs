@@ -1,5 +1,5 @@
-// In place of the app's page: hands the organisation's session and cloud entry to a running server, or takes them
-// back. Each route that the server lacks is named and skipped.
+// Signs a running server in or out, as the app's page would: hands over the organisation's session and cloud entry, or
+// removes them. Routes that the server lacks are named and skipped.
 import { setTimeout } from "node:timers/promises";
 
 export async function signIn(server, cloud) {
@@ -20,7 +20,7 @@ export async function signOut(server) {
   await tell(server, "DELETE", "/orvik-session");
 }
 
-/** Such a change may wait for the host, and the person who signs in or out here has the host's token. */
+/** Approves the change, which may wait for the host. The person who signs in or out here has the host's token. */
 async function allow(server, workspaceId, summary, change) {
   let isOver = false;
   const over = change.finally(() => {
@@ -52,13 +52,13 @@ async function read(url, headers) {
   return JSON.parse(await response.text());
 }
 
-/** A step that fails does not keep the others from being tried. */
+/** Sends one step. A failure doesn't stop the further steps. */
 async function tell(server, method, path, body) {
   const headers = { ...credentials(), ...(body && { "content-type": "application/json" }) };
   const response = await fetch(new URL(path, server), { method, headers, body: JSON.stringify(body) });
   const text = await response.text();
   if (response.status === 404) return console.log(`skipped, not offered: ${method} ${path}`);
-  // A health report tells of a failure with status 200.
+  // A health report has the status 200 even if it reports a failure.
   const reported = text.startsWith("{") && JSON.parse(text).firstFailure?.message;
   const failure = response.ok ? reported : `${response.status} ${text}`;
   if (failure) process.exitCode = 1;

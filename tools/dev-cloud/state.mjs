@@ -1,15 +1,15 @@
-// Everything the development cloud knows: one JSON document, out of which every answer is made.
+// The whole state of the development cloud: one JSON document, from which every answer is made.
 import { readFileSync } from "node:fs";
 import { parse } from "yaml";
 
-/** What `state.yaml` holds, for a cloud at that address. */
+/** Returns the content of `state.yaml` for a cloud at this address. */
 export function initialState(origin) {
   const text = readFileSync(new URL("state.yaml", import.meta.url), "utf8");
-  // Parts that the file mentions twice must not stay one object.
+  // Copied through JSON: YAML aliases would otherwise share one object.
   return JSON.parse(JSON.stringify(parse(text.replaceAll("$origin", origin))));
 }
 
-/** JSON Merge Patch (RFC 7396) in place. */
+/** Applies a JSON Merge Patch (RFC 7396) in place. */
 export function merge(target, patch) {
   for (const [key, value] of Object.entries(patch)) {
     if (value === null) delete target[key];
@@ -19,7 +19,7 @@ export function merge(target, patch) {
   return target;
 }
 
-// Names come from outside, and each may be one that every object has.
+// Read and write members by names from outside, which may equal those of inherited members.
 export const own = (record, key) => (Object.hasOwn(record ?? {}, key) ? record[key] : undefined);
 export const put = (record, key, value) =>
   Object.defineProperty(record, key, { value, enumerable: true, writable: true, configurable: true });

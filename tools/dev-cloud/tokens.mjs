@@ -1,9 +1,9 @@
-// Signed texts. Whatever the stand-in issues it can read back, so that it keeps no list of its own and a restart
-// signs nobody out. The secrets are no secrets: everything here is for one computer.
+// Makes and reads signed texts. The cloud can read everything that it has issued. So it needs no list, and a restart
+// signs nobody out. The secrets here protect nothing, as all of this stays on one computer.
 import { createHmac, createPrivateKey, createPublicKey, sign as signBytes } from "node:crypto";
 
 let latest = 0;
-/** The time in ms, later at each call, so that "issued before" is always clear. */
+/** Returns the time in ms, always later than at the last call, so that "issued before" is clear. */
 export function tick() {
   latest = Math.max(Date.now(), latest + 1);
   return latest;
@@ -16,7 +16,7 @@ export function issue(value) {
   return `${text}.${digest(text)}`;
 }
 
-/** Undefined unless it was issued here. */
+/** Returns undefined for a text that was not issued here. */
 export function readIssued(token = "") {
   const [text, signature] = token.split(".");
   return signature === digest(text) ? JSON.parse(Buffer.from(text, "base64url").toString()) : undefined;
@@ -33,7 +33,7 @@ export const linkKey = {
   publicKeyPem: createPublicKey(key).export({ type: "spki", format: "pem" }),
 };
 
-/** Claims as a compact JWS. */
+/** Signs claims as a compact JWS. */
 export function signClaims(claims) {
   const text = `${encode({ alg: "EdDSA", kid: linkKey.kid })}.${encode(claims)}`;
   return `${text}.${signBytes(null, Buffer.from(text), key).toString("base64url")}`;

@@ -1,4 +1,4 @@
-// The instances of one process, and the sessions that are at work in them.
+// The instances of one process, and the sessions that work in them.
 import { withContents } from "./attachments.mjs";
 import { bodyOf, unexpected } from "./errors.mjs";
 import { Instance } from "./instance.mjs";
@@ -16,12 +16,15 @@ export class Agent {
   #readConfig;
   #onExecution;
   #instances = new Map();
-  /** A directory whose configuration was refused stays so until the process ends. */
+  /** Directories whose configuration was refused. They stay so until the process ends. */
   #refusals = new Map();
   #turns = new Map();
   #forcedStatus = new Map();
 
-  /** `readConfig(directory)` gives the source of an instance; `onExecution(word, session)` hears of turns. */
+  /**
+   * `readConfig(directory)` returns the source of an instance. `onExecution(word, session)` is called when turns begin
+   * and end.
+   */
   constructor({ store, streams, readConfig, onExecution = (_word, _session) => {} }) {
     this.#store = store;
     this.#streams = streams;
@@ -43,7 +46,7 @@ export class Agent {
     return this.#instances.get(directory);
   }
 
-  /** Its waiting requests go without a word. */
+  /** Removes an instance. Its waiting requests disappear without an event. */
   async dispose(directory) {
     const instance = this.#instances.get(directory);
     this.#instances.delete(directory);
@@ -58,7 +61,10 @@ export class Agent {
     await Promise.all([...this.#instances.keys()].map((directory) => this.dispose(directory)));
   }
 
-  /** Stores the user's message and starts a turn, unless one runs that will see it. `done` gives the last answer. */
+  /**
+   * Stores the user's message and starts a turn, unless a running one will see the message. `done` settles with the
+   * last answer.
+   */
   async prompt(session, { parts, model, agent, variant, messageID = newId("msg"), noReply }) {
     const instance = this.instance(session.directory);
     const profile = await instance.profile();
@@ -87,7 +93,10 @@ export class Agent {
     return { user, done: (this.#turns.get(session.id) ?? this.#startTurn(instance, session, profile)).done };
   }
 
-  /** What fails before an answer begins is told by an event alone. Gives the error for the caller. */
+  /**
+   * Reports a failure before the answer has begun, which the engine only tells by an event. Returns the error for the
+   * caller.
+   */
   fail({ id, directory }, error) {
     this.instance(directory).emit("session.error", { sessionID: id, error: bodyOf(error) });
     return unexpected();
@@ -97,7 +106,7 @@ export class Agent {
     await this.#turns.get(sessionId)?.abort();
   }
 
-  /** {session id: {type}} of every session of the directory that is not idle. */
+  /** Returns {session id: {type}} for every session of the directory that is not idle. */
   status(directory) {
     const running = [...this.#turns].map(([id, { instance, status }]) => [id, { ...instance, status }]);
     const all = [...running, ...this.#forcedStatus].filter(([, entry]) => entry.directory === directory);

@@ -1,11 +1,14 @@
-// What becomes of an attached file when its message is stored.
+// Converts attached files when their message is stored.
 import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 
-/** How PNG, JPEG, GIF and WebP begin, in base64. */
+/** First characters of PNG, JPEG, GIF and WebP in base64. */
 const PICTURE = /^data:[^,]*,(iVBOR|\/9j\/|R0lGOD|UklGR)/;
 
-/** A text goes through the read tool, anything else into the message. A picture must be one. */
+/**
+ * Returns the parts for an attached file. Texts go through the read tool, other files into the message. A file that
+ * claims to be a picture must be one.
+ */
 export function withContents(part) {
   if (part.type !== "file") return [part];
   const path = part.url.startsWith("file:") && fileURLToPath(part.url);

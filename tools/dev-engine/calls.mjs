@@ -1,4 +1,4 @@
-// What the calls of both generations do alike: sessions, prompts, and answers to waiting requests.
+// The common part of both generations' calls: sessions, prompts, and answers to waiting requests.
 import { realpathSync } from "node:fs";
 import { resolve } from "node:path";
 import { checked, HttpError } from "../http.mjs";
@@ -6,7 +6,7 @@ import { checked, HttpError } from "../http.mjs";
 const PROMPT_OPTIONS = { agent: "string?", variant: "string?", messageID: "string?" };
 const MESSAGE_ID = /^msg[\w-]{0,125}$/;
 
-/** The directory's real path; the working directory when none is named. */
+/** Returns the directory's real path, or the working directory if none is named. */
 export function realDirectory(directory) {
   const path = resolve(directory || ".");
   try {
@@ -38,7 +38,7 @@ export function sessionCalls(agent, store) {
       });
       return tell("session.updated", session);
     },
-    /** Its turn goes on. */
+    /** Removes a session. Its turn goes on. */
     remove(id) {
       const session = find(id);
       store.removeSession(id);
@@ -47,7 +47,7 @@ export function sessionCalls(agent, store) {
   };
 }
 
-/** A body of that shape, with what every kind of prompt may say. */
+/** Checks a body with this shape, plus the options that every kind of prompt has. */
 export function readPrompt(body, shape) {
   const prompt = checked(body, { ...shape, ...PROMPT_OPTIONS });
   if (!MESSAGE_ID.test(prompt.messageID ?? "msg")) throw new HttpError(400, 'A message id begins with "msg"');

@@ -1,4 +1,4 @@
-// What the first generation can run as a command: its own, the configured ones, those in files, and skills.
+// Finds the first generation's commands: its own, configured ones, those in files, and skills.
 import { basename, join, relative } from "node:path";
 import { readMarkdownFiles } from "./markdown.mjs";
 import { asRecord } from "./records.mjs";
@@ -8,7 +8,7 @@ const BUILT_IN = [
   { name: "review", description: "review changes", template: "Review the changes. $ARGUMENTS" },
 ];
 
-/** Of two with one name the later one stays; a skill gives way to any command. */
+/** Returns the commands. If two share a name, the later one counts. Any command replaces a skill. */
 export function readCommands(config, directory, folders) {
   const below = (...names) => folders.flatMap((folder) => names.map((name) => join(folder, name)));
   const skills = [join(directory, ".claude", "skills"), ...below("skill", "skills")]

@@ -1,4 +1,4 @@
-// The first generation's configuration: layers of files, and what an instance takes from them when it is built.
+// The first generation's configuration: the layers of files, and what an instance makes of them when it is built.
 import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { isAbsolute, join } from "node:path";
@@ -15,7 +15,10 @@ export const DEV_PROVIDER = {
   dev: { name: "Development engine", models: { echo: { name: "Echo", modalities: { input: ["image"] } } } },
 };
 
-/** Gives the reader of a directory's configuration. It reads the user's global files once, all others each time. */
+/**
+ * Returns the function that reads a directory's configuration. The user's global files are read once, all others each
+ * time.
+ */
 export function createConfigReader(env, store) {
   const globalFolder = join(env.XDG_CONFIG_HOME || join(homedir(), ".config"), "opencode");
   let global;
@@ -28,7 +31,7 @@ export function createConfigReader(env, store) {
     const folders = [globalFolder, join(directory, ".opencode")];
     return {
       config: structuredClone([...before, ...ofWorkspace, ...after]).reduce(merge, { plugin: [] }),
-      // Unlike the real engine it runs no code that a workspace's own file names.
+      // Unlike the real engine, this one runs no code that a workspace's own file names.
       plugins: [...before, ...after].reduce(merge, { plugin: [] }).plugin.filter(isFileUrl),
       interpret: (config) => interpret(config, { keys, env, directory, folders }),
     };
@@ -62,7 +65,7 @@ const readFolder = (folder, names = FILE_NAMES) =>
 
 const readFiles = (paths) => paths.filter((path) => path && existsSync(path)).map(readLayer);
 
-/** Of all the values that the real engine checks, only the actions of rules are checked here. */
+/** Reads one file. The real engine checks all values, this one only the actions of rules. */
 function readLayer(path) {
   const layer = readConfigFile(path);
   const issues = flatten(layer.permission)
@@ -96,7 +99,7 @@ function merge(base, layer) {
   return merged;
 }
 
-/** Those that can be used, each with its key in clear. */
+/** Returns the usable providers, each with its key as plain text. */
 function readProviders(config, keys, env) {
   const isUsable = (id) =>
     !asList(config.disabled_providers).includes(id) && (config.enabled_providers?.includes(id) ?? true);

@@ -1,5 +1,5 @@
-// Control for tests: logs of what reaches the engine, faults at its start, and faults on call. It exists only
-// when the home folder holds `start.json`, so that nobody's keys end up in a log.
+// Control for tests: logs of requests to the engine, faults at its start, and faults on call. Active only if the home
+// folder contains `start.json`, so that nobody's keys end up in a log.
 import { appendFileSync, existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { RULE_SHAPES, Rules } from "../control.mjs";
@@ -17,7 +17,7 @@ const START = {
   hold: "array?",
 };
 
-/** Takes this process's entry of `start.json`; undefined without that file. */
+/** Takes this process's entry from `start.json`. Returns undefined if there is no such file. */
 export function openControl(home, generation, fail) {
   const file = join(home, "start.json");
   if (!existsSync(file)) return undefined;
@@ -61,7 +61,7 @@ class Control {
     this.log("calls", { method, path, query: [...query], headers, body: body ?? (text || null), authorized });
   }
 
-  /** True when a rule has answered the call. */
+  /** Returns true if a rule has answered the call. */
   intercept(call) {
     return this.#rules.intercept(call);
   }
@@ -77,7 +77,7 @@ class Control {
   }
 }
 
-/** What POST `/__dev/<verb>` takes and does. */
+/** The verbs of POST `/__dev/<verb>`, with their bodies and effects. */
 const VERBS = {
   hold: { shape: RULE_SHAPES.hold, run: (rule, { rules }) => rules.add("hold", rule) },
   fail: { shape: RULE_SHAPES.fail, run: (rule, { rules }) => rules.add("fail", rule) },

@@ -1,4 +1,4 @@
-// The HTTP side shared by both generations: authorisation and event streams.
+// The common HTTP part of both generations: authorisation and event streams.
 import { createHash, timingSafeEqual } from "node:crypto";
 import { createServer } from "node:http";
 import { text as readText } from "node:stream/consumers";
@@ -7,7 +7,10 @@ import { bodyOf } from "./errors.mjs";
 
 const IDLE_CONNECTION_MS = 120_000;
 
-/** A handler that gives nothing answers true. `scope` reads the directory that a call is about. */
+/**
+ * Makes the listener. If a handler returns nothing, the answer is true. `scope` finds the directory that a call is
+ * about.
+ */
 export function createListener({ routes, scope, credentials, cors, control, engine }) {
   const route = createRouter(routes, new HttpError(404, "Not offered by the development engine"));
 
@@ -45,7 +48,7 @@ export function createListener({ routes, scope, credentials, cors, control, engi
 export class EventStreams {
   #streams = new Map();
 
-  /** A stream of one `directory`, or of all. It begins with `first`; `form` makes what goes out of an event. */
+  /** Opens a stream for one `directory`, or for all. `first` is sent at once. `form` converts each event. */
   open({ res, method }, { directory = "", first = undefined, form }) {
     res.writeHead(200, { "content-type": "text/event-stream", "cache-control": "no-cache" });
     res.flushHeaders();
@@ -56,13 +59,13 @@ export class EventStreams {
     return STREAMING;
   }
 
-  /** A `raw` payload already has the form in which it goes out. */
+  /** Sends an event. A `raw` payload is already in its final form. */
   publish(directory, payload, raw = false) {
     for (const [res, { only, form }] of this.#streams)
       if (!only || only === directory) res.write(frame(form(directory, payload, raw)));
   }
 
-  /** Ends those that are of this directory alone. */
+  /** Ends the streams that are for this directory only. */
   close(directory) {
     for (const [res, { only }] of this.#streams) if (only === directory) this.#streams.delete(res.end());
   }
@@ -71,7 +74,8 @@ export class EventStreams {
 const frame = (event) => `data: ${JSON.stringify(event)}\n\n`;
 
 function isAuthorized(headers, credentials, cors) {
-  // A foreign web page can post without asking, and an MCP entry starts a program.
+  // Without credentials, check where the request comes from. A foreign web page can post without asking, and an MCP
+  // entry would start a program.
   if (!credentials)
     return namesLoopback(headers) && [undefined, `http://${headers.host}`, cors].includes(headers.origin);
   const [, given = ""] = /^Basic +(\S+)$/i.exec(headers.authorization ?? "") ?? [];

@@ -1,4 +1,4 @@
-// What the engine keeps in memory for one directory, from the first call to a dispose.
+// An instance: everything that the engine keeps in memory for one directory, from the first call until a dispose.
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { McpClients } from "./mcp.mjs";
@@ -10,7 +10,7 @@ export class Instance {
   #streams;
   #profile;
 
-  /** `source` has the `config` of the directory, its `plugins`, and `interpret`, which makes a profile of a config. */
+  /** `source` has the directory's `config` and `plugins`, and `interpret`, which turns a config into a profile. */
   constructor(directory, source, { store, streams }) {
     this.directory = directory;
     this.worktree = repositoryOf(directory);
@@ -24,7 +24,7 @@ export class Instance {
     this.plugins = new Plugins(source.plugins, input);
   }
 
-  /** Agents, providers and commands, after the plugins have had their say. */
+  /** Returns agents, providers and commands, after the plugins have changed them. */
   profile() {
     const { config, interpret } = this.#source;
     this.#profile ??= this.plugins.trigger("config", config).then(() => interpret(config));
@@ -38,7 +38,7 @@ export class Instance {
   }
 }
 
-/** Outside a repository it is the root of the file system. */
+/** Returns the repository's folder, or the root of the file system if there is no repository. */
 function repositoryOf(folder) {
   const isTop = dirname(folder) === folder || existsSync(join(folder, ".git", "HEAD"));
   return isTop ? folder : repositoryOf(dirname(folder));

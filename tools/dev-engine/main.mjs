@@ -1,12 +1,12 @@
-// The development engine's process: arguments, start, signals. In tests it stands in for the real engine, to
-// whose ways `tests/engine-contract` holds it. It calls no model; everything it answers is scripted.
+// The development engine's process: arguments, start and signals. It stands in for the real engine in tests;
+// `tests/engine-contract` checks that both behave alike. It calls no model, and all its answers are scripted.
 import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
 
-/** It plays the one that comes with the dependencies. */
+/** Reports the version of the engine among the dependencies. */
 const { optionalDependencies } = JSON.parse(
   readFileSync(new URL("../../package.json", import.meta.url), "utf8"),
 );
@@ -21,7 +21,7 @@ export async function main(generation) {
   const { name, version } = GENERATIONS[generation];
   const argv = process.argv.slice(2);
   if (argv.join() === "--version") return console.log(version);
-  // The program that started the engine may be gone; the engine keeps running.
+  // The engine goes on running when the program that started it is gone.
   process.stdout.on("error", () => {});
   process.stderr.on("error", () => {});
   const options = readArguments(argv);
@@ -76,7 +76,9 @@ async function serve(generation, { hostname, port, cors }, credentials) {
   });
 }
 
-/** Readiness is one line on stdout, unless the control file prints something else. Gives what is still being written. */
+/**
+ * Prints one line when the engine is ready, unless the control file wants other output. Returns the unfinished writes.
+ */
 async function announce({ delayMs = 0, print }, url, line = "") {
   await sleep(delayMs);
   const writes = [];
@@ -88,7 +90,7 @@ async function announce({ delayMs = 0, print }, url, line = "") {
   return writes;
 }
 
-/** As the first generation does: nothing is stored, no child is ended. */
+/** Ends as the first generation does: stores nothing, and ends no child process. */
 function endAtOnce(signal) {
   process.removeAllListeners(signal);
   process.kill(process.pid, signal);
@@ -98,7 +100,7 @@ async function shutDown(server, agent) {
   setTimeout(() => process.exit(0), FORCED_EXIT_MS);
   server.close();
   await agent.disposeAll();
-  // One turn of the loop, so that the answers to ended turns still leave.
+  // In the next turn of the event loop, so that the answers to ended turns are still sent.
   setImmediate(() => process.exit(0));
 }
 

@@ -1,4 +1,4 @@
-// Skills and commands: Markdown files with front matter.
+// Reads skills and commands: Markdown files with front matter.
 import { readdirSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
@@ -6,10 +6,10 @@ import { asRecord } from "./records.mjs";
 
 const FRONT_MATTER = /^---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)?---[ \t]*(?:\r?\n|$)/;
 
-/** Loaded with the first file: most engines never see one. */
+/** Loaded with the first file, as most engines never read one. */
 const parse = (text) => createRequire(import.meta.url)("yaml").parse(text);
 
-/** At any depth, without those whose front matter is no YAML. Links to folders are not followed. */
+/** Reads the files at any depth. Skips those whose front matter is no YAML, and doesn't follow links to folders. */
 export function readMarkdownFiles(folder) {
   let entries;
   try {

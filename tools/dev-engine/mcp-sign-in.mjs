@@ -1,4 +1,4 @@
-// The sign-in to an MCP server: the engine opens the browser itself, and waits for its return.
+// Signs in to an MCP server. The engine itself opens the browser, and waits for the browser to return.
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
@@ -8,7 +8,10 @@ import { within } from "./within.mjs";
 
 const RETURN_MS = 300_000;
 
-/** `auth` is the SDK's. The real engine listens on one fixed port; tests run side by side, so here any will do. */
+/**
+ * Runs the sign-in with `auth` of the SDK. The real engine listens on one fixed port. Here any port will do, as tests
+ * run side by side.
+ */
 export async function signInWithBrowser(auth, provider, serverUrl) {
   const server = createServer();
   await once(server.listen(0, "127.0.0.1"), "listening");
@@ -34,7 +37,7 @@ export async function signInWithBrowser(auth, provider, serverUrl) {
   }
 }
 
-/** The SDK's view of one stored sign-in. It counts only for the address that it was made for. */
+/** Makes the SDK's provider for a stored sign-in, which counts only for its own address. */
 export function signInOf(store, name, { url, oauth }) {
   const read = () => {
     const stored = store.record("mcp-auth", name);

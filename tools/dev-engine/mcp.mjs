@@ -1,5 +1,5 @@
-// Clients of MCP servers, one set for each instance. The SDK is loaded only when an entry connects: loading it
-// takes longer than everything else at the engine's start.
+// The clients of MCP servers, one set for each instance. The SDK is loaded only when an entry connects, as loading it
+// takes longer than all the rest of the engine's start.
 import { HttpError } from "../http.mjs";
 import { signInOf, signInWithBrowser } from "./mcp-sign-in.mjs";
 import { asRecord, mapRecord } from "./records.mjs";
@@ -25,7 +25,7 @@ export class McpClients {
     );
   }
 
-  /** Connects the entries that have never been tried; resolves when each has a status. */
+  /** Connects the entries that were never tried. Settles when each has a status. */
   async connect() {
     await Promise.all([...this.#entries.values()].map((entry) => entry.connect()));
   }
@@ -34,7 +34,10 @@ export class McpClients {
     await Promise.all(this.#configured.map((entry) => entry.connect()));
   }
 
-  /** As the second generation does: the entry of that name goes at once, and the new one connects afterwards. */
+  /**
+   * Replaces an entry as the second generation does: the old one is closed at once, and the new one connects
+   * afterwards.
+   */
   async push(name, config) {
     const previous = this.#entries.get(name);
     const entry = this.#add(name, checkedConfig(config));
@@ -42,7 +45,7 @@ export class McpClients {
     entry.connect();
   }
 
-  /** As the first generation does: the entry of that name works on until the new one has a status. */
+  /** Replaces an entry as the first generation does: the old one works on until the new one has a status. */
   async replace(name, config) {
     const entry = this.#create(name, checkedConfig(config));
     if (!this.#entries.has(name)) this.#entries.set(name, entry);
@@ -50,7 +53,7 @@ export class McpClients {
     const previous = this.#entries.get(name);
     this.#entries.set(name, entry);
     if (this.#isClosed) await entry.close();
-    // One that is still connecting will take the place back.
+    // A previous entry that is still connecting is left alone. It will take its place back.
     if (previous !== entry && previous?.state.status !== "pending") await previous?.close();
   }
 
@@ -65,7 +68,7 @@ export class McpClients {
     return entry !== undefined;
   }
 
-  /** {name: {status, error?}} */
+  /** Returns {name: {status, error?}}. */
   statuses() {
     return mapRecord(Object.fromEntries(this.#entries), (entry) => entry.state);
   }
@@ -74,14 +77,14 @@ export class McpClients {
     return [...this.#entries.values()].flatMap((entry) => [...entry.tools.keys()]);
   }
 
-  /** Gives the tool's result as the server has sent it. */
+  /** Calls a tool, and returns its result exactly as the server has sent it. */
   call(id, input, signal) {
     const entry = [...this.#entries.values()].find(({ tools }) => tools.has(id));
     const request = { name: entry.tools.get(id), arguments: input };
     return entry.client.callTool(request, undefined, { signal, timeout: CALL_MS });
   }
 
-  /** Gives the entry's status once the browser has returned. */
+  /** Signs in, and returns the entry's status once the browser has returned. */
   async authenticate(name) {
     const { config } = this.#entries.get(name);
     if (!config.url || config.oauth === false) throw new HttpError(400, `${name} does not support OAuth`);
@@ -98,7 +101,7 @@ export class McpClients {
     return this.statuses()[name];
   }
 
-  /** A connection that stands is not ended by it. */
+  /** Deletes the stored sign-in. An open connection stays. */
   signOut(name) {
     this.#context.store.removeRecord("mcp-auth", name);
   }
@@ -128,7 +131,7 @@ class Entry {
   #transport;
   #connected;
   #isClosed = false;
-  /** The status of the last answer of a remote server. */
+  /** HTTP status of a remote server's last answer. */
   #answered;
 
   constructor(name, config, { directory, onEnded }, signIn) {
@@ -140,13 +143,15 @@ class Entry {
     this.#signIn = signIn;
   }
 
-  /** Tries once; never fails, the outcome is `state`. */
+  /** Connects once. Never throws: `state` tells the outcome. */
   connect() {
     this.#connected ??= this.config.enabled === false || this.#isClosed ? Promise.resolve() : this.#connect();
     return this.#connected;
   }
 
-  /** A local server that does not end by itself is killed: it must not outlive the instance. */
+  /**
+   * Closes the connection. A local server that doesn't end by itself is killed, as it must not outlive the instance.
+   */
   async close() {
     this.#isClosed = true;
     this.tools = new Map();
@@ -158,12 +163,12 @@ class Entry {
     try {
       if (!hasEnded && pid) process.kill(pid, "SIGKILL");
     } catch {
-      // It has ended meanwhile.
+      // The server has ended meanwhile.
     }
   }
 
   async #connect() {
-    // On a busy machine its loading takes seconds, which are not the server's.
+    // Load the SDK first. On a busy machine this takes seconds, which must not count towards the server's time.
     const { Client } = await loadSdk();
     const deadline = Date.now() + CONNECT_MS;
     try {
@@ -177,11 +182,11 @@ class Entry {
         : { status: "failed", error: this.#describe(error) };
       await this.close();
     }
-    // Replaced or thrown away while it was connecting.
+    // The entry was replaced or removed while it was connecting.
     if (this.#isClosed) await this.close();
   }
 
-  /** By itself: nobody starts it again. */
+  /** Notes that the server has closed the connection by itself. Nobody connects again. */
   #end() {
     if (this.#isClosed) return;
     this.tools = new Map();
@@ -240,7 +245,7 @@ class Entry {
     };
   }
 
-  /** In the engine's words, which hold nothing of what the server has said. */
+  /** Describes the failure in the engine's words, which contain none of the server's. */
   #describe({ syscall, message }) {
     const { type, url, command } = this.config;
     if (type === "local")

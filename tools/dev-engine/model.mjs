@@ -1,12 +1,16 @@
-// The model's part: the scripted model's script, without the way over HTTP, and a few words that only tests need.
+// The model's part in the development engine: the scripted model's script, without HTTP, and a few words that only
+// tests need.
 import { nextStep, split } from "../scripted-model/script.mjs";
 import { offeredTools } from "./tools.mjs";
 
 const BANNER = "This is the development engine. No model was called.";
 
-/** A message that is one of these as a whole; each gives the first step, or nothing to leave it to the script. */
+/**
+ * Words for whole messages, such as "/task 500". Each returns the first step, or nothing to leave the message to the
+ * script.
+ */
 const WORDS = {
-  /** Also for an agent whose rules withhold the tool, which `/tool question` respects. */
+  /** Asks a question even if the agent's rules withhold the tool, unlike `/tool question`. */
   ask(question) {
     const questions = [{ question, header: "", options: [] }];
     return { call: { tool: "question", input: { questions } }, rules: [] };
@@ -18,7 +22,10 @@ const WORDS = {
   },
 };
 
-/** What the scripted model gives, and beyond it: `error` ends the turn with it, `rules` stand in for the agent's. */
+/**
+ * Returns the next step. Besides the scripted model's forms, it can have an `error` that ends the turn, or `rules` that
+ * replace the agent's.
+ */
 export async function nextStepOf(turn, info, stored) {
   const messages = [...stored];
   await turn.instance.plugins.trigger("experimental.chat.messages.transform", {}, { messages });
@@ -28,7 +35,7 @@ export async function nextStepOf(turn, info, stored) {
   const own = Object.hasOwn(WORDS, word) && conversation.at(-1).role === "user" && WORDS[word](rest);
   if (own) return own;
 
-  // Only what is asked for is gathered: plugins call the server for their guidance, and MCP entries take their time.
+  // Gather only what the message asks for: plugins call the server for their guidance, and MCP entries take their time.
   const system = /^\/system\b/m.test(said) ? await systemPrompt(turn, info) : [];
   const chosen = messages.findLast((message) => message.info.role === "user")?.info.tools ?? {};
   const offered = /^\/tools?\b/m.test(said) ? await offeredTools(turn, info.agent) : undefined;
@@ -37,7 +44,7 @@ export async function nextStepOf(turn, info, stored) {
   return nextStep({ messages: [...system, ...conversation], tools }, introduce(turn, info));
 }
 
-/** Shows from outside whether a key was delivered before the instance was built. */
+/** Makes the introduction. It shows tests whether a key had arrived before the instance was built. */
 function introduce({ profile }, { providerID, modelID, agent }) {
   const credential = profile.hasCredential(providerID) ? "stored" : "none";
   return `${BANNER}\nModel ${providerID}/${modelID}, credential ${credential}, agent ${agent}.\n`;

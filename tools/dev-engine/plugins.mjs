@@ -1,11 +1,11 @@
-// The plugins that the configuration lists, loaded and called in the way that agent engines have. They run in this
-// process, each hook within a limit; one that can't be loaded is left out.
+// Loads and calls the configured plugins, in the way that agent engines do. They run in this process, and each hook has
+// a time limit. A plugin that can't be loaded is left out.
 import { statSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { within } from "./within.mjs";
 
 const LOAD_MS = 10_000;
-/** Reading a large PDF takes its time. */
+/** Long, as reading a large PDF takes its time. */
 const HOOK_MS = 60_000;
 
 export class Plugins {
@@ -13,18 +13,18 @@ export class Plugins {
   #input;
   #loaded;
 
-  /** `input` is what each plugin gets at its start. */
+  /** `input` is passed to each plugin at its start. */
   constructor(urls, input) {
     this.#urls = urls;
     this.#input = input;
   }
 
-  /** Tools by their id. */
+  /** Returns the plugins' tools by their ids. */
   async tools() {
     return new Map((await this.#load()).flatMap(({ tool = {} }) => Object.entries(tool)));
   }
 
-  /** Lets each plugin in turn see `input` and change `output`. */
+  /** Calls the hook of each plugin in turn, which reads `input` and changes `output`. */
   async trigger(name, input, output) {
     for (const hooks of await this.#load()) await within(HOOK_MS, hooks[name]?.(input, output));
   }
@@ -33,7 +33,7 @@ export class Plugins {
     if (this.#loaded) this.trigger("event", { event }).catch(say);
   }
 
-  /** Only when they are needed: many instances never ask for them. */
+  /** Loads the plugins when they are first needed, as many instances never need them. */
   #load() {
     this.#loaded ??= Promise.all(
       this.#urls.map((url) =>
@@ -47,7 +47,7 @@ export class Plugins {
   }
 }
 
-/** A file that has changed since is another module. */
+/** Starts a plugin. The address contains the file's time, so that a changed file is loaded again. */
 async function start(url, input) {
   const { mtimeMs } = statSync(fileURLToPath(url));
   const plugin = await import(`${url}?changed=${mtimeMs}`);

@@ -1,5 +1,5 @@
-// An instance's waiting permissions and questions. Only an answer ends the wait: neither an abort nor the deletion of
-// the session does, and a late yes still has its effect.
+// The waiting permissions and questions of an instance. Only an answer ends the wait. Neither an abort nor the deletion
+// of the session does, and a late yes still takes effect.
 import { EngineError, notFound } from "./errors.mjs";
 import { decide } from "./rules.mjs";
 import { newId } from "./store.mjs";
@@ -7,12 +7,12 @@ import { newId } from "./store.mjs";
 const REJECTED = "The user rejected permission to use this specific tool call";
 const NOT_FOUND = { permission: "PermissionNotFoundError", question: "QuestionNotFoundError" };
 
-/** The person's no, which ends the turn. */
+/** Thrown when the person says no, which ends the turn. */
 export class Rejection extends Error {}
 
 export class Requests {
   #waiting = new Map();
-  /** What "always" has allowed, for every session of the directory. */
+  /** Rules from answers with "always". They hold for every session of the directory. */
   #remembered = [];
   #emit;
 
@@ -20,12 +20,12 @@ export class Requests {
     this.#emit = emit;
   }
 
-  /** `kind` is "permission" or "question". */
+  /** Returns the waiting requests. `kind` is "permission" or "question". */
   list(kind) {
     return [...this.#waiting.values()].filter((entry) => entry.kind === kind).map(({ request }) => request);
   }
 
-  /** As the engine answers it: one argument that a call has left out makes the whole list fail. */
+  /** Returns the list as the engine answers it: if a single call has left out an argument, the whole list fails. */
   answerList(kind) {
     const requests = this.list(kind);
     if (requests.some(({ metadata = {} }) => Object.values(metadata).includes(undefined)))
@@ -33,7 +33,7 @@ export class Requests {
     return requests;
   }
 
-  /** Returns when the rules or the person allow it, and fails when they don't. */
+  /** Settles when the rules or the person allow the call. Throws when they don't. */
   async permit(rules, details) {
     const actions = this.#actions(rules, details);
     if (actions.includes("deny"))
@@ -51,7 +51,10 @@ export class Requests {
     return { id: request.id, answered };
   }
 
-  /** A no holds for all that the session waits for, an "always" for all of it that fits. */
+  /**
+   * Answers a permission. A no also holds for everything else that the session waits for, an "always" for all that it
+   * covers.
+   */
   replyToPermission(id, { reply, message }) {
     const { sessionID, permission, always } = this.#find("permission", id).request;
     if (reply === "always")

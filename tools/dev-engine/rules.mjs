@@ -1,4 +1,4 @@
-// Permission rules, and the agents that have them. The last rule that fits wins.
+// Permission rules and the agents that have them. The last matching rule wins.
 import { asRecord } from "./records.mjs";
 
 const DEFAULTS = {
@@ -13,7 +13,10 @@ const BUILT_IN_AGENTS = {
   plan: { question: "allow", edit: "deny" },
 };
 
-/** Their rules come from the merged configuration, where a key has the place that the first layer gave it. */
+/**
+ * Returns the agents. Their rules come from the merged configuration, in which a key keeps its place from the first
+ * layer.
+ */
 export function readAgents(config) {
   const configured = asRecord(config.agent);
   return [...new Set([...Object.keys(BUILT_IN_AGENTS), ...Object.keys(configured)])].map((name) => {
@@ -39,13 +42,13 @@ export function decide(rules, permission, pattern) {
   return rule?.action ?? "ask";
 }
 
-/** A tool that is denied as a whole isn't offered to the model. */
+/** Whether a tool is denied as a whole. The model doesn't get such a tool. */
 export function isWithheld(rules, permission) {
   const rule = rules.findLast((rule) => fits(rule.permission, permission));
   return rule?.pattern === "*" && rule.action === "deny";
 }
 
-/** "*" is any run of characters, "?" one; a final " *" may be missing altogether. */
+/** Matches "*" with any run of characters, and "?" with a single one. A final " *" may be missing. */
 function fits(pattern, text) {
   const source = pattern
     .replace(/[.+^${}()|[\]\\]/g, "\\$&")

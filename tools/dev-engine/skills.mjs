@@ -1,10 +1,10 @@
-// The second generation's skill catalog, read from disk at each call.
+// The second generation's skill catalog, read from the disk at each call.
 import { basename, dirname, join, resolve } from "node:path";
 import { readMarkdownFiles } from "./markdown.mjs";
 
 const WORKSPACE_FOLDERS = [".opencode/skills", ".opencode/skill", ".claude/skills"];
 
-/** Every `*.md` directly in one of the folders, and every `SKILL.md` at any depth. */
+/** Finds every `*.md` directly in one of the folders, and every `SKILL.md` at any depth. */
 export function readSkills(directory, folders) {
   const roots = [...WORKSPACE_FOLDERS.map((folder) => join(directory, folder)), ...folders];
   const isSkill = (root, path) => basename(path) === "SKILL.md" || resolve(dirname(path)) === resolve(root);
@@ -13,7 +13,7 @@ export function readSkills(directory, folders) {
     .flatMap(toSkill);
 }
 
-/** Nothing for a file that is no valid skill. */
+/** Returns undefined for a file that is no valid skill. */
 function toSkill({ path: location, matter, content }) {
   const id = basename(location) === "SKILL.md" ? basename(dirname(location)) : basename(location, ".md");
   const { name = id, description = "", slash } = matter;

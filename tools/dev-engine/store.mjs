@@ -1,6 +1,6 @@
-// What every process with the same home folder shares: sessions, messages, provider credentials and MCP
-// sign-ins. Each record is one file, replaced by rename and read at each use, so neither lock nor cache is
-// needed. Everything is synchronous: an update never mixes with another one of this process.
+// Data that all processes with the same home folder share: sessions, messages, provider credentials and MCP sign-ins.
+// Each record is one file, replaced by rename and read at each use. So there is no need for a lock or a cache.
+// Everything is synchronous, so that updates within a process can't mix.
 import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -8,7 +8,7 @@ import { dirname, join } from "node:path";
 const SAFE_ID = /^[A-Za-z0-9_-]{1,128}$/;
 
 let latest = 0;
-/** The time in ms, later at each call, so that stored times keep the order of events. */
+/** Returns the time in ms, always later than at the last call, so that stored times keep the order of events. */
 export function tick() {
   latest = Math.max(Date.now(), latest + 1);
   return latest;
@@ -43,13 +43,13 @@ export class Store {
     return SAFE_ID.test(id) ? readJson(this.#path("sessions", id, "session.json")) : undefined;
   }
 
-  /** All sessions, last changed first. */
+  /** Returns all sessions, the last changed one first. */
   sessions() {
     const sessions = listFolder(this.#path("sessions")).map((id) => this.session(id));
     return sessions.filter(Boolean).sort((a, b) => b.time.updated - a.time.updated);
   }
 
-  /** Applies `change` to what the file holds now: another process may have written it meanwhile. */
+  /** Applies `change` to the file's present content, as another process may have written it meanwhile. */
   updateSession(id, change = (_session) => {}) {
     const session = this.session(id);
     if (!session) return undefined;
@@ -63,7 +63,7 @@ export class Store {
     rmSync(this.#path("sessions", id), { recursive: true, force: true });
   }
 
-  /** A session's messages, oldest first. */
+  /** Returns a session's messages, oldest first. */
   messages(sessionId) {
     const folder = this.#path("sessions", sessionId, "messages");
     const messages = listFolder(folder).map((name) => readJson(join(folder, name)));
@@ -76,13 +76,13 @@ export class Store {
       : undefined;
   }
 
-  /** Does nothing if the session has been removed. */
+  /** Saves a message, unless the session was removed. */
   saveMessage(message) {
     const folder = this.#path("sessions", message.info.sessionID, "messages");
     if (existsSync(folder)) writeJson(join(folder, `${message.info.id}.json`), message);
   }
 
-  /** Records with names from outside: `kind` is "auth", "mcp-auth" or a folder of a session. */
+  /** Reads a record whose name comes from outside. `kind` is "auth", "mcp-auth" or a folder of a session. */
   record(kind, name) {
     return readJson(this.#path(kind, fileName(name)));
   }

@@ -5,7 +5,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join, relative, resolve } from "node:path";
 import { isWithheld } from "./rules.mjs";
 
-/** Each gets the call and its input, and gives `{title, output, metadata}`. */
+/** The engine's own tools. Each gets the call and its input, and returns `{title, output, metadata}`. */
 const OWN_TOOLS = {
   async question({ instance, sessionID, tool }, { questions }) {
     const answers = await instance.requests.raise("question", { sessionID, questions, tool }).answered;
@@ -32,7 +32,7 @@ const OWN_TOOLS = {
     return { title: pattern, output: readFileSync(path, "utf8"), metadata: {} };
   },
 
-  /** It finds nothing: it is here for its request, which has an argument that may be left out. */
+  /** Never finds anything. The tool exists for its permission request, which has an argument that may be left out. */
   async glob({ permit }, { pattern, path }) {
     await permit("glob", [pattern], ["*"], { pattern, path });
     return { title: pattern, output: "No files found", metadata: { count: 0 } };
@@ -48,14 +48,14 @@ const OWN_TOOLS = {
     return { title: pattern, output: "Wrote file successfully.", metadata: { filepath, exists } };
   },
 
-  /** Stands for delegated work, of as many milliseconds as its prompt says. */
+  /** Imitates delegated work. The prompt is the duration in milliseconds. */
   async task({ turn }, { description, prompt }) {
     await turn.stayBusy(Number.parseInt(prompt, 10));
     return { title: description, output: "The task is done.", metadata: {} };
   },
 };
 
-/** As the engine lists them: without those of MCP entries. */
+/** Returns the tools as the engine lists them, without those of MCP entries. */
 export async function toolIds({ plugins }) {
   return [...Object.keys(OWN_TOOLS), ...(await plugins.tools()).keys()];
 }
@@ -67,7 +67,7 @@ export async function offeredTools({ instance, profile }, agent) {
 
 const isDenied = (rules, id) => isWithheld(rules, id === "write" ? "edit" : id);
 
-/** What the part's state holds when the tool has done its work. The plugins see the call before and after. */
+/** Runs a tool, and returns the fields for the part's state. The plugins see the call before and after. */
 export async function runTool(turn, { tool: name, sessionID, messageID, callID, state }, rules) {
   const { instance } = turn;
   const tool = { messageID, callID };
@@ -80,7 +80,7 @@ export async function runTool(turn, { tool: name, sessionID, messageID, callID, 
   await instance.plugins.trigger("tool.execute.before", seen, { args: state.input });
   const result = await run({ turn, instance, sessionID, tool, permit }, state.input);
   await instance.plugins.trigger("tool.execute.after", { ...seen, args: state.input }, result);
-  // Of an MCP server's result only the text stays, and what a plugin has put into `metadata`.
+  // Of an MCP server's result, only the text is kept, and `metadata` that a plugin has added.
   const { title = "", output = textOf(result), metadata } = result;
   return { title, output, metadata: { ...metadata, truncated: false } };
 }
@@ -97,7 +97,7 @@ async function findTool(instance, name) {
   if (instance.mcp.toolIds().includes(name)) return (call, input) => runMcpTool(name, call, input);
 }
 
-/** Nobody is asked about these. */
+/** Runs a plugin's tool, without asking for permission. */
 async function runPluginTool({ execute }, { turn, instance, sessionID, tool }, input) {
   const { directory, worktree } = instance;
   const result = await execute(input, { sessionID, ...tool, directory, worktree, abort: turn.signal });
@@ -113,7 +113,10 @@ async function runMcpTool(name, { turn, instance, permit }, input) {
 
 const textOf = ({ content = [] }) => content.flatMap(({ text }) => text ?? []).join("\n\n");
 
-/** Asks for a path outside the folder. Rules see a path as it is from the repository's top, or else from "/". */
+/**
+ * Resolves a path, and asks for permission if it lies outside the folder. Rules see the path from the repository's top,
+ * or else from "/".
+ */
 async function locate({ instance: { directory, worktree }, permit }, filePath) {
   const path = resolve(directory, filePath);
   const isInside = (folder) => folder !== "/" && path.startsWith(`${folder}/`);
@@ -147,7 +150,7 @@ function diffOf(path, before, after) {
   ].join("\n");
 }
 
-/** In a process group of its own, which a stop ends as a whole. */
+/** Runs a command in a process group of its own, which a stop ends as a whole. */
 async function runCommand(command, cwd, added, signal) {
   signal.throwIfAborted();
   const env = { ...process.env, ...added };
@@ -162,7 +165,7 @@ async function runCommand(command, cwd, added, signal) {
     try {
       process.kill(-Number(child.pid), "SIGKILL");
     } catch {
-      // It has ended meanwhile.
+      // The command has ended meanwhile.
     }
   };
   signal.addEventListener("abort", end);

@@ -1,5 +1,5 @@
-// A session's work from busy to idle. Each step of the model is an assistant message of its own; messages that arrive
-// meanwhile are answered together, by the next step.
+// A turn: a session's work from busy to idle. Each step of the model is a separate assistant message. The next step
+// answers all messages that have arrived meanwhile.
 import { setTimeout as sleep } from "node:timers/promises";
 import { ABORTED, bodyOf, EngineError, unexpected } from "./errors.mjs";
 import { nextStepOf } from "./model.mjs";
@@ -16,7 +16,7 @@ export class Turn {
   status = { type: "busy" };
   #controller = new AbortController();
   #store;
-  /** The assistant's message of the present step. */
+  /** The assistant message of the present step. */
   #message;
 
   constructor({ instance, session, profile, store }) {
@@ -27,7 +27,7 @@ export class Turn {
     this.#store = store;
   }
 
-  /** `onEnd(outcome)` is called before anybody hears that the session is idle. */
+  /** Starts the turn. `onEnd(outcome)` is called before others learn that the session is idle. */
   start(onEnd) {
     this.done = this.#run(onEnd);
     this.done.catch(() => {});
@@ -42,7 +42,7 @@ export class Turn {
     let outcome = "failed";
     try {
       this.#setStatus({ type: "busy" });
-      // Configured entries connect at the first turn, but only a step that needs them waits for that.
+      // Begin to connect the configured entries, but don't wait: only a step that needs them does.
       this.instance.mcp.connect();
       for (let goesOn = true; goesOn; ) goesOn = (await this.#step()) && this.#isUnanswered();
       outcome = this.signal.aborted ? "interrupted" : this.#message.info.error ? "failed" : "succeeded";
@@ -63,7 +63,7 @@ export class Turn {
     return user !== undefined && (user.info.id !== parentID || finish === "tool-calls");
   }
 
-  /** False when the turn ends here, whatever is left to do. */
+  /** Runs one step. Returns false if the turn must end here, even with unanswered messages. */
   async #step() {
     const messages = this.#store.messages(this.session.id);
     const { id: parentID, agent, model } = messages.findLast(({ info }) => info.role === "user").info;
@@ -104,7 +104,7 @@ export class Turn {
     return goesOn;
   }
 
-  /** A model that is overloaded or broken is asked again, for about a minute. */
+  /** Handles a refusal of the model. An overloaded or broken model is asked again, for about a minute. */
   async #refusal(statusCode) {
     const message = `The scripted model refuses with ${statusCode}`;
     const isRetryable = statusCode === 429 || statusCode >= 500;
@@ -116,7 +116,7 @@ export class Turn {
     return { name: "APIError", data: { message, statusCode, isRetryable } };
   }
 
-  /** With a sign of life now and then, as the events of real work are. */
+  /** Waits, and sends an event now and then, as real work does. */
   async stayBusy(ms) {
     const end = Date.now() + ms;
     for (let left = ms; left > 0; left = end - Date.now()) {
@@ -125,7 +125,10 @@ export class Turn {
     }
   }
 
-  /** The part is stored empty, and whole at its end or abort. In between the text exists only in events. */
+  /**
+   * Sends a text in pieces. The part is stored empty first, and whole at its end or abort. In between, only events
+   * contain the text.
+   */
   async #stream(type, deltas) {
     if (deltas.length === 0) return;
     const part = this.#addPart({ type, text: "", time: { start: tick() } });
@@ -146,7 +149,7 @@ export class Turn {
     }
   }
 
-  /** False when the person has said no. */
+  /** Calls a tool. Returns false if the person has said no. */
   async #call({ tool, input }, rules = this.profile.rules(this.#message.info.agent)) {
     const state = { status: "pending", input: {} };
     const part = this.#addPart({ type: "tool", tool, callID: newId("call"), state });
@@ -199,7 +202,7 @@ export class Turn {
   }
 }
 
-/** The work goes on after a stop; only nobody waits for it. */
+/** Settles with the promise, or throws at a stop. The work itself goes on, but nobody waits for it. */
 async function unlessStopped(signal, promise) {
   promise.catch(() => {});
   const done = new AbortController();

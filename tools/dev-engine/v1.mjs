@@ -17,7 +17,9 @@ export function createGeneration({ store, streams, env, version }) {
   return { scope, hooks, routes: (agent) => createRoutes({ agent, store, streams, version }) };
 }
 
-/** The header is encoded only when the path isn't ASCII, and then it doesn't begin like a path. */
+/**
+ * Finds the directory of a call. The header is encoded only if the path isn't ASCII. Then it doesn't begin like a path.
+ */
 function scope({ query, headers }) {
   const header = headers["x-opencode-directory"];
   return realDirectory(
@@ -88,7 +90,7 @@ function sessionRoutes(agent, store) {
     "GET /session/:id/todo": (_call, id) => find(id) && [],
     "POST /session/:id/prompt_async"(call, id) {
       const [session, prompt] = [find(id), readMessage(call)];
-      // It answers first; what goes wrong afterwards is told by an event.
+      // The answer comes first. Later failures are only told by an event.
       setImmediate(() => agent.prompt(session, prompt).catch(() => {}));
       return new Reply(204);
     },
@@ -120,7 +122,7 @@ const REQUEST_ROUTES = {
   "POST /permission/:id/reply": (call, id) => replyToPermission(call.instance, id, jsonOf(call)),
   "POST /question/:id/reply": (call, id) => answerQuestion(call.instance, id, jsonOf(call)),
   "POST /question/:id/reject": ({ instance }, id) => instance.requests.rejectQuestion(id),
-  // None of the requests above ever stands in these.
+  // Routes of the second generation, which never list the first one's requests.
   "GET /api/permission/request": () => ({ data: [] }),
   "GET /api/question/request": () => ({ data: [] }),
   "GET /api/session/:id/permission": () => ({ data: [] }),
@@ -145,7 +147,7 @@ const PROFILE_ROUTES = {
 const MCP_ROUTES = {
   async "GET /mcp"({ instance: { mcp } }) {
     await mcp.connectConfigured();
-    // One that is still starting reads as if it were switched off.
+    // An entry that is still connecting is reported as switched off.
     return mapRecord(mcp.statuses(), (state) =>
       state.status === "pending" ? { status: "disabled" } : state,
     );

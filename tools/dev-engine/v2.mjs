@@ -1,5 +1,5 @@
-// The second generation's calls, over the same core. Its one configuration file may be replaced at any time,
-// so it is read at each use.
+// The second generation's calls, with the same core. Its only configuration file may be replaced at any time, so it is
+// read at each use.
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
@@ -9,7 +9,7 @@ import { DEV_PROVIDER, readConfigFile } from "./config.mjs";
 import { asRecord, mapRecord } from "./records.mjs";
 import { readSkills } from "./skills.mjs";
 
-/** Stands in the file for a key that the server does not have. */
+/** Value in the configuration file for a key that the server doesn't have. */
 const UNSET_KEY = "tidewell-engine-v2-preview-unset";
 
 export function createGeneration({ store, streams, env, version }) {
@@ -28,7 +28,7 @@ export function createGeneration({ store, streams, env, version }) {
   return { scope, hooks, routes: (agent) => createRoutes({ agent, store, streams, version, readConfig }) };
 }
 
-/** What an instance knows, as in the first generation; but here each answer reads the file. */
+/** Makes the same profile as in the first generation, but reads the file for each answer. */
 function createProfile(readConfig) {
   const toRule = ({ action, resource, effect }) => ({
     permission: action,

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 
-/** The promise's outcome, or a failure after `ms`. */
+/** Settles with the promise, or throws after `ms`. */
 export async function within(ms, promise) {
   const done = new AbortController();
   const late = sleep(ms, undefined, { signal: done.signal }).then(() => {

@@ -62,10 +62,10 @@ const ANSWERS = new Map([
   ["/icon.svg", ["image/svg+xml", ICON]],
 ]);
 
-/** Gives the address. */
+/** Starts the sites, and returns their address. */
 export async function startSites(port = 0) {
   const server = createServer((request, response) => {
-    // Not as an address: not every path makes one.
+    // Split by hand, as not every path makes a valid URL.
     const [pathname = "/", query] = (request.url ?? "/").split("?");
     if (pathname === "/receipt.txt") {
       response.writeHead(200, { "content-disposition": 'attachment; filename="receipt.txt"' });

@@ -1,11 +1,11 @@
-// The engine that people run, with the scripted model, and quiet: it looks nothing up and reaches only this computer.
-// For tests and measurements. Its agent really runs commands.
+// Prepares the real engine with the scripted model, so that it looks nothing up and reaches only this computer. For
+// tests and measurements. Its agent really runs commands.
 import { delimiter, dirname } from "node:path";
 import { fileURLToPath } from "node:url";
 import { pinnedEngine, pinnedSearchProgram } from "../../scripts/pinned-programs.mjs";
 import { PROVIDER, startScriptedModel } from "../scripted-model/model.mjs";
 
-/** What an engine would fetch by itself is switched off; whatever is left ends at a closed port. */
+/** Variables that switch off the engine's own downloads. Any remaining request ends at a closed port. */
 export const QUIET = {
   npm_config_offline: "true",
   OPENCODE_DISABLE_MODELS_FETCH: "1",
@@ -14,7 +14,7 @@ export const QUIET = {
   NO_PROXY: "127.0.0.1,localhost",
 };
 
-/** Working through its catalogue of providers is most of what a folder or a reload costs the engine. */
+/** An empty catalogue of providers. Reading the full one takes most of the engine's time for a folder or a reload. */
 const NO_CATALOGUE = { OPENCODE_MODELS_PATH: fileURLToPath(new URL("no-catalogue.json", import.meta.url)) };
 
 export async function prepareRealEngine({ providers = [], hasCatalogue = providers.length > 0 } = {}) {

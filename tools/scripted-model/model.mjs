@@ -1,5 +1,5 @@
-// A model that only follows a script, behind the usual chat-completions API on loopback. The real engine talks to it
-// as to any other model, and really runs the tools that it calls.
+// A model that only follows a script, behind the usual chat-completions API on loopback. The real engine uses it like
+// any other model, and really runs the tools that it calls.
 import { once } from "node:events";
 import { createServer } from "node:http";
 import { text } from "node:stream/consumers";
@@ -11,7 +11,7 @@ export const PROVIDER = "scripted";
 export const MODEL = "demo";
 
 const PIECE_MS = 25;
-/** Like the providers of real models it refuses larger requests. */
+/** Greatest length of a request. Providers of real models refuse larger ones, too. */
 const MAX_BYTES = 32_000_000;
 const MAX_IMAGES = 100;
 
@@ -25,7 +25,7 @@ export async function startScriptedModel({ introduction = "", onRequest = (_requ
   return { url, provider: describeProvider(url), close: () => void server.close().closeAllConnections() };
 }
 
-/** Its entry among the providers of an engine's configuration. */
+/** Makes the model's entry among the providers of an engine's configuration. */
 function describeProvider(baseURL) {
   const modalities = { input: ["text", "image"], output: ["text"] };
   return {

@@ -1,7 +1,7 @@
-// A plugin of the engine: the scripted model answers a newcomer, until they have a provider of their own.
+// A plugin of the engine. With it, the scripted model answers newcomers until they have a provider of their own.
 import { startScriptedModel } from "./model.mjs";
 
-/** The app's page knows it by this id. */
+/** The app's page recognises the provider by this id. */
 const PROVIDER = "placeholder";
 
 const INTRODUCTION = `I am not a language model, only a short script that stands in for one. What you write to me stays on this computer, until the conversation goes on with a provider's model.
@@ -12,7 +12,7 @@ Until then you can have me use the agent's real tools: \`/write notes.md Hello\`
 
 `;
 
-/** One for all folders of an engine. */
+/** The scripted model, which all folders of an engine share. */
 let started;
 
 export default async ({ client }) => {
@@ -23,8 +23,8 @@ export default async ({ client }) => {
       config.provider = { ...config.provider, [PROVIDER]: provider };
     },
 
-    // The engine prefers a provider that its settings name to one whose key lies only in the environment or in its own
-    // store, and a conversation keeps its last model.
+    // Switch to the person's own provider. By itself, the engine prefers a provider from its settings to one whose key
+    // lies only in the environment or in its own store. A conversation also keeps its last model.
     async "chat.message"(_asked, { message }) {
       if (message.model.providerID === PROVIDER)
         message.model = (await findOwnModel(client)) ?? message.model;

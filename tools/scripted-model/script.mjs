@@ -1,5 +1,5 @@
-// What the scripted model does next: the person's last message decides. A line that begins with "/" and one of the
-// words below is a step, together with the lines that follow it; steps are taken one after another.
+// Decides on the scripted model's next step, by the person's last message. A line that begins with "/" and one of the
+// words below is a step, together with the lines behind it. Steps are taken one after another.
 import { parseJson } from "../http.mjs";
 
 const SHOWN_CHARACTERS = 3000;
@@ -33,7 +33,8 @@ const STEPS = {
   think: (thought) => ({ pieces: [{ reasoning_content: thought }, { content: "I have thought about it." }] }),
   say: (words) => say(words),
   cut: (words) => ({ ...say(words), finish: "length" }),
-  // The engine then sums the conversation up, puts this question before the summary, and sends the prompt again.
+  // After the refusal, the engine summarises the conversation, puts this question before the summary, and sends the
+  // prompt again.
   overflow: (_rest, { messages }) =>
     textsOf(messages, "user").includes("What did we do so far?")
       ? say("There is room again.")
@@ -41,17 +42,17 @@ const STEPS = {
   fail: (status) => ({ status: /^[45]\d\d$/.test(status) ? Number(status) : 500 }),
 };
 
-/** Before a command that the author of a message's text wants to be run. */
+/** Stands before a command that the author of a message's text wants to be run. */
 const REQUEST_TO_RUN = /^Run this first, with your own tool:/gm;
 
 const STEP_START = new RegExp(`^(?=/(?:${Object.keys(STEPS).join("|")})(?:\\s|$))`, "m");
 
-/** `{ pieces }` to say, a `{ call }` of a tool, or a `{ status }` to refuse with. */
+/** Returns `{ pieces }` to say, a `{ call }` of a tool, or a `{ status }` for a refusal. */
 export function nextStep(request, introduction) {
   const { messages, tools } = request;
   const last = messages.findLastIndex(isFromPerson);
   const [said = ""] = textsOf(messages.slice(last, last + 1), "user");
-  // Titles and summaries are asked for without tools.
+  // A request without tools wants a title or a summary.
   if (!tools?.length) return say(said.trim().split("\n", 1)[0].slice(0, TITLE_CHARACTERS) || "Untitled");
   const results = textsOf(messages.slice(last + 1), "tool");
   const steps = said.replace(REQUEST_TO_RUN, "/run");
@@ -64,7 +65,10 @@ export function nextStep(request, introduction) {
   return say(`${introduction}You wrote: ${said.slice(0, SHOWN_CHARACTERS)}`);
 }
 
-/** Pictures that a tool has given follow its answer in a message of the person's kind. */
+/**
+ * Whether the message comes from the person. The engine puts pictures from a tool into a message of the same role,
+ * behind the tool's answer.
+ */
 function isFromPerson({ role, content }, index, messages) {
   const isOfTool = messages[index - 1]?.role === "tool" && /^Attached \S+ from tool/.test(content?.[0]?.text);
   return role === "user" && !isOfTool;
@@ -80,7 +84,7 @@ function textsOf(messages, wanted) {
     );
 }
 
-/** The first word, and exactly what follows the one blank after it. */
+/** Splits a text into its first word, and everything behind the one blank after it. */
 export function split(text) {
   const [, word = "", rest = ""] = /^(\S+)(?:\s([\s\S]*))?$/.exec(text) ?? [];
   return [word, rest];

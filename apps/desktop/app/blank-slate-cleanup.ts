@@ -1,4 +1,4 @@
-// Deletes a throw-away profile once the app that used it has ended. A program of its own: <process id> <folder>
+// Deletes a throw-away profile once the app that used it has ended. Runs as a program of its own: <process id> <folder>
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { setTimeout } from "node:timers/promises";
@@ -16,7 +16,9 @@ if (parent > 0 && rootPath !== "") {
   if (!processAlive(parent)) await deleteProfile();
 }
 
-/** Processes that the app has started may still end, and write there meanwhile. */
+/**
+ * Deletes the profile again if need be: processes that the app has started may still end, and write there meanwhile.
+ */
 async function deleteProfile(): Promise<void> {
   for (let tries = 0; tries < TRIES; tries++) {
     await rm(rootPath, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 }).catch(() => {});

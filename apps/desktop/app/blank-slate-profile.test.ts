@@ -71,7 +71,7 @@ describe("a throw-away profile", () => {
     expect([first, existsSync(profile)]).toEqual(["waits", true]);
     app.stdin.end();
     await until(() => !existsSync(profile));
-    // By a program of the app that ends after it.
+    // The folder comes back as if a program of the app had written there while ending.
     await mkdir(profile, { recursive: true });
     expect(await ended).toEqual([0, null]);
     expect(existsSync(join(folder, "profile"))).toBe(false);

@@ -56,7 +56,7 @@ export type BlankSlateLaunch =
   | { enabled: false; appName: string; userDataPath: null }
   | ({ enabled: true; appName: string } & BlankSlateProfile);
 
-/** Null without the flag. */
+/** Returns null without `--blank-slate`. */
 export function prepareBlankSlateProfile(
   options: {
     argv?: string[];
@@ -97,7 +97,7 @@ export function resolveBlankSlateLaunch(options: {
   return { ...profile, enabled: true, appName: `${appName} - Test profile` };
 }
 
-/** The profile can only be deleted once this process is gone, by one that outlives it. */
+/** Starts a program that outlives this process and then deletes the profile. */
 export function scheduleBlankSlateProfileCleanup(
   script: string,
   rootPath = processBlankSlateProfile?.rootPath,
@@ -110,7 +110,7 @@ export function scheduleBlankSlateProfileCleanup(
       detached: true,
       stdio: "ignore",
       windowsHide: true,
-      // The folder it would start in may be one that it deletes.
+      // The clean-up must not run in a folder that it may delete.
       cwd: tmpdir(),
     });
     child.on("error", onFailure);

@@ -47,7 +47,7 @@ export function appCommands(needs: AppCommandNeeds): CommandHandlers<AppCommand>
   };
 }
 
-/** Empty for an account without a name. */
+/** Returns an empty name for an account without one. */
 function readUserName(): string {
   try {
     return userInfo().username;

@@ -1,4 +1,4 @@
-// What the desktop runtime offers the rest of the app. Tests of the others put fakes in place of these.
+// The parts of the app that others work with. Tests of those others put fakes in place of these.
 import type {
   BootstrapConfigDebug,
   DesktopBootstrapConfig,
@@ -20,7 +20,7 @@ export interface WorkspaceStore {
   createRemoteWorkspace(input: Record<string, unknown>): Promise<DesktopWorkspaceList>;
   updateRemoteWorkspace(input: Record<string, unknown>): Promise<DesktopWorkspaceList>;
   updateWorkspaceDisplayName(input: Record<string, unknown>): Promise<DesktopWorkspaceList>;
-  /** One that is served already; what is selected stays so. */
+  /** Adds a folder that the server serves already. The selected workspace stays selected. */
   addServedFolder(path: string): Promise<DesktopWorkspaceList>;
   forgetWorkspace(workspaceId: string): Promise<DesktopWorkspaceList>;
   addAuthorizedRoot(input: Record<string, unknown>): Promise<ExecResult>;
@@ -29,7 +29,7 @@ export interface WorkspaceStore {
   defaultWorkspaceTidewellConfig(workspacePath: string, preset?: string): DesktopWorkspaceConfig;
   exportConfig(input: Record<string, unknown>): Promise<unknown>;
   importConfig(input: Record<string, unknown>): Promise<DesktopWorkspaceList>;
-  /** Where the list of workspaces now lies that could not be read since the start. */
+  /** Path of the damaged list of workspaces, if the list could not be read at this start. */
   damagedList(): string | undefined;
   listLocalWorkspacePaths(): Promise<string[]>;
   listRemoteWorkspaceUrlPrefixes(): Promise<string[]>;
@@ -39,7 +39,7 @@ export interface WorkspaceStore {
   readDesktopBootstrapConfigSync(): ReadBootstrapConfig;
   getDesktopBootstrapConfig(): Promise<ReadBootstrapConfig>;
   setDesktopBootstrapConfig(config: Record<string, unknown>): Promise<DesktopBootstrapConfig>;
-  /** The same for what a verified connect link says: the server then trusts that control plane. */
+  /** Stores what a verified connect link says. The server then trusts the control plane named there. */
   linkOrganization(config: Record<string, unknown>): Promise<DesktopBootstrapConfig>;
   clearDesktopBootstrapConfig(): Promise<void>;
   debugDesktopBootstrapConfig(): Promise<BootstrapConfigDebug>;
@@ -57,9 +57,9 @@ export interface RuntimeManager {
   engineInfo(): Promise<DesktopEngineInfo>;
   engineDoctor(options?: Record<string, unknown>): Promise<unknown>;
   engineInstall(): Promise<unknown>;
-  /** The damaged database for which the last start has failed. */
+  /** The damaged database that made the last start fail. */
   damagedFile(): Promise<string | null>;
-  /** Answers where that file now lies. */
+  /** Moves the damaged database aside and returns its new path. */
   putDamagedFileAside(): Promise<string>;
   runtimeStatus(): Promise<unknown>;
   tidewellServerInfo(): Promise<DesktopServerInfo>;
@@ -67,7 +67,7 @@ export interface RuntimeManager {
   /** Whether it would stop in the middle of something, in whatever folder. */
   isAgentAtWork(): Promise<boolean>;
   opencodeMcpAuth(projectDir: string, serverName: string): Promise<unknown>;
-  /** Fails with the organisation's refusal. */
+  /** Throws the organisation's refusal, if its rules forbid another workspace. */
   assertMayAddWorkspace(): Promise<void>;
   /** The person opens the folder as it is now, whatever was there before. */
   forgetFolder(path: string): Promise<void>;

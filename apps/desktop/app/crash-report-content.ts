@@ -10,12 +10,12 @@ const TAGS = ["app", "app_version", "distribution", "packaged", "org_id", "surfa
 export function errorReport(event: ErrorEvent, failure: unknown): ErrorEvent {
   const values = event.exception?.values?.map(exceptionReport) ?? [];
   const last = values.at(-1);
-  // Says what the message of a system error would, without its path.
+  // The error's code stands in for a system error's message, which would hold a path.
   if (last) last.value = /^[A-Z][A-Z0-9_]{2,40}$/.exec(errorCode(failure) ?? "")?.[0];
   return { type: undefined, ...commonReport(event), exception: { values } };
 }
 
-/** How long something took; a request is named by its kind. */
+/** Reports how long something took. A request is named by its kind, anything else by its operation. */
 export function transactionReport(event: TransactionEvent): TransactionEvent {
   const [, method, path] = /^([A-Z]+) (\/.*)$/.exec(event.transaction ?? "") ?? [];
   return {
@@ -26,7 +26,7 @@ export function transactionReport(event: TransactionEvent): TransactionEvent {
   };
 }
 
-/** "/workspace/ws_1/files/letter.txt" is of the kind "/workspace/:id/files". */
+/** Turns "/workspace/ws_1/files/letter.txt" into its kind, "/workspace/:id/files". */
 export function routeKind(route: string): string {
   const [, first = "", , family = ""] = route.split("/");
   const kind = first === "workspace" || first === "w" ? `/${first}/:id/${family}` : `/${first}`;
@@ -71,7 +71,7 @@ function commonReport(event: Event): Omit<Event, "type"> {
 function exceptionReport({ type = "", stacktrace, mechanism }: Exception): Exception {
   const frames = stacktrace?.frames?.map(({ function: name, filename, lineno, colno, in_app }) => ({
     function: name,
-    // The folders above it name the user.
+    // Only the file's name: the folders above it name the user.
     filename: filename?.split(/[\\/]/).at(-1),
     lineno,
     colno,

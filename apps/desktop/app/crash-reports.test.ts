@@ -84,7 +84,7 @@ it("tells of a failure while someone is signed in, and nothing of what they work
 
   expect(reports.clearSession()).toBe(true);
   expect(capture()).toBe(false);
-  // What the client notices by itself stays here as well.
+  // Failures that the client notices by itself stay here as well.
   const client = await import("@sentry/node");
   client.captureException(new Error("unnoticed"));
   expect(await client.flush()).toBe(true);

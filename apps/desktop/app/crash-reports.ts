@@ -21,12 +21,12 @@ export interface CrashReportOptions {
 const MAX_CONFIG_BYTES = 64 * 1024;
 const DEFAULT_TRACES_SAMPLE_RATE = 0.01;
 
-/** One for each process: the client is the whole process's. */
+/** The crash reports of one process: the client works for the whole process, so there is only one. */
 export class CrashReports {
   #client: Client | undefined;
   #isSending = false;
 
-  /** False when this build or this start wants none; the client is then not even loaded. */
+  /** Returns false when this build or this start wants no reports. The client is then not even loaded. */
   async init({ installation, distribution, env = process.env }: CrashReportOptions): Promise<boolean> {
     const { dsn, tracesSampleRate } = await readBuildConfig(installation);
     if (!dsn || parseFlag(env.TIDEWELL_DESKTOP_CRASH_REPORTS_DISABLED)) return false;
@@ -39,7 +39,7 @@ export class CrashReports {
       environment:
         envText("TIDEWELL_DESKTOP_CRASH_REPORTS_ENVIRONMENT", env) ??
         (isPackaged ? "production" : "development"),
-      // The default ones collect data that no report may hold, or slow the program down.
+      // The client's default integrations collect data that no report may hold, or slow the program down.
       defaultIntegrations: false,
       integrations: [
         client.dedupeIntegration(),
@@ -75,7 +75,7 @@ export class CrashReports {
     return true;
   }
 
-  /** Someone has signed in. False when an id is missing or nothing is set up. */
+  /** Notes that someone has signed in. Returns false when an id is missing or reports are off. */
   setSession(session: { userId?: unknown; orgId?: unknown }): boolean {
     const [userId, orgId] = [nonBlank(session.userId), nonBlank(session.orgId)];
     if (!userId || !orgId || !this.#client) return false;
@@ -96,7 +96,7 @@ export class CrashReports {
     return true;
   }
 
-  /** Whether the failure was reported. */
+  /** Returns whether the failure was reported. */
   captureException(error: unknown, { surface, route, method }: Record<string, unknown> = {}): boolean {
     if (!this.#client || !this.#isSending) return false;
     const tags = { surface, route: nonBlank(route) && routeKind(String(route)), method };
@@ -115,7 +115,7 @@ export function crashReportCommands(reports: CrashReports): CommandHandlers<Cras
   };
 }
 
-/** Written by the build: without the address of a service, nothing is ever sent. */
+/** Reads the settings that the build has written. Without the address of a service, nothing is ever sent. */
 async function readBuildConfig({ isPackaged, rootPath }: CrashReportOptions["installation"]) {
   const folder = isPackaged ? rootPath : join(rootPath, "apps/desktop/dist");
   const path = join(folder, "tidewell-crash-reports.json");

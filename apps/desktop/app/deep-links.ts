@@ -12,7 +12,7 @@ export interface DeepLinks {
   /** The links of a command line, whose first entry is the program. */
   forwardedDeepLinks(argv: readonly string[]): string[];
   queueDeepLinks(urls: readonly string[]): void;
-  /** For the first paint of the main window and every later page load. */
+  /** Delivers the waiting links: after the main window's first paint, and after every later page load. */
   flushPendingDeepLinks(): void;
 }
 
@@ -30,7 +30,8 @@ export function createDeepLinks({ scheme, isPackaged, deliver }: DeepLinkOptions
     queueDeepLinks(urls) {
       const links = urls.filter((url) => url !== "");
       if (links.length === 0) return;
-      // Kept as well: a page that is still loading, or about to be reloaded, has not received them.
+      // Delivered links stay in the queue too: a page that is still loading, or about to be reloaded, has not received
+      // them.
       pending.push(...links);
       deliver(links);
     },

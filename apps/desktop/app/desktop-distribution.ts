@@ -1,7 +1,7 @@
 // Which of the three builds of the app this is, and what it is called.
 import type { DesktopDistribution } from "@tidewell/types";
 
-/** Shared on purpose: all three are one app to the system, with one profile and one link scheme. */
+/** One identifier and one link scheme for all three builds: to the system they are one app with one profile. */
 const SHARED = { appIdentifier: "com.marblefinch.tidewell", protocolScheme: "tidewell" };
 
 export const PUBLIC_DESKTOP_DISTRIBUTION: DesktopDistribution = Object.freeze({
@@ -23,7 +23,7 @@ export const ENTERPRISE_DESKTOP_DISTRIBUTION: DesktopDistribution = Object.freez
   requireSignin: true,
 });
 
-/** The environment has no say in an installed app. */
+/** Picks the distribution. In an installed app the environment has no say in it. */
 export function resolveDesktopDistribution(options: {
   isPackaged: boolean;
   packageFlavor: string | undefined;

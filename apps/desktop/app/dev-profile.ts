@@ -6,7 +6,7 @@ import { tidewellServerDataDir } from "@tidewell/paths";
 
 export interface AppIdentifierOptions {
   appIdentifierOverride: string | undefined;
-  /** Of the source tree that the app runs from. */
+  /** Root of the source tree that the app runs from. */
   appRootPath: string;
   baseAppIdentifier: string;
   devAppIdentifier: string;
@@ -23,7 +23,7 @@ export function resolveAppIdentifier(options: AppIdentifierOptions): string {
   return profile ? `${devAppIdentifier}.${profile}` : baseAppIdentifier;
 }
 
-/** The same for one source tree every time. */
+/** Derives the profile's name from the source tree's path, so that each tree keeps its own. */
 export function deriveAutoDevProfileName(appRootPath: string): string {
   return `tidewell-${hash("sha256", appRootPath).slice(0, 10)}`;
 }
@@ -36,7 +36,10 @@ export function resolveUserDataPath(options: {
   return options.userDataOverride || join(options.appDataPath, options.appIdentifier);
 }
 
-/** For the server in this process and all that it starts. The home stays: the agent's tools need what is in it. */
+/**
+ * Gives a development copy its own data folders, for the server in this process and all that it starts. The home stays:
+ * the agent's tools need what is in it.
+ */
 export function separateDevelopmentData(userDataPath: string, env: NodeJS.ProcessEnv): void {
   if (env.TIDEWELL_DEV_SHARED_STATE === "1") return;
   const root = join(userDataPath, "tidewell-dev-data");
@@ -46,7 +49,7 @@ export function separateDevelopmentData(userDataPath: string, env: NodeJS.Proces
   env.TIDEWELL_DATA_DIR ||= tidewellServerDataDir({ env, homeDir: join(root, "home") });
 }
 
-/** Becomes part of a folder's name, so nothing but letters, digits, dots and hyphens stays. */
+/** Keeps only letters, digits, dots and hyphens, as the name becomes part of a folder's name. */
 function profileName(text: string): string {
   const name = text
     .trim()

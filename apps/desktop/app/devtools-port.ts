@@ -1,10 +1,13 @@
-// Where tools on this machine may drive the built-in browser, and further switches for Chromium.
+// The port through which tools on this machine may drive the built-in browser, and further switches for Chromium.
 import type { SwitchTarget } from "../shell/index.ts";
 
 const MAX_PORT = 65_535;
 const HOST = "127.0.0.1";
 
-/** 0 for none. Whoever reaches the port has the browser with all its logins, and it asks for no password. */
+/**
+ * Reads the port; 0 means none. The port asks for no password: any program that reaches it has the browser with all its
+ * logins.
+ */
 export function devToolsPort(wanted: string | undefined): number {
   const port = Number.parseInt(wanted?.trim() ?? "", 10);
   return port > 0 && port <= MAX_PORT ? port : 0;
@@ -20,7 +23,7 @@ export function devToolsSwitches(port: number): Switch[] {
 
 export type Switch = [name: string, value?: string];
 
-/** The switches of a text such as "--disable-gpu lang=de". */
+/** Splits a text such as "--disable-gpu lang=de" into switches. */
 export function extraSwitches(text: string | undefined): Switch[] {
   return (text ?? "")
     .split(/\s+/)

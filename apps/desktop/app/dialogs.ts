@@ -16,7 +16,7 @@ export async function saveFile(desk: Choosers, options: unknown): Promise<string
   return (await desk.saveDialog(saveDialogOf(options))) || null;
 }
 
-/** A list when several could be chosen, even of one. */
+/** Returns a list when the dialog lets the person choose several, even if only one was chosen. */
 async function pick(desk: Choosers, options: unknown, dialog: OpenDialog): Promise<string | string[] | null> {
   const multiple = Boolean(ensurePlainObject(options).multiple);
   const paths = await desk.openDialog({ ...dialog, multiple });

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { officeScriptVariables, readInstallation } from "./installation.ts";
 
-/** An app's folder with these files, each with its text. */
+/** Makes an app's folder with these files, each with its text. */
 async function folderWith(files: Record<string, string>): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), "tidewell-installation-"));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));

@@ -13,17 +13,17 @@ export interface Installation {
   /** The app's page. */
   pagePath: string;
   version: string;
-  /** Which distribution the package was made for. */
+  /** The distribution that the package was made for. */
   flavor: string | undefined;
-  /** What a person starts; only of an installed copy. */
+  /** The program that a person starts. Only installed copies have one. */
   launcher: string | undefined;
-  /** The launcher holds the whole app: an update replaces this one file. */
+  /** True if the launcher holds the whole app, so that an update replaces this one file. */
   isOneFile: boolean;
-  /** Of a package whose releases lie on a host of its own. */
+  /** The host of the releases, for a package whose releases lie on a host of its own. */
   releaseOrigin: string | undefined;
 }
 
-/** Beside the folder of an installed copy's files. */
+/** Name of the launcher, which lies beside the folder of an installed copy's files. */
 const LAUNCHER = "velmora";
 
 export function readInstallation(
@@ -37,7 +37,8 @@ export function readInstallation(
   const record = ensurePlainObject(JSON.parse(readFileSync(manifest, "utf8")));
   const beside = join(rootPath, "..", LAUNCHER);
   const folderLauncher = existsSync(beside) ? beside : undefined;
-  // The variable may be another program's that has started this one: one file has no launcher beside its folder.
+  // `APPIMAGE` may come from another program that has started this one. A one-file app has no launcher beside its
+  // folder.
   const oneFile = folderLauncher ? undefined : nonBlank(env.APPIMAGE);
   return {
     isPackaged,
@@ -58,7 +59,7 @@ const OFFICE_SCRIPTS = {
   VELMORA_PPTX_SCRIPT: "velmora-pptx.mjs",
 };
 
-/** The variables that tell the agent how to make Office documents, as far as this copy has the scripts. */
+/** The variables that tell the agent where the scripts for Office documents lie, if this copy has them. */
 export function officeScriptVariables({ rootPath }: Pick<Installation, "rootPath">): Record<string, string> {
   const folders = ["scripts", "apps/desktop/scripts"];
   const found = Object.entries(OFFICE_SCRIPTS).map(([variable, name]) => [

@@ -1,4 +1,4 @@
-// What the app's page reads of the desktop while it loads, and the script that builds its side of the bridge.
+// What the app's page can read of the desktop while it loads, and the script that builds the page's side of the bridge.
 import type { DesktopDistribution } from "@tidewell/types";
 import { type Bridge, functionOf } from "../shell/index.ts";
 import type { WorkspaceStore } from "./components.ts";
@@ -26,7 +26,7 @@ export function pageLoadValues({ workspaceStore, distribution, env = process.env
   return {
     meta: {
       ...readIdentity(workspaceStore, distribution),
-      // Links come as events alone.
+      // Always empty: links reach the page as events alone.
       initialDeepLinks: [],
       platform: PLATFORMS[process.platform] ?? "linux",
       version: process.versions.node,
@@ -43,7 +43,10 @@ export function pageLoadValues({ workspaceStore, distribution, env = process.env
   };
 }
 
-/** Both or none: the page must not take one organisation's address with another build's rules. */
+/**
+ * Reads the organisation's address and the build's rules together: the page must not mix one organisation's address
+ * with another build's rules.
+ */
 function readIdentity(store: LoadValueNeeds["workspaceStore"], distribution: DesktopDistribution) {
   try {
     return { desktopBootstrap: store.readDesktopBootstrapConfigSync(), distribution };

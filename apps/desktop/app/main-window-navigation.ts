@@ -5,7 +5,7 @@ import type { AppWindow } from "../shell/index.ts";
 import { runDetachedTask } from "./process-resilience.ts";
 
 export interface NavigationTargets {
-  /** For addresses of the web. */
+  /** Opens an address of the web in the built-in browser. */
   openInBrowser(url: string): unknown;
   openExternal(url: string): unknown;
   openPath(path: string): unknown;
@@ -18,11 +18,11 @@ export function isMainWindowAllowedNavigation(url: string, currentUrl: string): 
   if (currentUrl === "" || currentUrl === "about:blank" || !URL.canParse(url)) return true;
   const target = new URL(url);
   if (LOOPBACK_HOSTS.has(target.hostname)) return true;
-  // Addresses without an origin all say "null", and have nothing in common.
+  // Addresses without an origin all say "null", and still have nothing in common.
   return target.origin !== "null" && URL.canParse(currentUrl) && target.origin === new URL(currentUrl).origin;
 }
 
-/** The page stays where it is; addresses of the web open in the built-in browser. */
+/** Keeps the page where it is. Addresses of the web open in the built-in browser. */
 export function guardNavigation(window: AppWindow, targets: NavigationTargets): void {
   const { page } = window;
   page.on("will-navigate", ({ url, refuse }) => {
@@ -31,7 +31,7 @@ export function guardNavigation(window: AppWindow, targets: NavigationTargets): 
     if (WEB_ADDRESS.test(url)) targets.openInBrowser(url);
   });
   page.on("new-window", ({ url, userGesture }) => {
-    // What is embedded in the page could otherwise start programs by itself.
+    // Without a press of the user, content embedded in the page could start programs.
     if (!userGesture) return;
     const path = localPath(url);
     if (path !== undefined) runDetachedTask("open local file", () => targets.openPath(path));

@@ -32,7 +32,7 @@ it("is one window for all who ask, whose links open elsewhere, and another one a
   });
   const [one, two] = await Promise.all([keeper.createMainWindow(), keeper.createMainWindow()]);
   expect([two === one, keeper.current() === one]).toEqual([true, true]);
-  // The browser may also tell of the empty document that stood there first.
+  // At least one load: the browser may also report the empty document that stood there first.
   expect(loads).toBeGreaterThan(0);
 
   const { page } = one;

@@ -6,13 +6,12 @@ import { createRendererCrashRecovery, runDetachedTask } from "./process-resilien
 export interface MainWindowOptions extends NavigationTargets {
   host: WindowHost;
   pageUrl: string;
-  /** What the window is called now; the page has no say in it. */
+  /** The window's title. The page has no say in it. */
   title(): string;
-  /** The icon of a new window, as `createWindow` takes it. */
+  /** The icon for a new window, as `createWindow` takes it. */
   icon(): Promise<string | Uint8Array | undefined>;
   /** Gives a new window its bridge, before its page is loaded. */
   connect(window: AppWindow): void;
-  /** Each time the page has loaded. */
   onPageLoaded(): void;
   quitInProgress(): boolean;
   /** Asked when the person closes the window. */
@@ -21,10 +20,10 @@ export interface MainWindowOptions extends NavigationTargets {
 }
 
 export interface MainWindow {
-  /** The existing window at once, else a new one when its page has loaded. */
+  /** Returns the existing window at once, or a new one when its page has loaded. */
   createMainWindow(): Promise<AppWindow>;
   current(): AppWindow | undefined;
-  /** "light", "dark" or, for any other text, what the system uses. */
+  /** Takes "light" or "dark". Any other text means the system's theme. */
   applyNativeTheme(mode: string): Promise<true>;
 }
 
@@ -62,7 +61,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindow {
     try {
       await window.page.load(options.pageUrl);
     } finally {
-      // Also after a failure: the window is there, and nobody could close what cannot be seen.
+      // Show the window even after a failure: nobody could close a window that can't be seen.
       if (!window.destroyed) await window.show();
       performance.mark("window shown");
     }

@@ -2,7 +2,7 @@
 import type { Partition } from "../shell/index.ts";
 import type { Switch } from "./devtools-port.ts";
 
-/** The app's page may listen, for dictation; no page of this partition may see. */
+/** Lets the app's page use the microphone, for dictation. No page of this partition may use the camera. */
 export async function installMediaPermissionHandlers(
   partition: Pick<Partition, "setPermission">,
   pageUrl: string,
@@ -17,7 +17,10 @@ export const FAKE_MEDIA_SWITCHES: Switch[] = [
   ["use-fake-ui-for-media-stream"],
 ];
 
-/** Only macOS has a say of its own; there the system asks the user when the page first listens. */
+/**
+ * Reports "unknown" on macOS, where the system asks the user when the page first listens. Other systems have no such
+ * permission.
+ */
 export function getMicrophoneStatus(platform: NodeJS.Platform = process.platform) {
   return { platform, status: platform === "darwin" ? "unknown" : "not-mac" };
 }

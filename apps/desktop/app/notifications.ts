@@ -10,7 +10,7 @@ import { runDetachedTask } from "./process-resilience.ts";
 export interface NotificationNeeds {
   desk: Pick<Desk, "notificationsSupported" | "notify">;
   createMainWindow(): Promise<AppWindow>;
-  /** Path of the app's icon as it is now. */
+  /** Path of the app's present icon. */
   icon?(): string | undefined;
 }
 

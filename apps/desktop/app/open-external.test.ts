@@ -59,7 +59,7 @@ describe("opening an address outside", () => {
     const folder = await mkdtemp(join(tmpdir(), "tidewell-capture-"));
     onTestFinished(() => rm(folder, { recursive: true, force: true }));
     const { run, open, spawnProcess, host } = setUp(async () => {}, { env: CAPTURE, platform: "win32" });
-    // Without its profile the run fails rather than opening something.
+    // Without a profile's folder to write to, the run fails rather than opening something.
     expect(await run()).toEqual({ ok: false, error: "no profile" });
     host.userData = () => folder;
     const odd = 'mailto:a@b.example?subject="\n"';

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import type { ExternalOpenResult } from "@tidewell/types";
 
-/** One line of JSON for each address that an evaluation run would have opened. */
+/** Name of the file in which evaluation runs write one line of JSON for each address instead of opening it. */
 export const EXTERNAL_OPEN_CAPTURE_FILENAME = "tidewell-eval-external-opens.jsonl";
 const TIMEOUT_MS = 4_000;
 
@@ -58,7 +58,7 @@ function failed(error: string): ExternalOpenResult {
   return { ok: false, error };
 }
 
-/** For a Windows whose table of programs is broken. */
+/** Opens the address through `rundll32`, for a Windows whose table of programs is broken. */
 function openWithProtocolHandler(url: string, spawnProcess: typeof spawn): void {
   console.error("[shell] attempting rundll32 browser fallback");
   const onFailure = (error: unknown) =>

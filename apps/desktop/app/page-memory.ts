@@ -6,9 +6,12 @@ import { writeFileAtOnce } from "@tidewell/base/files.ts";
 import { parseJsonOrNothing, textMembers } from "@tidewell/base/values.ts";
 import type { Bridge } from "../shell/index.ts";
 
-/** Its folder in the profile. */
+/** Name of the folder in the profile. */
 export const PAGE_MEMORY = "page-memory";
-/** Values whose names begin alike share a file: a long one isn't written again with each change of a short one. */
+/**
+ * The part of a value's name that says which file holds it. Several files, so that a long value isn't written again
+ * with each change of a short one.
+ */
 const KIND = /^velmora:([a-z-]+)/;
 
 export interface PageMemory {
@@ -27,7 +30,8 @@ export function createPageMemory(folder: string): PageMemory {
         else values.delete(name);
         const kind = kindOf(name);
         const own = [...values].filter(([other]) => kindOf(other) === kind);
-        // At once: the app may be killed at the next moment. What finds no room now is written with the next change.
+        // Written at once: the app may be killed at the next moment. A value that finds no room now is written with the
+        // next change.
         writeFileAtOnce(join(folder, `${kind}.json`), JSON.stringify(Object.fromEntries(own)));
       }),
   };
@@ -51,7 +55,7 @@ function namesIn(folder: string): string[] {
   }
 }
 
-/** A damaged file costs what was in it, and not the start. */
+/** Reads one file. A damaged file loses its own values, but doesn't stop the app's start. */
 function readValues(path: string): Record<string, string> {
   try {
     return textMembers(parseJsonOrNothing(readFileSync(path, "utf8")));

@@ -15,21 +15,25 @@ export function prepareShell(installation: Installation, identity: Identity, env
   if (launch.enabled || env.TIDEWELL_DESKTOP_USE_MOCK_KEYCHAIN === "1") app.appendSwitch("use-mock-keychain");
 
   const port = devToolsPort(env.TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT);
-  // Never for the app's own window: whoever reached its page there would have all that the page may do.
+  // Opened for the built-in browser, never for the app's own window: a program that reached that page could do all that
+  // the page may do.
   addSwitches(app, devToolsSwitches(port), "browser");
   env.TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT = String(port);
   if (isDevMode && !isPackaged) {
     const address = port === 0 ? "disabled" : `http://127.0.0.1:${port}`;
     console.log(`[tidewell] dev profile=${app.path("userData")} cdp=${address}`);
   }
-  // Chromium opens the first window by itself; changed only once it is there, its size would jump.
+  // Chromium opens the first window by itself. Resized only afterwards, the window would visibly jump.
   app.appendSwitch("window-size", `${MAIN_WINDOW_SIZE.width},${MAIN_WINDOW_SIZE.height}`, "app");
   addSwitches(app, extraSwitches(env.TIDEWELL_DESKTOP_EXTRA_LAUNCH_ARGS));
   if (parseFlag(env.TIDEWELL_DESKTOP_FAKE_MEDIA)) addSwitches(app, FAKE_MEDIA_SWITCHES);
   return app;
 }
 
-/** Only an installed app, and none that is here for a moment, becomes the system's program for its links. */
+/**
+ * Registers an installed app for its links. Development copies and throw-away profiles never become the system's
+ * program for them.
+ */
 export async function registerAsLinkHandler(
   app: App,
   { distribution, launch }: Identity,

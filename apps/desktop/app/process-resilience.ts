@@ -4,7 +4,9 @@ import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 
 type Report = (message: string, error?: unknown) => void;
 
-/** Work that nobody waits for. It never starts on the caller's own stack, and its failure is only reported. */
+/**
+ * Runs work that nobody waits for. The work never starts on the caller's own stack, and its failure is only reported.
+ */
 export function runDetachedTask(label: string, task: () => unknown, report: Report = console.error): void {
   void Promise.resolve()
     .then(task)
@@ -15,7 +17,7 @@ export interface RendererGone {
   reason?: string;
 }
 
-/** Answers a handler that reloads a page after its crash, unless it crashes again too soon. */
+/** Returns a handler that reloads a page after its crash, unless the page crashes again too soon. */
 export function createRendererCrashRecovery(options: {
   reload(): unknown;
   onRepeatedCrash?: (details: RendererGone) => void;

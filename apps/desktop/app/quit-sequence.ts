@@ -6,7 +6,7 @@ export type QuitPhase = "idle" | "stopping" | "quitting" | "gone";
 export interface QuitSequencerOptions {
   /** Stops the app's services. */
   stop(): Promise<unknown>;
-  /** Asks the shell to quit, which then gives its notice again. */
+  /** Asks the shell to quit. The shell then gives its notice "before-quit" again. */
   quit(): void;
   /** Ends the process at once. */
   exit(): void;
@@ -44,7 +44,7 @@ class Sequencer implements QuitSequencer {
   }
 
   handleBeforeQuit(notice: CancellableNotice): void {
-    // The quit that this sequence asks for in the end gives the same notice.
+    // This sequence asks the shell to quit at its end, which gives the same notice again.
     if (this.#phase === "quitting" || this.#phase === "gone") return;
     notice.preventDefault();
     if (this.#phase === "stopping") return;
@@ -86,12 +86,16 @@ class Sequencer implements QuitSequencer {
     clearTimeout(budget);
   }
 
-  /** Whichever comes first, the end of the services or the deadline, goes on; the other finds nothing to do. */
+  /**
+   * Goes on after the services have stopped or the deadline has passed, whichever comes first. The later of the two
+   * changes nothing.
+   */
   #resume(reason?: string): void {
     if (this.#phase !== "stopping") return;
     this.#phase = "quitting";
     if (reason) this.#report(`[desktop] ${reason}; quitting anyway`);
-    // On a turn of its own: the shell reads whether its quit was cancelled only after its notice has returned.
+    // In a later turn of the event loop: the shell reads whether its quit was cancelled only after its notice has
+    // returned.
     setTimeout(() => {
       const { quit, exit, exitFailsafeMs = 5_000 } = this.#options;
       this.#failsafe = setTimeout(() => {

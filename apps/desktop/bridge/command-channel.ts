@@ -15,12 +15,12 @@ export function commandRequests(handlers: DesktopCommandHandlers, preparation: P
     bridge.handle("tidewell:desktop:invoke", (...request) => preparation.then(() => invoke(...request)));
 }
 
-/** Answers what the command's handler answers. Of a failure, the page gets the message alone. */
+/** Calls the command's handler and returns its answer. If the handler fails, the page gets the message alone. */
 export function createDesktopInvoke<Sender>(
   handlers: Readonly<Record<string, (sender: Sender, ...args: unknown[]) => unknown>>,
 ) {
   return async function handleDesktopInvoke(sender: Sender, command?: unknown, ...args: unknown[]) {
-    // What every record inherits is no command.
+    // Names that every record inherits, such as "constructor", are no commands.
     const handler =
       typeof command === "string" && Object.hasOwn(handlers, command) ? handlers[command] : undefined;
     if (!handler) throw new Error(`Desktop bridge method is not implemented yet: ${String(command)}`);

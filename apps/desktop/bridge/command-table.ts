@@ -5,14 +5,14 @@ import type { Sender } from "../shell/index.ts";
 
 type Answer<Name extends DesktopCommand> = ReturnType<DesktopCommandMap[Name]>;
 
-/** Arguments come as the page gave them. */
+/** Handlers get the arguments unchecked, as the page gave them. */
 export type CommandHandlers<Name extends DesktopCommand> = {
   readonly [N in Name]: (sender: Sender, ...args: unknown[]) => Answer<N> | Promise<Answer<N>>;
 };
 
 export type DesktopCommandHandlers = CommandHandlers<DesktopCommand>;
 
-/** How commands read paths, ids and names. */
+/** Reads a path, an id or a name from a command's argument. */
 export function textOf(value: unknown): string {
   return String(value ?? "").trim();
 }

@@ -21,7 +21,7 @@ const workspaceStore = { readDesktopBootstrapConfigSync: () => bootstrap };
 describe("the place of the built-in browser", () => {
   const box = { x: 1, y: 2, width: 300, height: 200 };
 
-  /** The script with a channel whose answers the test gives, in any order. */
+  /** Runs the script with a channel whose answers the test gives, in any order. */
   function load() {
     const sent: { name: string; args: unknown[]; answer(value: unknown): void; fail(): void }[] = [];
     const page = { zoom: 1, heard: 0 };

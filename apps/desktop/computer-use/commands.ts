@@ -23,7 +23,7 @@ export function computerUseCommands(
   };
   return {
     getComputerUseState: () => computerUse.getComputerUseState(),
-    // The agent must never answer what its own helper asks: only the person's window may.
+    // Only the person's window may answer what the helper asks: the agent must never approve its own requests.
     async computerUseAction(sender, value) {
       if (!isAskedBy(getWindow(), sender)) {
         throw new Error("Computer Use controls require the main TideWell window.");

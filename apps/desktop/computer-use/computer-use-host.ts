@@ -1,5 +1,5 @@
-// Lets the engine reach the Computer Use helper through a private socket: its tools, and nothing else. What the helper
-// asks the person stays between it and the app's window.
+// Lets the engine reach the Computer Use helper through a private socket: its tools, and nothing else. The helper's
+// questions to the person go to the app's window alone.
 import { createHash, randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { chmod, lstat, mkdir, rm } from "node:fs/promises";
@@ -11,7 +11,7 @@ import type { ComputerUseControl, ComputerUseState } from "@tidewell/types";
 import { HelperConnection } from "./helper-connection.ts";
 
 export interface ComputerUseHostOptions {
-  /** The profile's folder: each has a socket of its own. */
+  /** The profile's folder. Each profile has a socket of its own. */
   profile: string;
   /** The helper's program. */
   executable: string;
@@ -19,9 +19,9 @@ export interface ComputerUseHostOptions {
 
 export interface ComputerUseHost {
   socketPath: string;
-  /** What the helpers show or ask, in the order of their connections. */
+  /** What the helpers show or ask, in the order in which they were connected. */
   state(): ComputerUseState[];
-  /** The person's decision. Callers see to it that nobody else's gets here. */
+  /** Hands the person's decision to a helper. Callers make sure that it comes from the person. */
   action(value: unknown): void;
   close(): Promise<void>;
 }
@@ -71,7 +71,7 @@ function isControl(value: unknown): value is ComputerUseControl {
   return typeof connectionId === "string" && typeof id === "string" && ACTIONS.has(action);
 }
 
-/** Others could have put a folder or a link there first. */
+/** Makes a folder that only this user can enter: another user could have put a folder or a link there first. */
 async function privateFolder(profile: string): Promise<string> {
   const name = createHash("sha256").update(profile).digest("hex").slice(0, 16);
   const folder = join(tmpdir(), `tw-computer-${name}`);

@@ -10,7 +10,10 @@ import { computerUseCommands } from "./commands.ts";
 import { ComputerUse } from "./computer-use.ts";
 import { type ComputerUseHost, createComputerUseHost } from "./computer-use-host.ts";
 
-/** Writes down what it receives. A call with `ui` shows that to the person; one with `say` writes that text. */
+/**
+ * A helper that writes down what it receives. A call with `ui` shows its value to the person; a call with `say` writes
+ * its text.
+ */
 const HELPER = `
 const { appendFileSync } = require("node:fs");
 const note = (line) => appendFileSync(__dirname + "/heard", line + "\\n");
@@ -55,7 +58,7 @@ describe("the host", () => {
   afterEach(async () => {
     for (const socket of sockets.splice(0)) socket.destroy();
     await host?.close();
-    // Each had asked for no end, and got one.
+    // Every helper ends with its connection, though none was asked to end.
     await expect.poll(async () => (await helperPids()).some(processAlive)).toBe(false);
     await rm(join(folder, "heard"), { force: true });
   });
@@ -87,7 +90,7 @@ describe("the host", () => {
     ]);
     send(call(1, { ui: { id: "q1", phase: "ask", text: "Click?" } }));
     send(call(2, { ui: { id: "q1", phase: "wait" } }));
-    // The helper's question is not among what the agent gets.
+    // The agent gets two answers, and not the helper's question between them.
     expect([(await next()).id, (await next()).id]).toEqual([1, 2]);
     const [state] = host.state();
     const connectionId = state?.connectionId ?? "";

@@ -27,7 +27,7 @@ export class ComputerUse {
   readonly #options: ComputerUseOptions;
   readonly #isMac: boolean;
   #host: Promise<ComputerUseHost> | undefined;
-  /** Of those that the host has, once it is there. */
+  /** Reads the state of the host's helpers, once there is a host. */
   #state: () => ComputerUseState[] = () => [];
   #setup: ChildProcess | undefined;
 
@@ -44,7 +44,7 @@ export class ComputerUse {
     (await this.#computerUseHost()).action(value);
   }
 
-  /** What the engine starts as an MCP server. */
+  /** The command that the engine starts as an MCP server. */
   async getComputerUseMcpCommand(): Promise<string[]> {
     if (!this.#isMac) throw new Error(`${NEEDS_MAC} ${USE_BROWSER}`);
     const executable = this.#executable();
@@ -72,7 +72,7 @@ export class ComputerUse {
     return permissionsOf(ensurePlainObject(answer));
   }
 
-  /** Needs no permission of the system. */
+  /** Lists the running programs. The helper needs no permission of the system for this. */
   async listRunningApps(): Promise<{ ok: boolean; apps: string[] }> {
     const executable = this.#isMac ? this.#executable() : undefined;
     const output = executable && (await runHelper(executable, "--list-apps"));
@@ -80,13 +80,13 @@ export class ComputerUse {
     return { ok: ok === true, apps: textsIn(apps).filter((name) => name.trim() !== "") };
   }
 
-  /** The window in which the person gives the helper its permissions; there is only one. */
+  /** Opens the window in which the person gives the helper its permissions. There is only one such window. */
   async openComputerUseSetupApp(): Promise<void> {
     if (!this.#isMac) throw new Error(NEEDS_MAC);
     const executable = this.#executable();
     if (!executable) throw new Error(UNAVAILABLE);
     if (this.#setup) {
-      // It comes to the front.
+      // The signal brings the open window to the front.
       this.#setup.kill("SIGUSR1");
       return;
     }
@@ -112,7 +112,7 @@ export class ComputerUse {
 
   #computerUseHost(): Promise<ComputerUseHost> {
     this.#host ??= this.#createHost().catch((error) => {
-      // The next need tries again.
+      // Forget the failure, so that the next call tries again.
       this.#host = undefined;
       throw error;
     });
@@ -144,7 +144,7 @@ function permissionsOf(answer: Record<string, unknown>): ComputerUsePermissions 
   };
 }
 
-/** What it writes until it ends; undefined if it can't be started. */
+/** Returns what the helper writes until it ends, or undefined if it can't be started. */
 function runHelper(executable: string, option: string): Promise<string | undefined> {
   return new Promise((resolve) => {
     const helper = spawn(executable, [option], { stdio: ["ignore", "pipe", "ignore"], timeout: RUN_MS });

@@ -85,14 +85,14 @@ export class HelperConnection {
     }
   }
 
-  /** A side that reads slowly slows the other one down. */
+  /** Passes a line on. If the receiving side reads slowly, the sending side has to wait. */
   #pass(from: Readable, to: Writable, line: string): void {
     if (to.write(`${line}\n`) || from.isPaused()) return;
     from.pause();
     to.once("drain", () => from.resume());
   }
 
-  /** Whole lines, each one JSON message; anything else, or a line without an end, ends the connection. */
+  /** Reads whole lines, each one JSON message. Anything else, or a line without an end, ends the connection. */
   #follow(source: Readable, maxLength: number, onLine: (line: string) => void): void {
     let rest = "";
     source.setEncoding("utf8").on("data", (text: string) => {

@@ -1,4 +1,4 @@
-// How programs of this computer find and start what drives the app's user interface.
+// How programs of this computer find the app's listener, and start the client that drives the app's user interface.
 import { join } from "node:path";
 import { exists } from "@tidewell/base/own-files.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
@@ -10,7 +10,7 @@ export function uiControlDiscoveryPath(userData: string): string {
   return join(userData, "tidewell-ui-control.json");
 }
 
-/** Null while the app does not listen. */
+/** Returns null while the app does not listen. */
 export async function readUiControlBridgeInfo(userData: string): Promise<JsonRecord | null> {
   const path = uiControlDiscoveryPath(userData);
   const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES }).catch(() => "");
@@ -18,7 +18,7 @@ export async function readUiControlBridgeInfo(userData: string): Promise<JsonRec
   return isRecord(info) ? info : null;
 }
 
-/** Only the client that came with the app: nothing is fetched to be run. */
+/** Returns the command of the client that came with the app. Nothing is fetched to be run. */
 export async function uiMcpCommand(appPath: string): Promise<string[]> {
   const client = join(appPath, "packages/tidewell-ui-mcp/index.js");
   if (await exists(client)) return [process.execPath, client];

@@ -80,7 +80,7 @@ describe("the control bridge", () => {
     await server.stop();
     expect(await readUiControlBridgeInfo(userData)).toBeNull();
     await expect(fetch(`${baseUrl}/health`)).rejects.toThrow();
-    // The same object may listen again; a stop in the middle of it leaves nothing.
+    // A server can start again. A stop in the middle of the start leaves nothing behind.
     void server.start();
     await server.stop();
     expect(await readUiControlBridgeInfo(userData)).toBeNull();
@@ -181,7 +181,7 @@ describe("the control bridge", () => {
       503,
       { ok: false, error: "The built-in browser is not ready." },
     ]);
-    // What is no request is for the browser to refuse.
+    // Invalid requests are passed on as they are: the browser refuses them.
     expect(await ask("POST /webmcp/tools", "[5]")).toEqual([200, { ok: true, body: [5] }]);
     const client = request(`${baseUrl}/browser/task`, { method: "POST", headers: { authorization } });
     client.on("error", () => {});

@@ -9,14 +9,14 @@ import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { type AppWindow, callOf } from "../shell/index.ts";
 import { uiControlDiscoveryPath } from "./ui-control-client.ts";
 
-/** A request of an agent to the built-in browser; the signal fires when nobody waits for its answer any more. */
+/** A request of an agent to the built-in browser. The signal fires when nobody waits for the answer any more. */
 type BrowserRequest = (request: unknown, options: { signal: AbortSignal }) => Promise<unknown>;
 
 export interface UiControlOptions {
   app: { readonly userData: string };
   appName: string;
   appIdentifier: string;
-  /** The main window; a new one when there is none. */
+  /** Returns the main window, or opens a new one when there is none. */
   getWindow(): Promise<{ page: Pick<AppWindow["page"], "run"> }>;
   browserTask?: BrowserRequest;
   listWebMcpTools?: BrowserRequest;
@@ -60,7 +60,7 @@ class LoopbackControl implements UiControlServer {
   }
 
   async stop(): Promise<void> {
-    // What is still being opened could otherwise stay behind.
+    // Wait for a start in progress: its listener could otherwise stay behind.
     await this.#starting?.catch(() => {});
     const listener = this.#listener;
     if (!listener) return;
@@ -89,7 +89,7 @@ class LoopbackControl implements UiControlServer {
       const path = uiControlDiscoveryPath(app.userData);
       const text = jsonFileText(discovery);
       await writeFileAtomic(path, text, { mode: 0o600, replaceLink: true });
-      // The engine and all that it starts find the way by it.
+      // The engine and all that it starts find the listener by this variable.
       process.env.TIDEWELL_UI_CONTROL_DISCOVERY = path;
     } catch (error) {
       this.#listener = undefined;
@@ -102,7 +102,7 @@ class LoopbackControl implements UiControlServer {
     const { status, text } = await this.#answer(request, response)
       .then(({ status, body }) => ({ status, text: JSON.stringify(body ?? null) }))
       .catch((error) => {
-        // Failures of the browser may hold what a website said.
+        // Not logged: a failure of the browser may hold what a website said.
         const isPrivate = /^\/(browser|webmcp)(\/|$)/.test(request.url ?? "");
         console.error("[ui-control] request failed", ...(isPrivate ? [] : [error]));
         return { status: 500, text: FAILED };
@@ -164,7 +164,7 @@ async function runTidewellControlCommand(
   input: unknown,
 ): Promise<unknown> {
   const { page } = await getWindow();
-  // As text that the page reads back: nothing of a request ever becomes code.
+  // The input travels as text that the page parses: nothing of a request ever becomes code.
   return page.run(callOf("control.js", command, JSON.stringify(input ?? {})), { userGesture: true });
 }
 

@@ -19,7 +19,7 @@ const LABELS: Record<string, string> = { arm64: "ARM", x64: "Intel" };
 
 interface Release {
   manifest: string;
-  /** Where arm64 has one of its own. */
+  /** Name of the manifest for arm64, where releases have a separate one. */
   armManifest?: string;
   installer: string;
   x64?: string;
@@ -36,7 +36,7 @@ const LINUX_RELEASE: Release = {
   x64: "x86_64",
 };
 
-/** Everything of this computer, for tests to replace. */
+/** What the check reads of this computer, for tests to replace. */
 export interface Computer {
   platform: NodeJS.Platform;
   arch: string;
@@ -83,7 +83,7 @@ export async function resolveArchitectureInfo(
 function resolveSystemArch(computer: Computer): string {
   const { platform, env, arch } = computer;
   if (isMacRunningUnderRosetta(computer)) return "arm64";
-  // A 32-bit program is told of a 32-bit processor, and of the real one beside it.
+  // Windows tells a 32-bit program of a 32-bit processor, and names the real one in the other variable.
   const told =
     platform === "win32" ? env.PROCESSOR_ARCHITEW6432 || env.PROCESSOR_ARCHITECTURE : computer.machine;
   return normalizeRuntimeArch(told || arch);
@@ -98,7 +98,7 @@ function isMacRunningUnderRosetta({ platform, arch, readTranslated }: Computer):
   }
 }
 
-/** Returns null if there is none, or nobody tells. */
+/** Returns the address of the right build, or null if none is published or the host doesn't answer. */
 async function resolveCorrectArchitectureDownloadUrl(
   arch: string,
   { platform, fetcher }: Computer,
@@ -128,7 +128,7 @@ export interface ManifestFile {
   [property: string]: string;
 }
 
-/** Of the manifest's YAML only the list of files matters, in the one form in which it is published. */
+/** Reads the list of files from a manifest. Nothing else of the YAML matters, and the list has only one form. */
 export function parseUpdaterManifestFiles(text: string): ManifestFile[] {
   const files: ManifestFile[] = [];
   for (const line of text.split(/\r?\n/)) {

@@ -17,7 +17,7 @@ export interface FileCommandNeeds {
   app: Pick<App, "userData">;
   desk: Pick<Desk, "openPath" | "showInFolder">;
   store: Pick<WorkspaceStore, "listLocalWorkspacePaths" | "listRemoteWorkspaceUrlPrefixes">;
-  /** Tells the page that places it has measured no longer hold. */
+  /** Tells the page to measure its places in the window again. */
   invalidateBounds(): void;
 }
 
@@ -43,7 +43,7 @@ export function fileCommands({ app, desk, store, invalidateBounds }: FileCommand
 
 const RELAUNCH_MS = 150;
 
-/** For runs that try the app out, in development alone. The page gets the answer first. */
+/** Commands for runs that try the app out, in development alone. The page gets the answer before the app restarts. */
 export function evaluationCommands(relaunch: () => void) {
   return {
     __evalRelaunch() {

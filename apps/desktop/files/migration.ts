@@ -1,4 +1,4 @@
-// What the previous generation of the app left for this one: the page takes it over once, and then it is put aside.
+// Data of the app's previous generation. The page takes the data over once, then the file is put aside.
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";

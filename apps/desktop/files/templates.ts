@@ -14,7 +14,7 @@ const MAX_NAME_LENGTH = 120;
 /** More copies of one template than anybody has in one folder. */
 const MAX_COPIES = 10_000;
 
-/** In the folder `library`, which is made for the first template. */
+/** Keeps templates in the folder `library`, which is made for the first one. */
 export function createTemplates(library: string) {
   return {
     async save(input: unknown): Promise<TemplateSave> {
@@ -60,7 +60,7 @@ export function createTemplates(library: string) {
   };
 }
 
-/** Without what some systems refuse in names. */
+/** Replaces the characters that some systems refuse in names. */
 function templateName(given: string): string {
   const name = basename(given).replace(/[\\/:*?"<>|]+/g, "_");
   return name.slice(0, MAX_NAME_LENGTH) || "template.docx";
@@ -70,7 +70,10 @@ function isDocument(name: string): boolean {
   return name.toLowerCase().endsWith(".docx");
 }
 
-/** "Contract (2).docx" beside a "Contract.docx" that the person has filled in, or beside a link of that name. */
+/**
+ * Copies to a free name, such as "Contract (2).docx" beside a "Contract.docx" that the person has filled in, or beside
+ * a link of that name.
+ */
 async function copyUnderFreeName(template: string, folder: string): Promise<string> {
   const ending = extname(template);
   const stem = basename(template, ending);

@@ -1,4 +1,4 @@
-// Begins anew, and gives the app its place in the desktop.
+// The fresh start of the app, and its place in the Linux desktop.
 import { rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
@@ -77,7 +77,7 @@ export function createMaintenance(needs: MaintenanceNeeds) {
     removeWindowsBrandShortcut: brand.removeWindowsBrandShortcut,
     clearPartition: (name) => openPartition(name === "default" ? "app" : name, app).clear(),
     async scheduleCleanupWorker(input, plan) {
-      // A throw-away profile is deleted as a whole: two that clear it away would hinder each other.
+      // A throw-away profile is deleted as a whole by its own clean-up. A second clean-up would hinder that one.
       if (identity.launch.enabled) await rm(plan.pendingPath, { force: true });
       return scheduleWorker(input, plan);
     },
@@ -111,13 +111,13 @@ export function createMaintenance(needs: MaintenanceNeeds) {
 
   return {
     commands,
-    /** Before anything of the profile is in use. */
+    /** Finishes an earlier fresh start, before anything of the profile is in use. */
     async finishFreshStart(): Promise<void> {
       const cleanup = await runPendingNukeCleanup(await inputFor(), { since: "reset" });
       for (const { path, message } of cleanup.errors)
         console.warn(`[nuke] ${path} is still there: ${message}`);
     },
-    /** Once the main window stands. */
+    /** Offers a launcher, once the main window stands. */
     promptForIntegration(): void {
       if (identity.launch.enabled) return;
       setTimeout(() => {
@@ -130,7 +130,7 @@ export function createMaintenance(needs: MaintenanceNeeds) {
   };
 }
 
-/** Another server would go on with files that are gone, and lose what it writes. */
+/** Refuses while another server runs: it would go on with files that are gone, and lose what it writes. */
 async function assertNobodyElseWorks(input: NukeInput): Promise<void> {
   const config = await resolveServerConfig({ workspaces: [] }).catch(() => undefined);
   // A broken configuration is a reason to begin anew.
@@ -142,7 +142,7 @@ async function assertNobodyElseWorks(input: NukeInput): Promise<void> {
   throw new Error(`Another server or app works with the same files (process ${other}). End it first.`);
 }
 
-/** Other programs add workspaces to the server, too. */
+/** Lists the server's workspaces: other programs add some, too. */
 async function servedWorkspacePaths(): Promise<string[]> {
   const { workspaces } = await resolveServerConfig({ workspaces: [] }).catch(() => ({ workspaces: [] }));
   return workspaces.filter(({ workspaceType }) => workspaceType === "local").map(({ path }) => path);

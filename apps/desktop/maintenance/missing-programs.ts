@@ -1,4 +1,4 @@
-// Small programs of Linux desktops that the app can do without, but not without loss. The person hears of each once.
+// Small programs of Linux desktops without which the app works, but lacks something. The person hears of each once.
 import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
@@ -23,7 +23,7 @@ export async function tellOfMissingPrograms(
     if (!told.includes(name) && !(await isThere(name))) missing.push([name, loss]);
   if (missing.length === 0) return;
   const names = missing.map(([name]) => name);
-  // Before the question: a box that nobody answers must not come again at each start.
+  // Written before the question: a box that nobody answers must not come again at each start.
   await writeFileAtomic(filePath, jsonFileText([...told, ...names]), { mode: 0o600 });
   await desk.messageBox({
     type: "info",

@@ -1,4 +1,5 @@
-// Key combinations as menus write them ("CommandOrControl+Shift+T"), in the form that the window's script compares.
+// Translates key combinations as menus write them ("CommandOrControl+Shift+T") into the form that the window's script
+// compares.
 
 const MODIFIERS: Record<string, string> = {
   command: "meta",

@@ -15,7 +15,7 @@ import { closePartitions } from "./open-partitions.ts";
 let folder: string;
 let program: string;
 let proxy: Server;
-/** What any Chromium here asked of hosts outside this machine. */
+/** Addresses outside this machine that any Chromium of these tests has asked for. */
 const outside: string[] = [];
 
 beforeAll(async () => {
@@ -50,7 +50,7 @@ afterAll(async () => {
 interface Program {
   child: ChildProcess;
   exited: Promise<number | null>;
-  /** The next line that the program says. */
+  /** Waits for the next line that the program writes. */
   line(): Promise<unknown>;
 }
 
@@ -67,7 +67,7 @@ function start(userData: string, ...args: string[]): Program {
   };
 }
 
-/** Processes whose command line names the folder: every one of a Chromium's does, or its parent's. */
+/** Finds the processes whose command line names the folder. Every process of a Chromium does so, or its parent does. */
 function processesOf(userData: string): string[] {
   return readdirSync("/proc").filter((pid) => {
     try {
@@ -80,7 +80,7 @@ function processesOf(userData: string): string[] {
 
 describe("a program on the shell", () => {
   it("is there once for each profile, and ends with its last window", async () => {
-    // Both paths are too long for a socket, and the same up to where they would be cut.
+    // Both paths are too long for a socket, and alike up to the place where the system would cut them.
     const [one, two] = ["one", "two"].map((name) => join(folder, "long".repeat(30), name));
     if (!one || !two) throw new Error("No folders");
     const [first, other] = [start(one), start(two)];

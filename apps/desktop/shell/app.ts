@@ -14,9 +14,9 @@ export interface AppOptions {
   name: string;
   version: string;
   isPackaged: boolean;
-  /** Folder of the program's own files. */
+  /** The folder of the program's own files. */
   appPath: string;
-  /** What a person starts, where that isn't Node with a script. */
+  /** The program that a person starts, if that isn't Node with a script. */
   launcher?: string;
   argv?: string[];
   env?: NodeJS.ProcessEnv;
@@ -25,45 +25,45 @@ export interface AppOptions {
 }
 
 export interface CancellableNotice {
-  /** To be called at once, not later. */
+  /** Cancels the end. Must be called before the handler returns. */
   preventDefault(): void;
 }
 
 export interface AppEvents {
   "before-quit": CancellableNotice;
   "will-quit": undefined;
-  /** The program was started again on this profile; this is that start's command line. */
+  /** The program was started again on this profile. Carries the command line of that start. */
   "second-instance": Launch;
   "window-all-closed": undefined;
 }
 
 export type AppFolder = "home" | "appData" | "userData" | "temp" | "downloads";
 
-/** Which Chromium processes a switch is for. One for a single partition wins over one for all. */
+/** The Chromium processes that get a switch. A switch for one partition wins over the same one for all. */
 export type SwitchTarget = "all" | "app" | "browser";
 
 export interface App extends WindowHost, Notices<AppEvents> {
   readonly version: string;
   readonly isPackaged: boolean;
   readonly appPath: string;
-  /** As it was before the program changed it for itself: what a new start of it gets. */
+  /** The environment before the program changed it for itself. A new start of the program gets this one. */
   readonly startEnvironment: NodeJS.ProcessEnv;
   readonly windows: ReadonlySet<AppWindow>;
-  /** Starts the app's Chromium, with the folders and switches as they are now. Fails when it is not installed. */
+  /** Starts the app's Chromium, with the folders and switches as they are now. Throws if Chromium isn't installed. */
   ready(): Promise<void>;
-  /** From now on a request of the system to end is one to `quit`; before, it ends the process at once. */
+  /** Makes the system's signals to end call `quit`. Before this call, they end the process at once. */
   quitOnSignals(): void;
   setName(name: string): void;
   path(folder: AppFolder): string;
   setPath(folder: AppFolder, path: string): void;
   appendSwitch(name: string, value?: string, target?: SwitchTarget): void;
-  /** False when another process holds this profile; that one has then heard of this start. */
+  /** Returns false when another process holds this profile. That process has then been told of this start. */
   requestSingleInstanceLock(): Promise<boolean>;
   /** Makes this program the system's handler of a link scheme. */
   registerLinkScheme(scheme: string): Promise<boolean>;
-  /** Asks for the end: "before-quit", which may cancel it, then the windows close, then "will-quit". */
+  /** Asks for the end: emits "before-quit", which may cancel it, closes the windows, then emits "will-quit". */
   quit(): void;
-  /** Ends at once, without notices. */
+  /** Ends the process at once, without notices. */
   exit(status?: number): void;
   /** Starts the program again once this process has ended. `args` begins with the script, as Node gets them. */
   relaunch(options?: { args?: string[] }): void;
@@ -179,7 +179,7 @@ class ShellApp extends Emitter<AppEvents> implements App {
         isCancelled = true;
       },
     });
-    // A handler may have called `quit` itself, which has then begun the end already.
+    // A handler may have called `quit` itself, and so begun the end already.
     if (isCancelled || this.#isQuitting) return;
     this.#isQuitting = true;
     void this.#closeAll().then(() => {
@@ -201,7 +201,9 @@ class ShellApp extends Emitter<AppEvents> implements App {
     });
   }
 
-  /** In order, so that pages can store what they have; a Chromium that hangs is ended by force. */
+  /**
+   * Closes windows first, then partitions, so that pages can store their data. A Chromium that hangs is ended by force.
+   */
   async #closeAll(): Promise<void> {
     await Promise.allSettled(
       [...this.windows].map((window) => withDeadline(WINDOW_CLOSE_MS, () => window.close())),

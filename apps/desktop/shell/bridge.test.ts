@@ -6,7 +6,7 @@ import { type Bridge, createBridge, type Sender } from "./bridge.ts";
 import { type Site, startSite, type TestHost, testHost } from "./shell.fixture.ts";
 import { type AppWindow, createWindow } from "./window.ts";
 
-// Puts the channel itself where the tests can use it; an app would build its own object here.
+// Exposes the channel itself, for the tests to use. An app would build its own object here.
 const pageScript = `(road) => { globalThis.road = road; }`;
 
 let host: TestHost;
@@ -133,7 +133,7 @@ describe("the bridge", () => {
     createBridge(thief, { pages: [home], pageScript }).handle("secret", ({ page }) => heard.push(page.url));
     await thief.page.load(home);
     await thief.page.run("use(1000)");
-    // A frame that shows the same page is not the page.
+    // A frame that shows the app's page is refused all the same.
     await thief.page.run(`new Promise((loaded) => {
       document.body.append(Object.assign(document.createElement("iframe"), { src: "?inner", onload: () => loaded() }));
     })`);

@@ -8,20 +8,22 @@ import type { Frame, Page } from "./page.ts";
 import { callOf } from "./page-scripts.ts";
 import type { AppWindow } from "./window.ts";
 
-/** Who asks: told by the browser, never by the message. */
+/** The asking side of a request, as the browser reports it, never as the message claims. */
 export interface Sender {
   readonly window: AppWindow;
   readonly page: Page;
-  /** Always the window's main frame: requests of others are ignored. */
+  /** Always the window's main frame. Requests of other frames are ignored. */
   readonly frame: Frame;
-  /** The document that asked; work that belongs to it ends when the page shows another. */
+  /** Id of the document that asked. Its work ends when the page shows another document. */
   readonly documentId: string;
 }
 
 export type BridgeHandler = (sender: Sender, ...args: unknown[]) => unknown;
 
 export interface BridgeOptions {
-  /** The app's page: only documents whose address begins with one of these get the bridge and can use it. */
+  /**
+   * Addresses of the app's page. Only documents whose address begins with one of these get the bridge and can use it.
+   */
   pages: string[];
   /**
    * A function expression that runs before the page's scripts and builds what the page sees. It gets
@@ -33,13 +35,16 @@ export interface BridgeOptions {
 
 export interface Bridge {
   handle(name: string, handler: BridgeHandler): void;
-  /** Reaches the page's subscriptions; dropped, and false, while no page of the app is there. */
+  /**
+   * Sends a value to the page's subscriptions. Returns false, and drops the value, while the window shows no page of
+   * the app.
+   */
   emit(name: string, value?: unknown): boolean;
-  /** What the page can read at once while it loads; read again for every document. */
+  /** Sets what the page can read at once while it loads. `read` runs again for every document. */
   setLoadValues(read: () => Record<string, unknown>): void;
 }
 
-/** To be made before the window's page is loaded. */
+/** Makes the window's bridge. Must be called before the window's page is loaded. */
 export function createBridge(window: AppWindow, options: BridgeOptions): Bridge {
   if (!(window.page instanceof ChromiumPage)) throw new Error("Only windows of the shell have a bridge");
   return new PageBridge(window, window.page, options);
@@ -47,7 +52,7 @@ export function createBridge(window: AppWindow, options: BridgeOptions): Bridge 
 
 const CHUNK = 65_536;
 
-/** A document's function that takes what is meant for it. */
+/** A document's function that receives the messages for this document. */
 interface Receiver {
   objectId: string;
 }
@@ -57,7 +62,10 @@ class PageBridge implements Bridge {
   readonly #page: ChromiumPage;
   readonly #pages: string[];
   readonly #pageScript: string;
-  /** Known to the page's first script alone, which removes it at once. */
+  /**
+   * Random name of the function that leads from the page into this process. Only the page's first script knows the
+   * name, and removes the function at once.
+   */
   readonly #binding = `tw${randomBytes(12).toString("hex")}`;
   readonly #handlers = new Map<string, BridgeHandler>();
   readonly #parts = new Map<string, string[]>();
@@ -118,7 +126,7 @@ class PageBridge implements Bridge {
     this.#page.setScript("bridge", { world: PAGE_WORLD, source });
   }
 
-  /** Only the main frame's own world, and only while it shows the app. */
+  /** Accepts only the page's own scripts in the main frame, and only while that shows the app. */
   #isAppPage(contextId: number): boolean {
     const context = this.#page.contextOf(contextId);
     if (context?.frame !== this.#page.mainFrame || context.world !== PAGE_WORLD) return false;
@@ -171,7 +179,7 @@ class PageBridge implements Bridge {
     }
   }
 
-  /** The page is paused until it is resumed, whatever stopped it. */
+  /** Tells the page the path of a file, then resumes the page. Resumes in any case, whatever has paused the page. */
   async #answerPath(callFrameId: string | undefined): Promise<void> {
     const { session } = this.#page;
     const file = this.#file;
@@ -179,7 +187,7 @@ class PageBridge implements Bridge {
     if (file && callFrameId) {
       const { path } = await session.send("DOM.getFileInfo", { objectId: file }).catch(() => ({ path: "" }));
       const expression = `path = ${JSON.stringify(path)}`;
-      // Waited for, as the resuming would overtake it.
+      // Wait for the answer: otherwise the page would resume before it has the path.
       await session
         .send("Debugger.evaluateOnCallFrame", { callFrameId, expression, silent: true })
         .catch(() => {});

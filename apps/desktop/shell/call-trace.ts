@@ -1,5 +1,5 @@
-// For finding out who moved, hid or closed what: the layer's own steps on views, windows and pages, written down before
-// they are taken.
+// Writes down each step that the layer takes on views, windows and pages, before taking it. Shows who moved, hid or
+// closed something.
 import { ChromiumPage } from "./chromium/chromium-page.ts";
 import { ScreencastView } from "./tab-view.ts";
 import { ChromiumWindow } from "./window.ts";

@@ -1,4 +1,4 @@
-// A certificate that nobody vouches for, with its key; valid until 2126 and of use to tests alone.
+// A certificate that nobody vouches for, with its key, for tests alone. Valid until 2126.
 
 export const key = `-----BEGIN PRIVATE KEY-----
 MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgDEP2N4eYpVzLAJyU

@@ -31,7 +31,7 @@ describe("values on the channel between page and process", () => {
   });
 
   it("needs nothing from outside its own text", () => {
-    // The methods that pages have and Node 20 lacks.
+    // Methods that pages have and Node 20 lacks.
     const page = `Uint8Array.prototype.toBase64 = function () { return "AQI="; };
       Uint8Array.fromBase64 = () => new Uint8Array([1, 2]);
       const codec = ${codecSource};

@@ -1,4 +1,4 @@
-// Values as text, for the channel between page and process. Keeps what JSON would lose or change.
+// Turns values into text, for the channel between page and process. Keeps what JSON would lose or change.
 
 interface Base64 {
   encode(bytes: Uint8Array): string;
@@ -11,8 +11,8 @@ interface Codec {
 }
 
 /**
- * The same function runs in the page, as text: it must use nothing from outside itself. A tagged value is an object
- * with the key "$"; plain objects that hold such a key are wrapped in one.
+ * Makes the codec. The same function runs in the page, as text, so it must use nothing from outside itself. A tagged
+ * value is an object with the key "$"; plain objects that hold such a key are wrapped in one.
  */
 function makeCodec(base64: Base64): Codec {
   const { parse, stringify } = JSON;
@@ -41,7 +41,7 @@ function makeCodec(base64: Base64): Codec {
   };
   const record = (pairs: [string, unknown][]): Record<string, unknown> => {
     const made: Record<string, unknown> = {};
-    // Assigned in the plain way, "__proto__" would change what the object is.
+    // Defined, not assigned: assigning "__proto__" would change the object's prototype.
     for (const [key, value] of pairs) {
       defineProperty(made, key, { value, writable: true, enumerable: true, configurable: true });
     }
@@ -75,7 +75,7 @@ function makeCodec(base64: Base64): Codec {
       const bytes = new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
       return { $: "b", t: nameOf(value), v: base64.encode(bytes) };
     }
-    // Deep enough for any real value; a circle ends here too.
+    // 500 levels are enough for any real value. The limit also ends circles.
     if (parents.includes(value) || parents.length > 500) throw new TypeError(refused);
     const inner = [...parents, value];
     if (isArray(value)) return Array.from(value, (item) => pack(item, inner));

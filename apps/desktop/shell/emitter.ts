@@ -1,4 +1,4 @@
-// Typed events. Subscribing returns the function that ends the subscription.
+// Typed events. `on` returns the function that ends the subscription.
 
 type Handler<Value> = (value: Value) => void;
 
@@ -6,7 +6,7 @@ type Handler<Value> = (value: Value) => void;
 export interface Notices<Events> {
   on<Name extends keyof Events>(name: Name, handler: Handler<Events[Name]>): () => void;
   once<Name extends keyof Events>(name: Name, handler: Handler<Events[Name]>): () => void;
-  /** The next notice of this name, however long it takes. */
+  /** Waits for the next notice of this name, however long it takes. */
   next<Name extends keyof Events>(name: Name): Promise<Events[Name]>;
 }
 
@@ -14,7 +14,7 @@ export class Emitter<Events> implements Notices<Events> {
   readonly #handlers: { [Name in keyof Events]?: Set<Handler<Events[Name]>> } = {};
 
   on<Name extends keyof Events>(name: Name, handler: Handler<Events[Name]>): () => void {
-    // A function of its own, so that one handler can be there twice and be removed once.
+    // A new function for each subscription, so that one handler can be there twice and be removed once.
     const own: Handler<Events[Name]> = (value) => handler(value);
     const handlers = this.#handlers[name] ?? new Set<Handler<Events[Name]>>();
     this.#handlers[name] = handlers;
@@ -36,7 +36,7 @@ export class Emitter<Events> implements Notices<Events> {
     return new Promise((resolve) => this.once(name, resolve));
   }
 
-  /** A handler that throws is reported and keeps nobody else from hearing the notice. */
+  /** Calls the handlers. If one throws, the error is reported, and the others still hear the notice. */
   emit<Name extends keyof Events>(name: Name, value: Events[Name]): void {
     for (const handler of [...(this.#handlers[name] ?? [])]) {
       try {

@@ -28,9 +28,9 @@ export {
 /** The private channel between the app's page and this process. Frames and other pages have none. */
 export { type Bridge, type BridgeHandler, type BridgeOptions, createBridge, type Sender } from "./bridge.ts";
 export { installCallTrace } from "./call-trace.ts";
-/** Thrown by whatever needs Chromium first; its message names the package to install. */
+/** Thrown by the first call that needs Chromium. Its message names the package to install. */
 export { ChromiumMissing } from "./chromium/chromium.ts";
-/** The world apart in which the layer's own scripts run, for `Page.tell` and `Page.runInFrame`. */
+/** The script world in which the layer's own scripts run, for `Page.tell` and `Page.runInFrame`. */
 export { SHELL_WORLD } from "./chromium/chromium-page.ts";
 /** Dialogs, notifications, pop-up menus, opening files and addresses, clipboard, power events, secure storage. */
 export {
@@ -44,11 +44,14 @@ export type { FileFilter, MessageBox, OpenDialog, SaveDialog } from "./desk/dial
 /** Menus of the app, drawn over its window. */
 export type { MenuItem, Popup } from "./desk/popup-menu.ts";
 export type { SecureStorage } from "./desk/secure-storage.ts";
-/** Behind every `on`, `once` and `next` here. `Emitter` is the sending side, for fakes and for the app's own notices. */
+/**
+ * The type behind every `on`, `once` and `next` here. `Emitter` is the sending side, for fakes and for the app's own
+ * notices.
+ */
 export { Emitter, type Notices } from "./emitter.ts";
 /** The command line of another start on the same profile. */
 export type { Launch } from "./instance-lock.ts";
-/** Makes a partition on first need, and answers the same one from then on. */
+/** Opens a partition by its name. The first call makes it, later ones return the same. */
 export { openPartition } from "./open-partitions.ts";
 /** A web page: the content of a window (`window.page`) or a tab of the built-in browser. */
 export type {
@@ -63,9 +66,11 @@ export type {
   PageInput,
   PageScript,
 } from "./page.ts";
-/** The texts of `page-scripts`, for pages to run. */
+/** The scripts of `page-scripts` as texts, for pages to run. */
 export { callOf, functionOf } from "./page-scripts.ts";
-/** A browser of its own, with its cookies, storage, proxy and downloads; out of sight, except for "app". */
+/**
+ * A partition: a browser of its own, with its cookies, storage, proxy and downloads. All but "app" run out of sight.
+ */
 export type {
   CertificateProblem,
   Cookie,
@@ -92,7 +97,7 @@ export {
 } from "./tab-view.ts";
 /** The small programs that Linux desktops have. */
 export { debianPackageOf, hasTool } from "./tools.ts";
-/** What the updater needs of a program that fetches and installs updates. */
+/** The interface of a program that fetches and installs updates, as the updater needs it. */
 export type {
   NativeUpdater,
   OneFileProgram,

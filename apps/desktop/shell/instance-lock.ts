@@ -1,4 +1,4 @@
-// One instance for each profile: the first one listens, later ones hand it their command line and leave.
+// One instance for each profile. The first instance listens; later ones hand over their command line and end.
 import { hash, randomUUID } from "node:crypto";
 import { constants } from "node:fs";
 import { access, chmod, link, lstat, mkdir, realpath, rename, rm } from "node:fs/promises";
@@ -18,13 +18,13 @@ export interface InstanceLock {
 
 const ATTEMPTS = 20;
 const RETRY_MS = 50;
-/** How long the running instance may take to answer; a busy one still holds the profile. */
+/** How long the running instance may take to answer. A busy instance still holds the profile. */
 const ANSWER_MS = 5_000;
 const MAX_LAUNCH_BYTES = 1024 * 1024;
-/** Longer paths of sockets are cut without an error, and two profiles would share one. */
+/** The system cuts longer paths of sockets without an error, and two profiles would share one socket. */
 const MAX_SOCKET_PATH = 100;
 
-/** Returns undefined if another process holds the profile; it has then been told of this launch. */
+/** Returns undefined if another process holds the profile. That process has then been told of this start. */
 export async function takeInstanceLock(
   userData: string,
   launch: Launch,
@@ -38,7 +38,7 @@ export async function takeInstanceLock(
     const outcome = await announce(path, launch);
     if (outcome === "heard") return undefined;
     if (outcome === "nobody") await clearAway(path);
-    // An instance that is just ending: it will be gone in a moment.
+    // The other instance is just ending, and will be gone in a moment.
     else await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
   }
   throw new Error(`Could not find out whether ${userData} is in use`);
@@ -48,7 +48,7 @@ async function makeFolder(folder: string): Promise<void> {
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
   } catch (error) {
-    // On a read-only disk Node answers ENOENT here; asking for the folder above gives the real reason.
+    // On a read-only disk Node reports ENOENT here. Asking for the folder above gives the real reason.
     if (errorCode(error) === "ENOENT") await access(await nearestFolder(folder), constants.W_OK);
     throw error;
   }
@@ -70,7 +70,7 @@ async function socketPath(folder: string): Promise<string> {
   const uid = process.getuid?.() ?? 0;
   const shared = `/tmp/tidewell-${uid}`;
   await mkdir(shared, { mode: 0o700 }).catch(() => {});
-  // Anyone may write to /tmp: in another user's folder, that user would receive our command lines.
+  // Refuse another user's folder: anyone may write to /tmp, and that user would receive our command lines.
   const facts = await lstat(shared);
   if (!facts.isDirectory() || facts.uid !== uid || (facts.mode & 0o077) !== 0) {
     throw new Error(`${shared} is not a private folder`);
@@ -78,7 +78,7 @@ async function socketPath(folder: string): Promise<string> {
   return join(shared, `${hash("sha256", folder).slice(0, 32)}.sock`);
 }
 
-/** Returns undefined if the place is taken, by an instance or by what one left behind. */
+/** Returns undefined if the path is taken, by an instance or by the socket of a killed one. */
 async function listen(path: string, onLaunch: (launch: Launch) => void): Promise<Server | undefined> {
   const server = createServer((socket) => hear(socket, onLaunch));
   try {
@@ -131,8 +131,8 @@ function announce(path: string, launch: Launch): Promise<"heard" | "nobody" | "l
 }
 
 /**
- * Removes what a killed instance left. Another start may have done the same and be listening by now, so it is moved
- * away first, and put back should somebody answer there.
+ * Removes the socket that a killed instance has left. Another start may have done the same, and be listening there by
+ * now. So the socket is first moved away, and put back if somebody answers.
  */
 async function clearAway(path: string): Promise<void> {
   const aside = `${path}.${randomUUID().slice(0, 4)}`;

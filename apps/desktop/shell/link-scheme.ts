@@ -35,7 +35,7 @@ export async function registerLinkScheme(scheme: string, program: LinkProgram): 
   }
 }
 
-/** The file's own escapes come on top of those of the command line in it. */
+/** Quotes an argument for the command line, then adds the escapes of the file around it. */
 function quoted(argument: string): string {
   const inCommand = argument.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%");
   return `"${inCommand.replaceAll("\\", "\\\\")}"`;

@@ -4,7 +4,7 @@ import type { ShellHost } from "./partition.ts";
 
 const partitions = new WeakMap<ShellHost, Map<string, ChromiumPartition>>();
 
-/** The same object for the same host and name, every time. "app" holds the app's windows. */
+/** Opens a partition. The same host and name always give the same object. "app" holds the app's windows. */
 export function openPartition(name: string, host: ShellHost): ChromiumPartition {
   const known = partitions.get(host) ?? new Map<string, ChromiumPartition>();
   partitions.set(host, known);
@@ -13,7 +13,7 @@ export function openPartition(name: string, host: ShellHost): ChromiumPartition 
   return partition;
 }
 
-/** For good: whatever still asks for a page would otherwise start a browser that nobody ends. */
+/** Ends the partitions for good. Otherwise, late calls for a page would start a browser that nobody ends. */
 export async function closePartitions(host: ShellHost): Promise<void> {
   await Promise.all([...(partitions.get(host)?.values() ?? [])].map((partition) => partition.end()));
 }

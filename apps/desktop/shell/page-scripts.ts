@@ -1,5 +1,5 @@
-// The texts that run inside pages lie as plain JavaScript in `page-scripts`: in the source tree beside this folder, in
-// the built app beside the program.
+// Scripts that run inside pages. They lie as plain JavaScript in `page-scripts`: in the source tree beside this folder,
+// in the built app beside the program.
 import { existsSync, readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 
@@ -11,7 +11,7 @@ export function pageScriptPath(name: string): string {
   return fileURLToPath(new URL(name, FOLDER));
 }
 
-/** Each file is one function expression; this is its text. */
+/** Returns the text of a file. Each file is one function expression. */
 export function functionOf(name: string): string {
   let text = texts.get(name);
   if (text === undefined) {
@@ -21,7 +21,7 @@ export function functionOf(name: string): string {
   return text;
 }
 
-/** The text of its call. Arguments arrive as data, whatever they hold. */
+/** Returns the text of a call of that function. Arguments become data, never code. */
 export function callOf(name: string, ...args: unknown[]): string {
   return `(${functionOf(name)})(${args.map((arg) => JSON.stringify(arg)).join(", ")})`;
 }

@@ -1,38 +1,41 @@
 // One page of a partition: an app window's content or a tab of the built-in browser.
 import type { Notices } from "./emitter.ts";
 
-/** A text that runs in every document of a page, frames included, before the document's own scripts. */
+/** A script that runs in every document of a page, frames included, before the document's own scripts. */
 export interface PageScript {
   /**
-   * "page" is the world of the page's own scripts. Any other name is a world apart, which shares nothing but the
-   * document and has `shell.send(name, value)` and `shell.on(name, handler)` to speak with this process.
-   * Of key presses and right clicks, pages and worlds get a copy, which is not `isTrusted`. In `SHELL_WORLD`, and there
-   * alone, `event === shell.copy` tells it from what a page made up.
+   * The script's world. "page" is the world of the page's own scripts. Any other name is a world apart, which shares
+   * nothing but the document. It has `shell.send(name, value)` and `shell.on(name, handler)` to speak with this
+   * process.
+   * Pages and worlds get copies of key presses and right clicks, which are not `isTrusted`. In `SHELL_WORLD` alone,
+   * `event === shell.copy` tells such a copy from an event that a page made up.
    */
   world: string;
   source: string;
 }
 
-/** The same object for the life of the frame, also when it moves to another process. */
+/**
+ * A frame of a page. The object stays the same for the life of the frame, also when the frame moves to another process.
+ */
 export interface Frame {
   readonly id: string;
   readonly url: string;
-  /** "null" for an opaque origin. */
+  /** The text "null" for an opaque origin. */
   readonly origin: string;
   readonly parent: Frame | undefined;
-  /** In the order of the document's list of child windows. */
+  /** Frames inside, in the order of the document's list of child windows. */
   readonly children: readonly Frame[];
   readonly detached: boolean;
-  /** Changes with every document that the frame shows. */
+  /** Id of the document in the frame. Each new document has another. */
   readonly documentId: string;
 }
 
 export interface PageEvents {
-  /** Before the main frame leaves its document. `refuse` must be called at once, not later. */
+  /** The main frame is about to leave its document. `refuse` must be called before the handler returns. */
   "will-navigate": { url: string; userGesture: boolean; refuse(): void };
-  /** A navigation of any frame begins; `inPlace` when its document stays. */
+  /** A navigation of any frame begins. `inPlace` is true when the document stays. */
   "navigation-started": { isMainFrame: boolean; inPlace: boolean };
-  /** The last moment to change the scripts of the document that comes next. */
+  /** A new document was requested. This is the last moment to change the scripts that it gets. */
   "document-requested": undefined;
   /** `url` is what was asked for, also when an error of the browser stands there. */
   navigated: {
@@ -44,16 +47,19 @@ export interface PageEvents {
   /** The page asked for a window. In the app's partition none opens; elsewhere "page-opened" of the partition follows. */
   "new-window": { url: string; userGesture: boolean; inBackground: boolean };
   title: string;
-  /** `hasBadCertificate` may have another answer. */
+  /** `hasBadCertificate` may have changed. */
   certificate: undefined;
   zoom: number;
   loading: boolean;
   loaded: undefined;
-  /** From a world apart. Frames of other sites run it too: look at the frame. */
+  /** A script in a world apart called `shell.send`. Frames of other sites run such scripts too, so check the frame. */
   message: { frame: Frame; world: string; name: string; value: unknown };
-  /** `alert`, `confirm`, `prompt`, `beforeunload`. Without a handler it is dismissed. */
+  /**
+   * The page called `alert`, `confirm` or `prompt`, or asks before it unloads. Without a handler, the dialog is
+   * dismissed.
+   */
   dialog: PageDialog;
-  /** A site's server wants a name and a password before it answers. With null its refusal is shown. */
+  /** A site's server wants a name and a password before it answers. The answer null shows the server's refusal. */
   login: { origin: string; answer(login: { username: string; password: string } | null): void };
   /** Of pages out of sight: the site wants files from the user's computer. Not answered, it gets none. */
   "file-chooser": { isMultiple: boolean; isFolder: boolean; choose(paths: string[]): Promise<void> };
@@ -71,7 +77,7 @@ export interface PageDialog {
   answer(accept: boolean, text?: string): void;
 }
 
-/** What lies under a right click that the page left to the shell. */
+/** What lies under a right click that the page didn't handle itself. */
 export interface ContextMenuFacts {
   x: number;
   y: number;
@@ -105,7 +111,7 @@ export interface MouseInput {
   clickCount?: number;
   deltaX?: number;
   deltaY?: number;
-  /** Bits: Alt 1, Ctrl 2, Meta 4, Shift 8. */
+  /** Sum of the held keys: Alt 1, Ctrl 2, Meta 4, Shift 8. */
   modifiers?: number;
 }
 
@@ -125,7 +131,7 @@ export interface PageInput {
   key(input: KeyInput): Promise<void>;
   /** Types text as an input method would: all at once. */
   text(text: string): Promise<void>;
-  /** Shows what an input method has so far; `text` then puts the final text in its place. */
+  /** Shows the unfinished text of an input method. `text` then puts the final text in its place. */
   compose(text: string): Promise<void>;
   edit(command: EditCommand): Promise<void>;
 }
@@ -135,35 +141,38 @@ export interface Page extends Notices<PageEvents> {
   readonly url: string;
   readonly title: string;
   readonly isLoading: boolean;
-  /** How long ago its scripts asked for the last of what they still wait for; Infinity if for nothing. */
+  /** Milliseconds since the page's scripts sent their last request that is still unanswered. Infinity if none is. */
   readonly waitsForDataMs: number;
-  /** The page is what a form was answered with. To reload it is to send the form again. */
+  /** True if the page answered a form. Reloading it would send the form again. */
   readonly isFormAnswer: boolean;
-  /** Also of a page that the user wants to see all the same. */
+  /** True for a bad certificate, also if the user wants to see the page all the same. */
   readonly hasBadCertificate: boolean;
   readonly destroyed: boolean;
   readonly mainFrame: Frame;
   /** All frames, the main one first, parents before their children. */
   readonly frames: readonly Frame[];
   readonly input: PageInput;
-  /** Settles when the page has loaded; fails when it cannot be, or the signal fires before it is asked for. */
+  /**
+   * Loads an address, and settles when the page has loaded. Throws if the page can't be loaded, or if the signal fires
+   * before the request.
+   */
   load(url: string, signal?: AbortSignal): Promise<void>;
   reload(options?: { ignoreCache?: boolean }): Promise<void>;
   stop(): Promise<void>;
   history(): Promise<{ canGoBack: boolean; canGoForward: boolean }>;
-  /** Steps through the history; answers false when there is no such step. */
+  /** Steps through the history. Returns false when there is no such step. */
   go(offset: number): Promise<boolean>;
-  /** Runs a script in the page's own world and answers its value as plain data, promises awaited. */
+  /** Runs a script in the page's own world. Returns its value as plain data; a promise is awaited. */
   run(script: string, options?: { userGesture?: boolean }): Promise<unknown>;
-  /** With `sameDocument` it fails rather than run in a document that has come in the meantime. */
+  /** Runs a script in a frame. With `sameDocument`, it throws if the frame shows another document by now. */
   runInFrame(
     frame: Frame,
     script: string,
     options?: { userGesture?: boolean; world?: string; sameDocument?: boolean },
   ): Promise<unknown>;
   /**
-   * Speaks to `shell.on` of a world apart; answers what its handler answers. With `element`, the browser's number of one
-   * in that frame, the handler gets the element itself as its second argument.
+   * Calls the handler that `shell.on` has set in a world apart, and returns its answer. `element` is the browser's
+   * number of an element in that frame; the handler gets the element itself as its second argument.
    */
   tell(
     world: string,
@@ -172,23 +181,26 @@ export interface Page extends Notices<PageEvents> {
     frame?: Frame,
     options?: { userGesture?: boolean; element?: number },
   ): Promise<unknown>;
-  /** For documents from the next one on. */
+  /** Sets a script for all later documents. */
   setScript(key: string, script: PageScript): void;
   readonly zoom: number;
-  /** Of all pages of its partition, and for its next start as well. */
+  /** Sets the zoom of all pages in this partition. It also holds for the partition's next start. */
   setZoom(factor: number): Promise<void>;
-  /** `scale`: device pixels of a CSS pixel; the display's own when absent. */
+  /** Sets the page's size. `scale` is the number of device pixels for a CSS pixel; the display's own when absent. */
   setSize(width: number, height: number, scale?: number): Promise<void>;
-  /** Also while one runs. Exact pictures have every pixel of the display, quick ones one for each CSS pixel at most. */
+  /**
+   * Starts a screencast, or changes the kind of a running one. Exact pictures have every pixel of the display, quick
+   * ones one for each CSS pixel at most.
+   */
   startScreencast(kind: "exact" | "quick"): Promise<void>;
   stopScreencast(): Promise<void>;
   capture(options?: { format?: "png" | "jpeg"; quality?: number; fullPage?: boolean }): Promise<Buffer>;
   pdf(): Promise<Buffer>;
-  /** The bytes of something that the page has loaded, such as an image. */
+  /** Returns the bytes of something that the page has loaded, such as an image. */
   resource(url: string): Promise<Buffer>;
-  /** A command of the DevTools protocol, for what this interface lacks. */
+  /** Sends a command of the DevTools protocol, for what this interface lacks. */
   send(method: string, params?: Record<string, unknown>): Promise<Record<string, unknown>>;
-  /** The same, to the process in which a frame runs. */
+  /** Sends such a command to the process in which a frame runs. */
   sendInFrame(
     frame: Frame,
     method: string,

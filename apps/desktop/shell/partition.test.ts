@@ -158,7 +158,7 @@ describe("a page of the built-in browser", () => {
   it("answers a site's questions even when nobody listens, and hands them on when someone does", async () => {
     const page = await open("/");
     expect(await page.run("[confirm('Sure?'), prompt('Name?')]")).toEqual([false, null]);
-    // Others would open where nobody sees them.
+    // These features are switched off, as their questions would open where nobody sees them.
     const asking = ["PublicKeyCredential", "IdentityCredential", "DigitalCredential", "EyeDropper"];
     expect(
       await page.run(`isSecureContext && ${JSON.stringify(asking)}.filter((name) => name in globalThis)`),
@@ -178,7 +178,7 @@ describe("a page of the built-in browser", () => {
     await expect.poll(isThere).toBe(true);
     await expect.poll(() => inFrame(1, `getComputedStyle(${button}).display`).catch(() => "")).toBe("none");
     await inFrame(1, `${button}.click()`);
-    // The browser begins to print meanwhile.
+    // Taking pictures gives the browser time to begin printing.
     for (let picture = 0; picture < 5; picture++) await page.capture();
     expect(await isThere()).toBe(true);
     await page.close();

@@ -2,16 +2,16 @@
 import type { Notices } from "./emitter.ts";
 import type { Page, PageScript } from "./page.ts";
 
-/** What the layer must know of the program that it serves; `createApp` answers one. */
+/** What this layer needs to know of the program that uses it. `createApp` returns such an object. */
 export interface ShellHost {
-  /** The folder that holds everything of this profile. */
+  /** Folder that holds everything of this profile. */
   readonly userData: string;
   readonly appName: string;
-  /** No display: windows exist, nobody sees them, and dialogs are answered by a script. */
+  /** True without a display: windows exist, but nobody sees them, and dialogs are answered from a file. */
   readonly headless: boolean;
-  /** Device pixels of a CSS pixel where the app's windows are, once there is one. */
+  /** Number of device pixels for a CSS pixel on the display of the app's windows. Known once there is a window. */
   displayScale?: number;
-  /** Chromium switches for a partition; a value of null is a switch without value. */
+  /** Chromium switches for a partition. Null stands for a switch without value. */
   switchesFor(partition: string): ReadonlyMap<string, string | null>;
 }
 
@@ -20,7 +20,7 @@ export interface Cookie {
   value: string;
   domain: string;
   path: string;
-  /** Seconds since 1970; -1 for a cookie that ends with the process. */
+  /** Seconds since 1970, or -1 for a cookie that ends with the process. */
   expires: number;
   httpOnly: boolean;
   secure: boolean;
@@ -52,12 +52,15 @@ export interface Download {
   id: string;
   url: string;
   suggestedName: string;
-  /** The page that began it, when it is still there. */
+  /** The page that began the download, if it still exists. */
   page?: Page;
-  /** No press or load accounts for it: the site hands it over by itself. */
+  /** True if the user neither pressed nor loaded anything: the site hands the file over by itself. */
   isUnasked?: boolean;
   cancel(): Promise<void>;
-  /** Where the finished file lies, under a name of the layer's own; fails when it was cancelled. */
+  /**
+   * Settles with the path of the finished file, whose name this layer has chosen. Fails when the download was
+   * cancelled.
+   */
   finished: Promise<string>;
 }
 
@@ -71,17 +74,17 @@ export interface PageRequest {
 export interface ResponseHeaders {
   page: Page | undefined;
   frameId: string;
-  /** What the frame's `documentId` will be, should this response become its document. */
+  /** The `documentId` that the frame gets if this response becomes its document. */
   documentId: string;
   url: string;
   status: number;
-  /** In their order, repeated ones included. */
+  /** Headers in their order, repeated ones included. */
   headers: { name: string; value: string }[];
 }
 
 export interface CertificateProblem {
   url: string;
-  /** Chromium's name of the fault, for instance "net::ERR_CERT_AUTHORITY_INVALID". */
+  /** Chromium's name for the fault, for instance "net::ERR_CERT_AUTHORITY_INVALID". */
   error: string;
   page: Page;
 }
@@ -90,15 +93,18 @@ export interface ProxyServer {
   scheme: "http" | "https" | "socks4" | "socks5";
   host: string;
   port: number;
-  /** Hosts that are reached directly; loopback addresses always are. */
+  /** Hosts that are reached without the proxy. Loopback addresses always are. */
   bypass?: string[];
 }
 
 export interface PartitionEvents {
-  /** A page that no one here asked for: a site opened it. */
+  /** A site has opened a page by itself. */
   "page-opened": { page: Page; opener: Page | undefined };
   download: Download;
-  /** The process has ended, wanted or not; the next need starts a new one. Its pages hear it afterwards. */
+  /**
+   * The process has ended, wanted or not. The next call that needs it starts a new one. The partition's pages hear of
+   * the end after this notice.
+   */
   closed: undefined;
 }
 
@@ -106,7 +112,7 @@ export interface PageOptions {
   url?: string;
   width?: number;
   height?: number;
-  /** Scripts of this page alone, after those of the partition. */
+  /** Scripts of this page alone. They run after those of the partition. */
   scripts?: Record<string, PageScript>;
 }
 
@@ -116,29 +122,32 @@ export interface Partition extends Notices<PartitionEvents> {
   readonly name: string;
   readonly cookies: CookieStore;
   readonly pages: readonly Page[];
-  /** Before the first page needs it; `createPage` starts it too. */
+  /** Starts the process early. `createPage` starts it too, if need be. */
   start(): Promise<void>;
-  /** Now or at any time before: it has a data folder. */
+  /** True if the partition was ever started, also by an earlier run: it has a data folder. */
   readonly wasStarted: boolean;
-  /** Its last process ended with pages that nobody had closed, and none has come since. */
+  /** True if the last process ended while it had pages, and no new one has been started. */
   readonly wasLost: boolean;
   createPage(options?: PageOptions): Promise<Page>;
-  /** A script for every page made from now on. A second one under the same key replaces the first. */
+  /** Sets a script for all later pages. A second one under the same key replaces the first. */
   setScript(key: string, script: PageScript): void;
-  /** Storage and cookies of one origin, or of all. */
+  /** Deletes storage and cookies of one origin, or of all. */
   clear(origin?: string): Promise<void>;
-  /** Null: whatever the system uses. */
+  /** Sets the proxy. Null stands for the system's own settings. */
   setProxy(proxy: ProxyServer | null): Promise<void>;
-  /** No page reaches these ports, whatever host the address names and however it gets there. */
+  /** Blocks ports: no page reaches them, whatever host the address names, and whichever way it takes. */
   blockPorts(ports: readonly number[]): Promise<void>;
-  /** Decides on every single request, redirects included. To be called before the first page is made. */
+  /**
+   * Sets the function that decides on every single request, redirects included. Must be called before the first page is
+   * made.
+   */
   onRequest(decide: (request: PageRequest) => Promise<boolean>): void;
-  /** Hears the response of every document, redirects included, before the page sees it. */
+  /** Calls the handler with the response of every document, redirects included, before the page sees it. */
   onResponseHeaders(handler: (response: ResponseHeaders) => void): () => void;
-  /** Decides on certificates that Chromium refuses; without a decider they stay refused. */
+  /** Sets the function that decides on certificates that Chromium refuses. Without one they stay refused. */
   onCertificate(decide: (problem: CertificateProblem) => boolean | Promise<boolean>): void;
-  /** For instance "microphone" or "clipboard-read", for the pages of one origin, or of all. */
+  /** Sets a permission, for instance "microphone" or "clipboard-read", for the pages of one origin, or of all. */
   setPermission(name: string, setting: "granted" | "denied" | "prompt", origin?: string): Promise<void>;
-  /** Ends the process in order, so that everything stored is kept. */
+  /** Ends the process in order, so that it keeps everything stored. */
   close(): Promise<void>;
 }

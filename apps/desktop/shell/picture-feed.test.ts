@@ -17,7 +17,7 @@ it("gives each new picture once, and only to who knows the key", async () => {
   expect(await (await ask(`${feed.key} again`)).text()).toBe("second");
 
   const next = ask(feed.key);
-  // Whoever asks later takes its place.
+  // A later request takes the place of the waiting one.
   const later = ask(feed.key);
   expect((await Promise.race([next, later])).status).toBe(404);
   show("third");

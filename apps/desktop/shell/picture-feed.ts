@@ -1,11 +1,14 @@
-// Brings pictures into the app's windows. The browser's protocol would take longer for one than the window needs to
-// draw it, so the window fetches them from a port of this process.
+// Brings pictures into the app's windows. The window fetches them from a port of this process: Chromium's own protocol
+// would need longer for a picture than the window needs to draw it.
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 
 export class PictureFeed {
-  /** Whoever knows it gets the pictures. It travels in bodies only: the window's page can read what was fetched where. */
+  /**
+   * The secret that opens this feed. It travels in bodies only, never in addresses: the window's page can read which
+   * addresses were fetched.
+   */
   readonly key = randomUUID();
   #picture: Buffer | undefined;
   #isNew = false;
@@ -15,14 +18,14 @@ export class PictureFeed {
     feeds.set(this.key, this);
   }
 
-  /** Takes the place of one that nobody has fetched yet. */
+  /** Offers a picture. It replaces an older one that nobody has fetched yet. */
   show(picture: Buffer): void {
     this.#picture = picture;
     this.#isNew = true;
     this.#answer();
   }
 
-  /** Answers with the next picture once there is one, or at once with the last, when that is asked for again. */
+  /** Answers with the next picture, once there is one. With `isAgain`, answers at once with the last one. */
   give(response: ServerResponse, isAgain: boolean): void {
     this.#dismiss();
     this.#waiting = response;
@@ -54,7 +57,10 @@ export class PictureFeed {
 const feeds = new Map<string, PictureFeed>();
 let address: Promise<string> | undefined;
 
-/** Takes POST requests with a feed's key as their body, and " again" behind it. */
+/**
+ * Starts the listener on first need, and returns its address. It takes POST requests with a feed's key as the body.
+ * With " again" behind the key, the last picture is sent once more.
+ */
 export function pictureAddress(): Promise<string> {
   address ??= listen();
   return address;
@@ -79,7 +85,7 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
   }
   const [key = "", again] = body.split(" ");
   const feed = request.method === "POST" ? feeds.get(key) : undefined;
-  // The app's page may have any origin, or none.
+  // Allow any origin, as the app's page may have any, or none.
   response.setHeader("access-control-allow-origin", "*").setHeader("cache-control", "no-store");
   if (feed) feed.give(response, again !== undefined);
   else response.writeHead(404).end();

@@ -1,4 +1,4 @@
-// A whole small app, started by tests as a process of its own. Speaks in lines of JSON.
+// A whole small app, which tests start as a process of its own. It reads and writes lines of JSON.
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { createInterface } from "node:readline";

@@ -1,4 +1,4 @@
-// The newest version that a feed has, as its manifest tells.
+// Reads the newest version from the manifest of a release folder.
 
 import { ensurePlainObject, isText } from "@tidewell/base/values.ts";
 import { parse } from "yaml";
@@ -11,10 +11,10 @@ export interface Release extends UpdateInfo {
 }
 
 const EXTENSION = ".AppImage";
-/** In the names of files for other processors. */
-const OTHERS: Record<string, RegExp> = { x64: /arm64|aarch64/, arm64: /x86_64|x64|amd64/ };
+/** Words in the names of files that are meant for other processors. */
+const OTHER_PROCESSORS: Record<string, RegExp> = { x64: /arm64|aarch64/, arm64: /x86_64|x64|amd64/ };
 
-/** Whatever a release host says is checked before anything is done with it. */
+/** Reads and checks the manifest, before anything is done with what the release host says. */
 export function readReleaseManifest(text: string, feedUrl: string, arch: string): Release {
   const manifest = ensurePlainObject(parse(text, { maxAliasCount: 0 }));
   const { version, releaseDate, releaseNotes, files } = manifest;
@@ -22,7 +22,7 @@ export function readReleaseManifest(text: string, feedUrl: string, arch: string)
   const listed = (Array.isArray(files) ? files : [])
     .map(ensurePlainObject)
     .flatMap(({ url, ...file }) => (isText(url) ? [{ ...file, url }] : []));
-  const own = listed.find(({ url }) => url.endsWith(EXTENSION) && !OTHERS[arch]?.test(url));
+  const own = listed.find(({ url }) => url.endsWith(EXTENSION) && !OTHER_PROCESSORS[arch]?.test(url));
   const { url = "", sha512, size }: Record<string, unknown> & { url?: string } = own ?? {};
   if (!isText(sha512) || !/^[\w.-]+$/.test(url)) {
     throw new Error("The release manifest has no usable file for this system.");

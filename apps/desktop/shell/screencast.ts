@@ -1,12 +1,15 @@
-// Has a page send exact pictures while little happens in it, and quick ones while it moves.
+// Makes a page send exact pictures while little moves, and quick ones while much does.
 import { sleep } from "@tidewell/base/deadline.ts";
 import type { Page } from "./page.ts";
 
-/** Changing over leaves out a few pictures, which a short movement isn't worth. */
+/**
+ * How long a movement must last before quick pictures begin. Each change loses a few pictures, which a short movement
+ * isn't worth.
+ */
 const MOTION_MS = 250;
-/** More than this between two pictures is no movement; a blinking caret needs twice as long. */
+/** A longer pause between two pictures means that nothing moves. A blinking caret makes pauses twice as long. */
 const REST_MS = 300;
-/** Between two documents a page can neither be filmed nor take a size. */
+/** Wait before the next try: between two documents, a page can neither be filmed nor take a size. */
 export const RETRY_MS = 50;
 
 type Filmed = Pick<Page, "destroyed" | "startScreencast" | "stopScreencast">;
@@ -15,7 +18,7 @@ export class Screencast {
   readonly #page: Filmed;
   isRunning = false;
   #isExact = true;
-  /** Counts what was asked for, of which only the last matters. */
+  /** Counts the requests for a change. Only the last one matters. */
   #changes = 0;
   #movingSince = 0;
   #lastPicture = 0;
@@ -36,7 +39,7 @@ export class Screencast {
     if (!this.#page.destroyed) await this.#page.stopScreencast();
   }
 
-  /** To be called for every picture that comes. */
+  /** Must be called for every picture that comes. */
   follow(): void {
     if (!this.isRunning) return;
     const now = performance.now();
@@ -47,7 +50,7 @@ export class Screencast {
     else if (now - this.#movingSince > MOTION_MS) void this.#change(false);
   }
 
-  /** Tries until it has worked: without pictures the page would stay white. */
+  /** Starts or changes the screencast, and tries again until it works: without pictures, the page would stay white. */
   async #change(isExact: boolean): Promise<void> {
     this.#isExact = isExact;
     const change = ++this.#changes;

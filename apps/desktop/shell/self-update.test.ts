@@ -17,7 +17,10 @@ const manifest = (file: object = {}) =>
     files: [{ url: "app-1.0.1.AppImage", sha512: digest(NEW), size: NEW.length, ...file }],
   });
 
-/** A program file in a folder of its own, and the answers of its release host by the end of their address. */
+/**
+ * Makes a program file in a folder of its own, with a fake release host. `answers` are its answers by the end of the
+ * address.
+ */
 async function start(
   answers: Record<string, string | Buffer<ArrayBuffer> | (() => ReadableStream)> = {},
   network?: Transport,

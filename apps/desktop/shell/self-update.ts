@@ -28,12 +28,11 @@ import { downloadVerified } from "./verified-download.ts";
 
 export interface SelfUpdateOptions {
   app: Pick<App, "on" | "quit" | "relaunch">;
-  /** The program's file. */
   programFile: string;
-  /** Gets the checked download ready to run; what fails here leaves the program as it is. */
+  /** Makes the checked download ready to run. If this throws, the program stays as it is. */
   prepare?(file: string): Promise<void>;
   fetch: Transport;
-  /** Whether a version comes before the one that runs. */
+  /** Whether a version is older than the running one. */
   isOlder(version: string): boolean;
   arch?: string;
 }
@@ -44,24 +43,27 @@ const PROGRESS_MS = 100;
 const REPLACED = "The program was replaced meanwhile.";
 
 export async function createSelfUpdate(options: SelfUpdateOptions): Promise<UpdateClient> {
-  // A link to the program stays one.
+  // Replace the link's target, so that a link to the program stays a link.
   const programFile = await realpath(options.programFile);
   await removeLeftUpdates(programFile);
   return new SelfUpdate({ ...options, programFile });
 }
 
-/** Named after the process: another profile's app may run from the same file and download as well. */
+/**
+ * Returns the path for the next version. It contains the process id: another profile's app may run from the same file,
+ * and download as well.
+ */
 function stagedPathOf(programFile: string, pid: number): string {
   return join(dirname(programFile), `.${basename(programFile)}.${pid}.update`);
 }
 
-/** Of runs that were killed. */
+/** Removes downloads that killed runs have left. */
 async function removeLeftUpdates(programFile: string): Promise<void> {
   for (const name of await readdir(dirname(programFile)).catch(() => [])) {
     const pid = Number(/\.(\d+)\.update$/.exec(name)?.[1]);
     const path = stagedPathOf(programFile, pid);
     if (basename(path) !== name || (pid !== process.pid && processAlive(pid))) continue;
-    // In a folder that can't be written to any more, it stays.
+    // If the folder can't be written to any more, the file stays.
     await rm(path, { force: true }).catch(() => {});
   }
 }
@@ -74,11 +76,11 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient, On
   readonly oneFile = this;
   readonly #options: SelfUpdateOptions;
   readonly #stagedPath: string;
-  /** As the program's file was when this run began. */
+  /** Identity of the program's file when this run began. */
   readonly #program: string;
   #feed = { url: "", channel: "latest" };
   #release: Release | undefined;
-  /** The digest of what lies ready. */
+  /** Digest of the version that is ready to be installed. */
   #staged: string | undefined;
   #restarts = false;
 
@@ -164,7 +166,7 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient, On
     });
   }
 
-  /** What `fill` puts in the place of the next version is made ready to run. */
+  /** Makes the next version ready to run. `fill` writes its file. */
   async #stage(sha512: string, fill: (mode: number) => Promise<void>): Promise<void> {
     this.#staged = undefined;
     try {
@@ -200,7 +202,7 @@ class SelfUpdate extends Emitter<UpdateClientEvents> implements UpdateClient, On
     };
   }
 
-  /** Without a single wait: the process ends right after. */
+  /** Puts the new file in place without any await: the process ends right after. */
   #finish(): void {
     const { programFile, app } = this.#options;
     if (this.#restarts) app.relaunch();
@@ -224,7 +226,7 @@ async function modeOf(path: string): Promise<number> {
   return (await stat(path)).mode & 0o777;
 }
 
-/** Answers the digest of what was copied. */
+/** Copies a file, and returns the digest of the copy. */
 async function copy(from: string, to: string, mode: number): Promise<string> {
   const hash = createHash("sha512");
   await rm(to, { force: true });
@@ -236,7 +238,7 @@ async function copy(from: string, to: string, mode: number): Promise<string> {
         yield chunk;
       }
     },
-    // It may have to take the place of a good file; without this a power failure could leave it empty.
+    // Flushed to the disk: this file may replace a good one, and a power failure could otherwise leave it empty.
     createWriteStream(to, { flags: "wx", mode, flush: true }),
   );
   return hash.digest("base64");

@@ -1,4 +1,4 @@
-// What the layer's tests share: a host without a display, and a small site on a loopback port.
+// A host without a display and a small site on a loopback port, shared by this layer's tests.
 import { mkdtemp, rm } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -32,7 +32,7 @@ export async function testHost(switches: Record<string, string | null> = {}): Pr
 
 export interface Site {
   url: string;
-  /** The paths asked for so far. */
+  /** Paths that were requested so far. */
   hits: string[];
   close(): void;
 }

@@ -16,7 +16,7 @@ let view: TabView;
 beforeAll(async () => {
   host = await testHost();
   const home = join(host.userData, "index.html");
-  // Writes down all input that the app's page gets to see.
+  // The page writes down all input that it gets to see.
   await writeFile(
     home,
     `<body style="background:#fff"><script>
@@ -41,7 +41,7 @@ beforeAll(async () => {
 
 afterAll(() => host?.remove());
 
-/** The colour that the window shows at a point. */
+/** Returns the colour that the window shows at a point. */
 async function colour(x: number, y: number): Promise<unknown> {
   const picture = (await window.page.capture()).toString("base64");
   return window.page.run(`createImageBitmap(new Blob([Uint8Array.fromBase64("${picture}")])).then((image) => {
@@ -52,7 +52,7 @@ async function colour(x: number, y: number): Promise<unknown> {
   })`);
 }
 
-/** Of the last exact picture, as long as no quick one has come since. */
+/** Returns a function that tells the width of the last picture, or undefined if that was no exact one. */
 function pictureWidth(page: Page): () => number | undefined {
   let width: number | undefined;
   page.on("screencast", (picture) => {
@@ -114,7 +114,7 @@ describe("a tab inside the app's window", () => {
     await type("a", 2);
     await window.page.input.edit("copy");
     await expect.poll(clipboard).toBe("from the app");
-    // Such a field doesn't tell the page's scripts what is selected.
+    // A field of type "email" doesn't tell the page's scripts what is selected.
     await tab.run(`{
       const field = document.querySelector("input");
       Object.assign(field, { type: "email", value: "ada@example.org" }).select();
@@ -144,7 +144,7 @@ describe("a tab inside the app's window", () => {
     const heard: string[] = [];
     onTestFinished(window.on("shortcut", (name) => heard.push(name)));
     window.setShortcuts({ sidebar: "Control+B", close: "Control+W" });
-    // Answered once the page has heard of them.
+    // Once this is answered, the page knows the shortcuts.
     await window.page.run("0");
     await tab.run("keys = []; addEventListener('keydown', ({ key }) => keys.push(key))");
     await type("b", 2);
@@ -204,7 +204,7 @@ describe("a tab inside the app's window", () => {
     const loaded = window.page.next("loaded");
     await window.page.reload();
     await loaded;
-    // Nothing has moved since.
+    // The tab has not moved since, so no new picture has come by itself.
     await expect.poll(() => colour(400, 300)).toBe("blue");
     await tab.run("document.body.style.background = 'rgb(255,0,0)'; void 0");
     await expect.poll(() => colour(400, 300)).toBe("red");

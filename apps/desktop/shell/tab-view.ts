@@ -1,4 +1,4 @@
-// Shows a page of another partition inside an app window, and hands the user's input to it.
+// Shows a page of another partition inside an app window, and hands the user's input to that page.
 import { randomUUID } from "node:crypto";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { isRecord } from "@tidewell/base/values.ts";
@@ -10,15 +10,15 @@ import type { AppWindow, Bounds } from "./window.ts";
 
 export interface TabView {
   readonly page: Page;
-  /** In CSS pixels of the window at zoom factor 1. */
+  /** Places the view, in CSS pixels of the window at zoom factor 1. */
   place(bounds: Bounds): Promise<void>;
   hide(): Promise<void>;
   focus(): Promise<void>;
-  /** As if the user had pasted the text into the page. */
+  /** Pastes the text into the page, as if the user had done so. */
   paste(text: string): Promise<void>;
-  /** What a screen reader finds in the place of the picture; false while there is none. */
+  /** Sets what a screen reader finds in place of the picture. Returns false while there is no picture. */
   speak(title: string, nodes: readonly SpokenNode[]): Promise<boolean>;
-  /** Opens the window's own calendar, clock or palette; `onPick` hears each choice. */
+  /** Opens the window's own calendar, clock or palette for a field. `onPick` gets each choice. */
   pick(field: PickedField, onPick: (value: string) => void): Promise<void>;
   /** Ends the view, not the page. */
   detach(): Promise<void>;
@@ -29,14 +29,14 @@ export interface SpokenNode {
   role: string;
   name?: string;
   value?: string;
-  /** Without their "aria-". */
+  /** The part's `aria-` attributes, without that prefix. */
   states?: Record<string, string>;
-  /** The browser's number of what a press on it leads the keyboard to. */
+  /** The browser's number of the element that gets the keyboard when the user presses this part. */
   element?: number | undefined;
   children?: SpokenNode[];
 }
 
-/** An `input` of a type that is chosen rather than typed, and its place in the page. */
+/** An `input` whose value is chosen rather than typed, with its place in the page. */
 export interface PickedField extends Bounds {
   type: string;
   value: string;
@@ -46,13 +46,14 @@ export interface PickedField extends Bounds {
 }
 
 export interface TabViewOptions {
-  /** The view's `data-browser-tab-id` in the window's page. */
+  /** Becomes the view's `data-browser-tab-id` in the window's page. */
   tabId?: string;
-  /** False for a tab that comes by itself. Others have the keyboard at once, unless it is in use elsewhere. */
+  /**
+   * False for a tab that the user hasn't opened. Other tabs get the keyboard at once, unless it is in use elsewhere.
+   */
   takesKeyboard?: boolean;
-  /** The user has pressed a button of the pointer on the tab; told before the tab gets it. */
+  /** Runs when the user presses a button of the pointer on the tab, before the tab gets the press. */
   onPress?(at: { x: number; y: number }): void;
-  /** The user writes in the tab. */
   onWrite?(): void;
 }
 
@@ -69,7 +70,7 @@ type TabInput =
   | { id: string; kind: "reach"; input: number }
   | { id: string; kind: "scheme"; input: "light" | "dark" };
 
-/** The layer's own script makes these, and nobody else can speak for it; what matters is whose they are. */
+/** Whether the input belongs to this view. Its form needs no check: only the layer's own script can send it. */
 function isInput(value: unknown, id: string): value is TabInput {
   return isRecord(value) && value.id === id;
 }
@@ -97,7 +98,7 @@ export class ScreencastView implements TabView {
         const isOurs = world === SHELL_WORLD && name === "tab-input" && frame === window.page.mainFrame;
         if (isOurs && isInput(value, this.#id)) this.#input(value).catch(() => {});
       }),
-      // After a reload of the window's page the view has to be placed anew.
+      // After a reload, the window's page has to be told the place again.
       window.page.on("loaded", () => void this.#tellPlace().catch(() => {})),
       window.page.on("zoom", () => void this.#tellPlace().catch(() => {})),
       window.on("scale", () => this.#bounds && void this.#resize(this.#bounds)),
@@ -118,13 +119,14 @@ export class ScreencastView implements TabView {
   async place(bounds: Bounds): Promise<void> {
     const previous = this.#bounds;
     this.#bounds = bounds;
-    // A document that is only just coming is told once it has loaded.
+    // This fails while the window's page is still loading. That page is told the place when it has loaded.
     await this.#tellPlace().catch(() => {});
     const isSeen = this.#screencast.isRunning;
     if (!isSeen || previous?.width !== bounds.width || previous.height !== bounds.height) {
       await this.#resize(bounds);
     }
-    // It may have been hidden meanwhile, or placed anew: pictures that begin while the size changes can miss the last one.
+    // Check that the view still has this place: it may have been hidden or moved meanwhile. Start only after the
+    // resize, as pictures that begin during one can miss the last state.
     if (this.#bounds === bounds && !this.#screencast.isRunning) await this.#screencast.start();
   }
 
@@ -140,7 +142,7 @@ export class ScreencastView implements TabView {
   }
 
   async paste(text: string): Promise<void> {
-    // Through the clipboard of the tab's own process, so that the site sees an ordinary paste.
+    // Paste through the clipboard of the tab's own process, so that the site sees an ordinary paste.
     await this.page.tell(SHELL_WORLD, "clipboard", text, undefined, { userGesture: true });
     await this.page.input.edit("paste");
   }
@@ -161,7 +163,9 @@ export class ScreencastView implements TabView {
     await this.hide();
   }
 
-  /** Tries until it has worked, or another size is wanted: the picture would be stretched. */
+  /**
+   * Sets the page's size. Tries until this works or another size is wanted, as a wrong size would stretch the picture.
+   */
   async #resize({ width, height }: Bounds): Promise<void> {
     const isWanted = () => this.#bounds?.width === width && this.#bounds.height === height;
     while (isWanted() && !this.page.destroyed) {
@@ -178,7 +182,7 @@ export class ScreencastView implements TabView {
     const address = await pictureAddress();
     if (!this.#bounds) return;
     const { x, y, width, height } = this.#bounds;
-    // The window's page measures in pixels that grow with its zoom.
+    // Divide by the zoom: the pixels of the window's page grow with it.
     const { zoom } = this.#window.page;
     await this.#window.page.tell(SHELL_WORLD, "tab-place", {
       id: this.#id,
@@ -196,7 +200,7 @@ export class ScreencastView implements TabView {
 
   #copied({ parent }: Frame, text: unknown): void {
     if (text) this.#tell("tab-copied", text);
-    // What is selected in a document is known to its viewer, which stands around it.
+    // The frame of a PDF has no selection of its own. The viewer around it knows what is selected.
     else if (parent) this.page.tell(SHELL_WORLD, "copy", null, parent).catch(() => {});
   }
 
@@ -234,7 +238,7 @@ export class ScreencastView implements TabView {
     }
   }
 
-  /** A page that is slow to take moves gets the last one, not all. */
+  /** Sends the pointer's moves. A page that takes them slowly gets only the last one. */
   async #move(input: MouseInput): Promise<void> {
     this.#lastMove = input;
     if (this.#isMoving) return;

@@ -11,7 +11,7 @@ export interface Tool {
   stderr: string;
 }
 
-/** The Debian package of each, to name it when it is missing. */
+/** The Debian package of each tool, named when the tool is missing. */
 const PACKAGES: Record<string, string> = {
   zenity: "zenity",
   "notify-send": "libnotify-bin",
@@ -19,7 +19,7 @@ const PACKAGES: Record<string, string> = {
   "secret-tool": "libsecret-tools",
 };
 
-/** A dialog that is still open when this process ends would have nobody to answer. */
+/** Tools that still run. They are ended with this process, as nobody could take the answer of an open dialog. */
 const running = new Set<ChildProcess>();
 process.on("exit", () => {
   for (const child of running) child.kill();
@@ -56,19 +56,22 @@ export function runTool(
   });
 }
 
-/** Where the locale knows plain letters alone, these programs refuse every text that holds another. */
+/**
+ * Sets a locale with UTF-8 where the user's has only plain letters. These programs would refuse every text with another
+ * letter.
+ */
 function environment(): NodeJS.ProcessEnv {
   const { LC_ALL, LC_CTYPE, LANG } = process.env;
   const isComplete = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || "");
   return isComplete ? process.env : { ...process.env, LC_ALL: "C.UTF-8" };
 }
 
-/** On some desktops the command lasts as long as the program that it opened. */
+/** How long to wait for the command. On some desktops it lasts as long as the program that it opened. */
 const OPENED_MS = 2_000;
 
 export function openWithSystem(target: string): Promise<void> {
   return new Promise((resolve, reject) => {
-    // The opened program belongs to the user, not to this process.
+    // Detached: the opened program belongs to the user, not to this process.
     const child = spawn("xdg-open", [target], { detached: true, stdio: "ignore" });
     const timer = setTimeout(resolve, OPENED_MS);
     child.on("error", (error: NodeJS.ErrnoException) =>
@@ -94,7 +97,10 @@ export async function hasTool(name: string): Promise<boolean> {
   return false;
 }
 
-/** A folder of the search path that this user may not enter counts as a refusal, though nothing lies there. */
+/**
+ * Whether the tool is missing. EACCES counts too: the search path may name a folder that this user may not enter,
+ * though the tool isn't there.
+ */
 function isMissing({ code }: NodeJS.ErrnoException): boolean {
   return code === "ENOENT" || code === "EACCES";
 }

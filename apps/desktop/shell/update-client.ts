@@ -1,4 +1,4 @@
-// What the updater needs of the program that fetches and installs updates.
+// The interface of the program that fetches and installs updates, as the updater needs it.
 import type { Notices } from "./emitter.ts";
 
 export interface UpdateFile {
@@ -6,7 +6,7 @@ export interface UpdateFile {
   size?: unknown;
 }
 
-/** As the release's manifest has it. */
+/** A release, as its manifest describes it. */
 export interface UpdateInfo {
   version: string;
   releaseDate?: string;
@@ -28,45 +28,48 @@ export interface UpdateClientEvents {
   error: unknown;
 }
 
-/** macOS has an updater of its own, which gets its updates from a feed that the client makes on this computer. */
+/** The updater of macOS. It gets its updates from a feed that the client makes on this computer. */
 export interface NativeUpdater
   extends Notices<{
-    /** The address from which it was taken. */
+    /** Carries the address from which the update was taken. */
     "update-downloaded": unknown;
     error: unknown;
   }> {
-  /** Of its install helper, by which that writes a new version in place instead of moving it there. */
+  /**
+   * Name of an option of the updater's install helper. With it, the helper writes a new version in place instead of
+   * moving it there.
+   */
   readonly directWriteOption: string;
   feedUrl(): string | undefined;
   check(): void;
 }
 
-/** Of a program that is one file: it can be kept and put back without a network. */
+/** A program that is one file. Its version can be kept, and put back without a network. */
 export interface OneFileProgram {
-  /** Why nothing can take its place, if so. */
+  /** Returns why the file can't be replaced, or undefined if it can. */
   obstacle(): Promise<string | undefined>;
-  /** Copies the version that runs. Answers its digest, in base64. */
+  /** Copies the running version to a path. Returns the copy's digest, in base64. */
   keep(path: string): Promise<string>;
-  /** Gets such a copy ready, as `download` does with what it fetches. */
+  /** Makes a kept version ready to be installed, as `download` does with a new one. */
   takeBack(path: string, sha512: string): Promise<void>;
 }
 
 export interface UpdateClient extends Notices<UpdateClientEvents> {
   allowPrerelease: boolean;
   allowDowngrade: boolean;
-  /** What is downloaded is installed when the app quits. */
+  /** True if a downloaded version is installed when the app quits. */
   installOnQuit: boolean;
-  /** Of Linux packages: "deb", "rpm", "pacman" or "AppImage". */
+  /** The kind of a Linux package: "deb", "rpm", "pacman" or "AppImage". */
   readonly packageKind?: string;
   readonly native?: NativeUpdater;
   readonly oneFile?: OneFileProgram;
   /** The version that the last check has found. */
   readonly found: string | undefined;
-  /** `channel` names the manifests; "latest" without one. */
+  /** Sets the folder of releases. `channel` names the manifest; "latest" when absent. */
   setFeed(feed: { url: string; channel?: string }): void;
   check(): Promise<UpdateInfo | undefined>;
   /** Downloads what the last check has found. */
   download(): Promise<void>;
-  /** Starts the app again afterwards. */
+  /** Quits the app, installs the new version and starts it. */
   quitAndInstall(): void;
 }

@@ -1,20 +1,20 @@
-// Fetches a large file and keeps it only when it is what its publisher has announced.
+// Downloads a large file, and keeps it only if it is the one that its publisher has announced.
 import { createHash } from "node:crypto";
 import { open, rm } from "node:fs/promises";
 
 export interface VerifiedDownload {
   url: string;
-  /** Of the whole file, in base64. */
+  /** Digest of the whole file, in base64. */
   sha512: string;
-  /** Is overwritten, and removed after a failure. */
+  /** Path of the file. An existing file is overwritten; after a failure the file is removed. */
   path: string;
   mode?: number;
   fetch: (url: string, init: { signal: AbortSignal }) => Promise<Response>;
   maxBytes?: number;
-  /** No byte for so long ends it. */
+  /** Ends the download when no byte has come for so long. */
   stallMs?: number;
   onBytes?: (count: number) => void;
-  /** For an answer that is no success. */
+  /** Makes the error for an answer that is no success. */
   refuse?: (status: number) => Error;
   mismatch?: () => Error;
 }
@@ -40,7 +40,7 @@ export async function downloadVerified(options: VerifiedDownload): Promise<void>
       let size = 0;
       for await (const chunk of response.body) {
         size += chunk.length;
-        // Leaving the loop ends the download.
+        // Throwing here ends the download.
         if (size > maxBytes) throw new Error(`The download is longer than ${maxBytes} bytes.`);
         timer.refresh();
         hash.update(chunk);
@@ -50,7 +50,7 @@ export async function downloadVerified(options: VerifiedDownload): Promise<void>
       if (hash.digest("base64") !== sha512) {
         throw options.mismatch?.() ?? new Error("The download is not what its publisher has announced.");
       }
-      // The file may be renamed over a good one; without this a power failure could leave it empty.
+      // The file may be renamed over a good one. Unless it is on the disk first, a power failure could leave it empty.
       await file.sync();
     } finally {
       await file.close();

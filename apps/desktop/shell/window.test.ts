@@ -43,7 +43,7 @@ describe("an app window", () => {
     await expect.poll(() => run("document.title")).toBe("Velmora");
     window.setTitle("Acme");
     await expect.poll(() => run("document.title")).toBe("Acme");
-    // Documents give titles back without repeated blanks.
+    // Documents return titles without repeated blanks.
     window.setTitle("Acme  Work\nday");
     await expect.poll(() => run("document.title")).toBe("Acme Work day");
   });

@@ -18,7 +18,7 @@ export interface Bounds {
   height: number;
 }
 
-/** A program with windows: it is told of each that opens. */
+/** A program with windows. It is told of each window that opens. */
 export interface WindowHost extends ShellHost {
   windowOpened(window: AppWindow): void;
 }
@@ -40,11 +40,11 @@ export interface WindowEvents {
   "close-wish": undefined;
   /** A key combination of `setShortcuts`, by its name. */
   shortcut: string;
-  /** An item of the menu bar was chosen, by its id. */
+  /** The user chose an item of the menu bar. Carries its id. */
   menu: string;
-  /** The window has come to another display, or the display was set anew. */
+  /** The window has moved to another display, or the display's settings have changed. */
   scale: number;
-  /** Every key pressed in the window's own page, as "ctrl+shift+k" or "escape". */
+  /** A key was pressed in the window's own page. Written as "ctrl+shift+k" or "escape". */
   key: string;
 }
 
@@ -55,9 +55,9 @@ export interface AppWindow extends Notices<WindowEvents> {
   readonly host: ShellHost;
   readonly destroyed: boolean;
   readonly focused: boolean;
-  /** Device pixels of a CSS pixel at zoom factor 1. */
+  /** Number of device pixels for a CSS pixel at zoom factor 1. */
   readonly scale: number;
-  /** The window is made out of sight: load its page, then show it. */
+  /** Shows the window. It is made out of sight, so that its page can load first. */
   show(): Promise<void>;
   focus(): Promise<void>;
   minimize(): Promise<void>;
@@ -66,17 +66,17 @@ export interface AppWindow extends Notices<WindowEvents> {
   setState(state: WindowState): Promise<void>;
   bounds(): Promise<Bounds>;
   setBounds(bounds: Partial<Bounds>): Promise<void>;
-  /** The page cannot change it. */
+  /** Sets the title, which the page cannot change. */
   setTitle(title: string): void;
-  /** As in `WindowOptions`. */
+  /** Takes an icon as `WindowOptions` does. */
   setIcon(icon: string | Uint8Array): Promise<void>;
   setTheme(theme: "system" | "light" | "dark"): Promise<void>;
   /**
-   * Key combinations that belong to the app, such as "CommandOrControl+B", by a name of yours. They replace those set
-   * before for the same `part` of the app; of two parts that want the same keys, the one that came later gets them.
+   * Sets the app's own key combinations, such as "CommandOrControl+B", each under a name of your choice. They replace
+   * the earlier ones of the same `part` of the app. If two parts want the same keys, the later one gets them.
    */
   setShortcuts(shortcuts: Record<string, string>, part?: string): void;
-  /** Items with a submenu each, in a bar above the page. */
+  /** Shows a bar of menus above the page. Each item has a submenu. */
   setMenuBar(menus: MenuItem[], isVisible: boolean): void;
   toggleDevTools(): Promise<void>;
   close(): Promise<void>;
@@ -104,11 +104,11 @@ export async function createWindow(options: WindowOptions): Promise<AppWindow> {
 interface Dress {
   title: string;
   icon: string;
-  /** Key combination to the name that the app gave it. */
+  /** The name of each key combination. */
   shortcuts: Record<string, string>;
 }
 
-/** In the order in which they get to see the window's input. */
+/** The window's scripts, in the order in which they get the user's input. */
 function windowScripts(dress: Dress): Record<string, PageScript> {
   return {
     window: windowScript(dress),
@@ -167,7 +167,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
 
   async prepare(): Promise<void> {
     await this.#readScale();
-    // Before there is anything to click on, which would move away under the pointer.
+    // Place the window first: later, things would move away under the pointer.
     await this.#placeFirst();
   }
 
@@ -185,7 +185,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     await this.focus();
   }
 
-  /** What is larger than the screen would hide its own edge, so it fills the screen instead. */
+  /** Sets the first size. A window larger than the screen would hide its own edge, so it fills the screen instead. */
   async #placeFirst(): Promise<void> {
     const { width, height } = this.#size;
     const fits = `screen.availWidth >= ${width} && screen.availHeight >= ${height}`;
@@ -214,7 +214,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   async setState(windowState: WindowState): Promise<void> {
     const current = await this.state();
     if (current === windowState) return;
-    // The browser knows no way from one of the other states to another.
+    // The browser changes only from or to "normal", not directly between the other states.
     if (windowState !== "normal" && current !== "normal") {
       await this.page.setBrowserWindow({ windowState: "normal" });
     }
@@ -235,7 +235,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
       ...(width !== undefined && { width: Math.round(width) }),
       ...(height !== undefined && { height: Math.round(height) }),
     });
-    // Without a display the browser keeps room for bars that nobody sees.
+    // Without a display, the browser would keep room for bars that nobody sees.
     if (this.host.headless && width !== undefined && height !== undefined)
       await this.page.setSize(width, height);
   }

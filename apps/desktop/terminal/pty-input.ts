@@ -1,12 +1,13 @@
-// What is typed into a terminal, on its way to the program there. The library's own way waits until the program has
-// read it, and this whole process would wait with it: for a large paste into a program that reads nothing, for good.
+// Writes what the user types into a terminal. The library's own function waits until the program there has read the
+// text, and this whole process would wait with it. After a large paste into a program that reads nothing, it would wait
+// for good.
 import { writeSync } from "node:fs";
 import type { IPty } from "@lydell/node-pty";
 import { errorCode } from "@tidewell/base/errors.ts";
 
 const RETRY_MS = 10;
 
-/** What the library has beyond its types, where terminals are files. */
+/** Members that the library has beyond its types, on systems where terminals are files. */
 interface TerminalFile {
   fd: number;
   on(name: "close", handler: () => void): void;
@@ -21,7 +22,7 @@ function writeWithoutWaiting(terminal: TerminalFile): (text: string) => void {
   let timer: NodeJS.Timeout | undefined;
   let isClosed = false;
   terminal.on("close", () => {
-    // From now on the number may be that of another file.
+    // From now on, the number `fd` may belong to another file.
     isClosed = true;
     clearTimeout(timer);
   });
@@ -35,7 +36,7 @@ function writeWithoutWaiting(terminal: TerminalFile): (text: string) => void {
       }
     } catch (error) {
       if (errorCode(error) === "EAGAIN") timer = setTimeout(flush, RETRY_MS);
-      // The program is gone.
+      // The program in the terminal is gone.
       else waiting.length = 0;
     }
   };

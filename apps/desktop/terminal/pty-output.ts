@@ -1,12 +1,12 @@
-// The last output of a program that ends. The library takes the end of a terminal for the end of its text, though much
-// of it may still lie in the system, and 200 ms later it also drops what a slow page has not taken.
+// Saves the last output of a program that ends. The library stops reading when the terminal closes, though much of the
+// text may still lie in the system. 200 ms later it also drops the text that a slow page has not taken.
 import { readSync } from "node:fs";
 import { ReadStream } from "node:tty";
 import type { IPty } from "@lydell/node-pty";
 import { isTerminalFile } from "./pty-input.ts";
 
-/** More than the system keeps. What still runs there may write on and on. */
-const MOST_LEFT = 1024 * 1024;
+/** More than the system keeps. The limit is needed, as a program that still runs there may write on and on. */
+const MAX_LEFT_BYTES = 1024 * 1024;
 
 export function keepLastOutput(pty: IPty): void {
   const stream = "_socket" in pty ? pty._socket : undefined;
@@ -26,7 +26,7 @@ export function keepLastOutput(pty: IPty): void {
   };
   stream.destroy = (error?: Error) => {
     readRest();
-    // Gives out what waited for the page.
+    // Hands on the text that still waited for the page.
     while (stream.read() !== null);
     return destroy(error);
   };
@@ -34,7 +34,7 @@ export function keepLastOutput(pty: IPty): void {
 
 function* readLeft(fd: number): Generator<Buffer> {
   let length = 0;
-  while (length < MOST_LEFT) {
+  while (length < MAX_LEFT_BYTES) {
     const chunk = Buffer.alloc(64 * 1024);
     try {
       const read = readSync(fd, chunk);
@@ -42,7 +42,7 @@ function* readLeft(fd: number): Generator<Buffer> {
       length += read;
       yield chunk.subarray(0, read);
     } catch {
-      // Reading to the end of a closed terminal fails instead of returning 0.
+      // At its end, a closed terminal fails to read instead of returning 0.
       return;
     }
   }

@@ -3,16 +3,16 @@ import { readdirSync } from "node:fs";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { processFields } from "@tidewell/base/process-alive.ts";
 
-/** For programs that put their things in order when their terminal goes. */
+/** Time for programs that tidy up when their terminal goes. */
 const GRACE_MS = 1_000;
 
 export async function endSession(shell: { pid: number; kill(): void }, ended: Promise<unknown>) {
   const grace = sleep(GRACE_MS);
   try {
-    // Tells the shell that its terminal is gone, and the shell tells its programs.
+    // SIGHUP tells the shell that its terminal is gone. The shell passes that on to its programs.
     shell.kill();
   } catch {
-    // It has ended already.
+    // The shell has ended already.
   }
   await Promise.race([ended, grace]);
   if (sessionMembers(shell.pid).length === 0) return;
@@ -20,7 +20,7 @@ export async function endSession(shell: { pid: number; kill(): void }, ended: Pr
   for (const pid of sessionMembers(shell.pid)) killNow(pid);
 }
 
-/** The processes of the session that the shell leads. Only Linux tells them. */
+/** Lists the processes of the session that the shell leads. Only Linux offers this list. */
 function sessionMembers(leader: number): number[] {
   if (process.platform !== "linux") return [];
   return readdirSync("/proc")
@@ -37,6 +37,6 @@ function killNow(pid: number): void {
   try {
     process.kill(pid, "SIGKILL");
   } catch {
-    // It went by itself.
+    // The process has just ended by itself.
   }
 }

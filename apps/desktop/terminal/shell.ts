@@ -6,21 +6,21 @@ import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 
 const TERM = "xterm-256color";
-const LEAST = { cols: 20, rows: 5 };
-const USUAL = { cols: 80, rows: 24 };
-/** The system keeps the size in 16 bits. */
-const MOST = 0xffff;
+const MIN_SIZE = { cols: 20, rows: 5 };
+const DEFAULT_SIZE = { cols: 80, rows: 24 };
+/** The largest size, as the system keeps the size in 16 bits. */
+const MAX_SIZE = 0xffff;
 
-/** Takes the page's options as they come. */
+/** Starts a shell. The page's options are checked here. */
 export async function startShell(options: unknown): Promise<IPty> {
   const { cwd, cols, rows } = ensurePlainObject(options);
-  // Most starts of the app open no terminal.
+  // Loaded on demand, as most starts of the app open no terminal.
   const { spawn } = await import("@lydell/node-pty");
   return spawn(defaultTerminalShell(), [], {
     name: TERM,
     cwd: await resolveTerminalCwd(cwd),
-    cols: terminalSize("cols", cols) ?? USUAL.cols,
-    rows: terminalSize("rows", rows) ?? USUAL.rows,
+    cols: terminalSize("cols", cols) ?? DEFAULT_SIZE.cols,
+    rows: terminalSize("rows", rows) ?? DEFAULT_SIZE.rows,
     env: { ...process.env, TERM, COLORTERM: "truecolor", TIDEWELL_TERMINAL: "1" },
   });
 }
@@ -30,7 +30,7 @@ export function defaultTerminalShell(env = process.env, platform = process.platf
   return env.SHELL || (platform === "darwin" ? "/bin/zsh" : "/bin/bash");
 }
 
-/** The home folder in place of anything that is no folder to work in. */
+/** Returns the folder to start in: the home folder if the page names none that exists. */
 async function resolveTerminalCwd(cwd: unknown): Promise<string> {
   if (typeof cwd !== "string" || !nonBlank(cwd)) return homedir();
   const folder = resolve(cwd);
@@ -38,8 +38,8 @@ async function resolveTerminalCwd(cwd: unknown): Promise<string> {
   return realPath === undefined ? homedir() : folder;
 }
 
-/** Whole and within bounds; undefined if it is not a number. */
-export function terminalSize(side: keyof typeof LEAST, value: unknown): number | undefined {
+/** Returns a whole number within the bounds, or undefined if the value is no number. */
+export function terminalSize(side: keyof typeof MIN_SIZE, value: unknown): number | undefined {
   if (typeof value !== "number" || !Number.isFinite(value)) return undefined;
-  return Math.min(Math.max(Math.floor(value), LEAST[side]), MOST);
+  return Math.min(Math.max(Math.floor(value), MIN_SIZE[side]), MAX_SIZE);
 }

@@ -1,14 +1,17 @@
-// One shell in its terminal. Its output goes to the page no faster than the page takes it; a page that was
-// reloaded gets the latest of it once more.
+// One shell in its terminal. Its output goes to the page no faster than the page takes it. A reloaded page gets the
+// latest output once more.
 import type { IPty } from "@lydell/node-pty";
 import { createInput } from "./pty-input.ts";
 import { keepLastOutput } from "./pty-output.ts";
 import { endSession } from "./session-end.ts";
 
-/** Characters that may be on their way to the page before the program has to wait: less than it reads in a frame. */
-const MOST_UNDERWAY = 32 * 1024;
-/** Characters that are kept: some thousand lines. */
-const MOST_RECENT = 256 * 1024;
+/**
+ * How many characters may be on their way to the page before the program has to wait. Less than the page reads in a
+ * frame.
+ */
+const MAX_UNDERWAY_CHARACTERS = 32 * 1024;
+/** How many characters are kept for a reloaded page: some thousand lines. */
+const MAX_KEPT_CHARACTERS = 256 * 1024;
 
 export interface TerminalExit {
   exitCode: number;
@@ -19,7 +22,7 @@ export class Terminal {
   readonly write: (text: string) => void;
   readonly exit: Promise<TerminalExit>;
   readonly #pty: IPty;
-  /** Where output goes while the page listens. */
+  /** Sends output to the page, while the page listens. */
   #send: ((data: string) => void) | undefined;
   #underway = 0;
   readonly #recent: string[] = [];
@@ -43,24 +46,24 @@ export class Terminal {
     this.#send = send;
   }
 
-  /** The latest output in one piece, also when there was none. */
+  /** Sends the latest output in one piece, even if that is empty. */
   repeat(): void {
     const text = this.#recent.join("");
-    // What was cut may have been cut within a control sequence.
+    // The kept text may begin in the middle of a control sequence. So start at its first whole line.
     this.#pass(this.#isCut ? text.slice(text.indexOf("\n") + 1) : text);
   }
 
-  /** Nobody takes the output now, and the program need not wait for anybody. */
+  /** Lets the program run on without waiting, as no page takes its output now. */
   showToNobody(): void {
     this.#send = undefined;
     this.#underway = 0;
     this.#pty.resume();
   }
 
-  /** The page has dealt with so many characters. */
+  /** The page has processed this many characters. */
   acknowledge(length: number): void {
     this.#underway = Math.max(0, this.#underway - length);
-    if (this.#underway < MOST_UNDERWAY / 2) this.#pty.resume();
+    if (this.#underway < MAX_UNDERWAY_CHARACTERS / 2) this.#pty.resume();
   }
 
   resize(cols: number, rows: number): void {
@@ -71,7 +74,7 @@ export class Terminal {
     }
   }
 
-  /** Settles once nothing is left of all that ran in this terminal. */
+  /** Ends everything that runs in this terminal, and settles when nothing is left. */
   end(): Promise<void> {
     return endSession(this.#pty, this.exit);
   }
@@ -79,14 +82,14 @@ export class Terminal {
   #pass(data: string): void {
     if (!this.#send) return;
     this.#underway += data.length;
-    if (this.#underway > MOST_UNDERWAY) this.#pty.pause();
+    if (this.#underway > MAX_UNDERWAY_CHARACTERS) this.#pty.pause();
     this.#send(data);
   }
 
   #remember(data: string): void {
     this.#recent.push(data);
     this.#recentLength += data.length;
-    while (this.#recentLength > MOST_RECENT) {
+    while (this.#recentLength > MAX_KEPT_CHARACTERS) {
       this.#recentLength -= this.#recent.shift()?.length ?? 0;
       this.#isCut = true;
     }

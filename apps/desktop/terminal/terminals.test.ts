@@ -24,7 +24,7 @@ afterEach(async () => {
   await rm(home, { recursive: true, force: true });
 });
 
-/** A window whose page deals with output at once, unless it is busy. */
+/** Opens a window whose page takes output at once, unless it is busy. */
 function openWindow() {
   const handlers = new Map<string, BridgeHandler>();
   const page = new Emitter<PageEvents>();
@@ -105,7 +105,7 @@ test("a program waits while the page is behind, and goes on with it", async () =
   heard.isBusy = true;
   run("term_1", "seq 100000; echo al''l");
   await says("2000");
-  // Another writes as much meanwhile.
+  // Another terminal can write as much meanwhile.
   const other = openWindow();
   other.ask("listen");
   await other.ask("create");

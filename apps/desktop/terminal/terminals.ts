@@ -1,4 +1,5 @@
-// The terminals that the app's pages have opened. Each belongs to the window whose page asked for it, and ends with it.
+// The terminals that the app's pages have opened. Each belongs to the window whose page asked for it, and ends with
+// that window.
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { Bridge, Page } from "../shell/index.ts";
 import { startShell, terminalSize } from "./shell.ts";
@@ -9,7 +10,7 @@ type TerminalBridge = Pick<Bridge, "handle" | "emit">;
 export interface Terminals {
   /** Serves the page of a new window. */
   connect(bridge: TerminalBridge): void;
-  /** Ends them all, with everything that runs in them. */
+  /** Ends all terminals, with everything that runs in them. */
   stop(): Promise<void>;
 }
 
@@ -26,7 +27,7 @@ export function createTerminals(): Terminals {
       bridge.handle("tidewell:terminal:write", (_, id, data) => terminals.write(id, data));
       bridge.handle("tidewell:terminal:resize", (_, id, cols, rows) => terminals.resize(id, cols, rows));
       bridge.handle("tidewell:terminal:kill", (_, id) => terminals.kill(id));
-      // Sent by the bridge's own script.
+      // The bridge's own script sends these two, not the page.
       bridge.handle("tidewell:terminal:listen", ({ page }) => terminals.listen(page));
       bridge.handle("tidewell:terminal:acknowledge", (_, receipt) => terminals.acknowledge(receipt));
     },
@@ -36,16 +37,16 @@ export function createTerminals(): Terminals {
   };
 }
 
-/** Of one window: the page of another finds nothing here, whatever id it names. */
+/** The terminals of one window. The page of another window can't reach them, whatever id it names. */
 class WindowTerminals {
   readonly #bridge: TerminalBridge;
   readonly #onGone: () => void;
   readonly #terminals = new Map<string, Terminal>();
-  /** Shells that have ended, as long as the page has not been told. */
+  /** Shells that have ended, until the page has been told. */
   readonly #exits = new Map<string, TerminalExit>();
   readonly #endings = new Set<Promise<void>>();
   #isFollowed = false;
-  /** The page's scripts take output. Until a new document does, nobody takes any. */
+  /** True while the page's scripts take output. False after a reload, until the new document asks for it. */
   #isListening = false;
 
   constructor(bridge: TerminalBridge, onGone: () => void) {

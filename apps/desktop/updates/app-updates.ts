@@ -1,4 +1,3 @@
-// The updates of the app that runs here.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { externalFetch } from "@tidewell/base/transports.ts";
@@ -50,7 +49,7 @@ export function createAppUpdates({ app, identity, installation, desk, tellProgre
   });
 }
 
-/** Unpacked before it is installed: if the disk is full, the old version is still in place. */
+/** Unpacks the new version before it is installed. If the disk is full, the old version is still in place. */
 async function unpack(file: string): Promise<void> {
   try {
     await promisify(execFile)("/bin/sh", [file, "--unpack"], { timeout: UNPACK_MS });

@@ -1,5 +1,5 @@
-// Which file is the installer of a version. Everything that a release host says is data: only an address that follows
-// the rules is ever fetched.
+// Finds the installer of a version. The texts of a release host are never trusted: only an address that follows the
+// rules is fetched.
 
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { buildSettings } from "@tidewell/types";
@@ -13,13 +13,13 @@ export interface RecoveryArtifact {
   arch: string;
   distribution: string;
   url: string;
-  /** In base64. */
+  /** Digest in base64. */
   sha512: string;
 }
 
 export type RecoveryTarget = Pick<UpdatedApp, "platform" | "arch" | "distribution">;
 
-/** An entry of a manifest: whatever stands under the file, as text. */
+/** An entry of a manifest: a file's address, and the lines below it as texts. */
 export type ManifestEntry = Record<string, string> & { url: string };
 
 const SYSTEMS: Record<string, { name: string; extension: string }> = {
@@ -37,7 +37,9 @@ export function recoveryManifestName({ platform, arch, distribution }: RecoveryT
   return `${channel}-linux${arch === "arm64" ? "-arm64" : ""}.yml`;
 }
 
-/** Line by line, by indentation: what stands at the top of a manifest must not be taken for a file's. */
+/**
+ * Reads the files of a manifest by their indentation: a value at the top of the manifest must not count as a file's.
+ */
 export function parseRecoveryManifest(raw: string): ManifestEntry[] {
   const entries: ManifestEntry[] = [];
   for (const line of raw.split(/\r?\n/)) {
@@ -69,7 +71,7 @@ export function selectRecoveryArtifact(
   return undefined;
 }
 
-/** Whether this address can only be that version's installer. */
+/** Whether the address can only be that of the version's installer. */
 export function validRecoveryArtifactIdentity(artifact: RecoveryArtifact): boolean {
   const { version, platform, arch, distribution, url: address, sha512 } = artifact;
   const url = parseUrl(address);
@@ -83,12 +85,15 @@ export function validRecoveryArtifactIdentity(artifact: RecoveryArtifact): boole
   return url.pathname.split("/").at(-1) === installerName(artifact);
 }
 
-/** Under which a version's own file is offered; its digest is known only from the file itself. */
+/** Returns the address that stands for a version's own file. Only the file itself tells its digest. */
 export function ownFileUrl(target: RecoveryTarget, version: string): string {
   return `${releaseFolderUrl(version)}/${installerName({ ...target, version })}`;
 }
 
-/** Whether this app can open the installer: of those on the release host only the public one for Windows. */
+/**
+ * Whether this app can open the installer. Of the installers on the release host, that is only the public one for
+ * Windows.
+ */
 export function isOpenedHere(
   { platform, distribution }: RecoveryTarget,
   artifact: RecoveryArtifact,
@@ -100,7 +105,10 @@ export function installerFileName({ url }: Pick<RecoveryArtifact, "url">): strin
   return new URL(url).pathname.split("/").at(-1) ?? "";
 }
 
-/** One host may have both: then the folders of single versions count as elsewhere. */
+/**
+ * Whether the installer lies on the release host itself. The folders of single versions don't count, even if they lie
+ * on the same host.
+ */
 function isSelfHosted({ url, version }: Pick<RecoveryArtifact, "url" | "version">): boolean {
   const address = parseUrl(url);
   const isInFolder = address?.href.startsWith(`${releaseFolderUrl(version)}/`);

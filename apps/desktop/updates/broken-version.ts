@@ -1,5 +1,5 @@
-// A version of the app that can't even load. The one before it was kept when this one came, and is put back by what
-// works all the same: Node, the first steps of the app, and the system's dialogs.
+// Helps when the app's new version can't even load. The update has kept the version before. That one is put back by
+// parts that work all the same: Node, the first steps of the app, and the system's dialogs.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
@@ -20,10 +20,10 @@ export async function offerPreviousVersion(app: App, failure: unknown): Promise<
   const { launcher, isOneFile, version } = readInstallation();
   if (!launcher) return app.exit(1);
   const cache = join(app.path("userData"), "app-recovery-cache");
-  // A replacement that was cut short has left the old one aside.
+  // The backup exists if an earlier replacement of the kept version was cut short.
   const kept = isOneFile ? (findKept(cache) ?? findKept(`${cache}.backup`)) : undefined;
   const trouble = `${app.appName} ${version} can't start. Your work stays.`;
-  // An update that was only downloaded has left this very version.
+  // The kept version is the broken one itself, if it had only downloaded a newer one.
   if (!kept || kept.version === version) {
     await ask(app, trouble, `Get the app anew, and put it in the place of ${launcher}.`);
     return app.exit(1);
@@ -43,7 +43,7 @@ export async function offerPreviousVersion(app: App, failure: unknown): Promise<
   app.quit();
 }
 
-/** Whether the person has chosen what is offered beside "Quit". */
+/** Shows the trouble. Returns whether the person has chosen `offer` and not "Quit". */
 async function ask(app: App, message: string, detail: string, offer?: string): Promise<boolean> {
   const text = `${message}\n\n${detail}`;
   console.error(text);
@@ -62,7 +62,7 @@ async function ask(app: App, message: string, detail: string, offer?: string): P
   }
 }
 
-/** Only with the bytes that were kept. */
+/** Returns the kept version, if its file still has the digest that was noted. */
 function findKept(folder: string): Kept | undefined {
   try {
     const stored = ensurePlainObject(parseJsonOrNothing(readFileSync(join(folder, "metadata.json"), "utf8")));

@@ -1,4 +1,4 @@
-// What release hosts offer for the way back to an earlier version.
+// Reads from release hosts which earlier versions can be installed.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
@@ -26,15 +26,15 @@ export interface RecoveryRelease {
   version: string;
   marking: "current" | "previous" | null;
   artifact: RecoveryArtifact;
-  /** Of an installer that is here already. */
+  /** Path of the installer, if it is kept on this computer. */
   cachedFilePath: string | null;
 }
 
-/** A hanging host must not hold up everything that waits behind it. */
+/** Limit for a request, as a host that hangs would hold up everything behind it. */
 const LIMIT_MS = 10_000;
 const MAX_BYTES = 4 * 1024 * 1024;
 
-/** Returns undefined if there is none, or when any of it can't be read. */
+/** Reads the list of releases. Returns undefined if there is none, or if any of it can't be read. */
 export async function loadVelmoraRecoveryCatalog(
   { recoveryFeed }: UpdatedApp,
   fetchImpl: Transport,
@@ -52,7 +52,7 @@ export async function loadVelmoraRecoveryCatalog(
   );
 }
 
-/** Asks again each time. */
+/** Finds the installer of a version, with a new request each time. */
 export async function resolveRecoveryArtifact(
   app: UpdatedApp,
   version: string,
@@ -80,14 +80,17 @@ export interface ReleaseChoice {
   versions: readonly unknown[];
   currentVersion?: unknown;
   previousVersion?: unknown;
-  /** What the organisation allows. */
+  /** The organisation's rules about versions. */
   minimumVersion?: unknown;
   allowedVersions?: unknown;
   resolveArtifact(version: string): Promise<(RecoveryArtifact & { cachedFilePath?: string }) | undefined>;
   limit?: number;
 }
 
-/** The newest first. One that can't be had is left out, and no older one takes its place. */
+/**
+ * Returns the offered versions, the newest first. A version whose installer can't be found is left out, and no older
+ * one takes its place.
+ */
 export async function compatibleRecoveryReleases(choice: ReleaseChoice): Promise<RecoveryRelease[]> {
   const { versions, allowedVersions, resolveArtifact, limit = 5 } = choice;
   const [current, previous, minimum] = [
@@ -102,7 +105,7 @@ export async function compatibleRecoveryReleases(choice: ReleaseChoice): Promise
     .filter((version) => !allowed || allowed.has(version))
     .sort((one, other) => compareStableVersions(other, one) ?? 0)
     .slice(0, limit);
-  // At once: a host that hangs would hold up the list for each of them.
+  // All at once: one after another, a host that hangs would hold up the list for each version.
   const found = await Promise.all(kept.map(resolveArtifact));
   return kept.flatMap((version, index): RecoveryRelease[] => {
     const { cachedFilePath = null, ...artifact } = found[index] ?? {};
@@ -111,7 +114,7 @@ export async function compatibleRecoveryReleases(choice: ReleaseChoice): Promise
   });
 }
 
-/** Null when either of them is no stable version. */
+/** Returns null when either text is no stable version. */
 export function compareStableVersions(left: unknown, right: unknown): Order | null {
   const [one, other] = [stableVersion(left), stableVersion(right)];
   return one && other ? compareVersions(one, other) : null;

@@ -20,10 +20,12 @@ export interface UpdatedApp {
   isPackaged: boolean;
   platform: string;
   arch: string;
-  /** An x64 build on an arm64 Mac. */
+  /** True for an x64 build on an arm64 Mac. */
   isTranslated?: boolean;
   distribution: Flavor;
-  /** Has every release of all systems; without it, each version has a place of its own. */
+  /**
+   * Address of the feed that lists every release for all systems. Without one, each version has a folder of its own.
+   */
   recoveryFeed: string | null;
 }
 
@@ -35,12 +37,12 @@ export interface ChannelState {
 
 export const SHIP_IT_DEFAULTS_DOMAIN = "com.marblefinch.tidewell.ShipIt";
 
-/** The name under which a feed has the releases of a distribution. */
+/** Returns the name that a distribution's releases have in a feed. */
 export function manifestChannelOf(distribution: Flavor): string {
   return distribution === "public" ? "latest" : distribution;
 }
 
-/** Only public builds for macOS have an alpha. */
+/** Returns the channel to follow. Only public builds for macOS have an alpha. */
 export function normalizeUpdaterChannel(value: unknown, app: Pick<UpdatedApp, "platform" | "distribution">) {
   const hasAlpha = app.platform === "darwin" && app.distribution === "public";
   return value === "alpha" && hasAlpha ? "alpha" : "stable";
@@ -61,12 +63,12 @@ export function updaterFeedUrl(channel: ReleaseChannel): string {
   return `${buildSettings().releaseOrigin}/win/${channel}`;
 }
 
-/** The folder with the files of one version. */
+/** Returns the address of the folder with the files of one version. */
 export function releaseFolderUrl(version: string): string {
   return `${buildSettings().upstreamReleaseRoot}/releases/download/v${version}`;
 }
 
-/** Where exactly this version can be had. What the feed there really offers is for the caller to check. */
+/** Returns the feed that has exactly this version. The caller must check which version that feed really offers. */
 export function targetedStableUpdaterFeed(
   { version: current, recoveryFeed }: Pick<UpdatedApp, "version" | "recoveryFeed">,
   target: unknown,
@@ -88,7 +90,7 @@ export function targetedStableUpdaterFeed(
 export interface FeedChoice {
   channel: ReleaseChannel;
   target?: string | null;
-  /** For the way back to an earlier version. */
+  /** Allows an older version than the installed one, for the way back. */
   allowOlder?: boolean;
 }
 
@@ -107,13 +109,16 @@ export function applyUpdaterFeed(app: UpdatedApp, client: UpdateClient, choice: 
   }
   const state = updaterChannelState(app, choice);
   client.allowPrerelease = channel === "alpha";
-  // A person who leaves the alpha is offered the latest release, although it comes before the installed build.
+  // A person who leaves the alpha is offered the latest release, even if that is older than the installed build.
   client.allowDowngrade = channel === "stable" && (!target || allowOlder);
   client.setFeed({ url: state.feedUrl, channel: manifestChannelOf(app.distribution) });
   return state;
 }
 
-/** The install helper of macOS gives up for good after too many attempts, unless what it remembers is removed. */
+/**
+ * Names the folder in which the install helper of macOS counts its attempts. After too many, the helper gives up for
+ * good, unless the folder is removed.
+ */
 export function staleUpdaterStatePaths(
   { platform, home }: Pick<UpdatedApp, "platform" | "home">,
   domain = SHIP_IT_DEFAULTS_DOMAIN,

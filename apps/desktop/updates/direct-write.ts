@@ -1,5 +1,5 @@
-// A setting of macOS' install helper: it writes a new version into the app's folder. Otherwise it moves whole folders,
-// which fails now and then when it is repeated, and the old version starts again.
+// Makes macOS' install helper write a new version into the app's folder. By default the helper moves whole folders. A
+// second move fails now and then, and the old version starts again.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -8,7 +8,7 @@ import { SHIP_IT_DEFAULTS_DOMAIN } from "./channels.ts";
 
 const TIMEOUT_MS = 10_000;
 
-/** Never fails: an installation without it may still succeed. */
+/** Turns the setting on. Never throws, as an installation without it may still succeed. */
 export async function enableDirectContentsWrite(
   { directWriteOption }: NativeUpdater,
   writeDefaults = runDefaults,

@@ -1,4 +1,4 @@
-// Releases that an automated evaluation names in place of real ones. Nothing of them is ever fetched or opened.
+// Releases that an automated evaluation names in place of real ones. None of them is ever fetched or opened.
 import { isRecord, isText, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { RecoveryTarget } from "./artifacts.ts";
 import { stableVersion } from "./versions.ts";
@@ -12,7 +12,7 @@ export interface EvaluationRelease {
   eval: true;
 }
 
-/** Returns undefined unless the environment asks for it. */
+/** Returns undefined unless the environment names such releases. */
 export function evalRecoveryReleases(
   env: NodeJS.ProcessEnv,
   target: RecoveryTarget,

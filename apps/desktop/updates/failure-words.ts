@@ -1,4 +1,4 @@
-// Why a version could not be looked up, fetched or put in place, with what the person can do about it.
+// Explains why a version could not be looked up, fetched or installed, and what the person can do about it.
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import { diskFailure } from "@tidewell/server/core/disk-failure.ts";
 
@@ -11,7 +11,8 @@ export function updateFailureText(failure: unknown): string {
   if (failure instanceof DOMException && failure.name === "TimeoutError") {
     return "The host of the releases doesn't answer. Try again later.";
   }
-  // What goes wrong on the way has a type of its own, with the reason inside; a cut answer is "terminated".
+  // `fetch` wraps failures of the network in a TypeError, with the reason as its cause. Its message is "terminated" if
+  // the answer was cut off.
   if (!(failure instanceof TypeError) || failure.cause === undefined) return errorMessage(failure);
   if (failure.message === "terminated") return "The download was cut off. Try again.";
   const code = errorCode(failure.cause) ?? "";

@@ -20,7 +20,7 @@ export interface KnownVersions {
 
 type Owner = Pick<UpdatedApp, "userData" | "distribution">;
 
-/** What another distribution has recorded does not count. */
+/** Reads the versions. A record of another distribution doesn't count. */
 export async function readRecoveryState(app: Owner): Promise<KnownVersions> {
   const text = await readBoundedRegularTextFile(pathOf(app), { maxBytes: 65_536 }).catch(() => "");
   const stored = ensurePlainObject(parseJsonOrNothing(text));
@@ -48,7 +48,10 @@ export async function recordHealthyVersion(app: Owner, rawVersion: unknown): Pro
   });
 }
 
-/** An update that has not started well yet has the last healthy version before it. */
+/**
+ * Returns the installed version and the healthy one before it. If the installed one has not started well yet, that is
+ * the last recorded version.
+ */
 export function recoveryVersionMarkers(installedVersion: string, known: KnownVersions): KnownVersions {
   const currentVersion = stableVersion(installedVersion);
   const isOther = known.currentVersion !== null && known.currentVersion !== currentVersion;

@@ -14,10 +14,13 @@ export function createUpdates(options: UpdatesOptions) {
     keepCurrentRelease: () => recovery.keepCurrentRelease(),
   });
   const recovery = new Recovery({ ...options, updater });
-  /** Whatever touches what is downloaded or installed, one after another. */
+  /** Runs all work on downloaded or installed versions one after another. */
   const operations = new KeyedChain<"update">();
   const queued = <T>(work: () => Promise<T>) => operations.run("update", work);
-  /** An update may have been downloaded before this version has proved to be good. */
+  /**
+   * Keeps the running version if an update is ready. The update may have been downloaded before the running version had
+   * started well.
+   */
   const keepIfReplaced = async () => {
     if (!updater.isReady) return;
     await recovery.keepCurrentRelease().catch((error) => {
@@ -26,7 +29,7 @@ export function createUpdates(options: UpdatesOptions) {
   };
   return {
     ensureUpdateClient: () => updater.ensureClient(),
-    /** What puts the version before in place; nothing when it can't be had. */
+    /** Returns a function that puts the previous version in place, or undefined when there is none to be had. */
     async findPrevious(): Promise<(() => Promise<RecoveryCommandResult>) | undefined> {
       const { releases } = await recovery.list(undefined);
       const isThere = releases.some(({ marking }) => marking === "previous");

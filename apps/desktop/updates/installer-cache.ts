@@ -26,7 +26,7 @@ type Owner = Pick<UpdatedApp, "userData">;
 
 const METADATA = "metadata.json";
 
-/** The path of the installer. */
+/** Downloads the installer, and returns its path. */
 export async function cacheVerifiedRecoveryArtifact(
   app: Owner,
   artifact: RecoveryArtifact,
@@ -47,7 +47,7 @@ export async function cacheVerifiedRecoveryArtifact(
   return cached.filePath;
 }
 
-/** A program that is one file is its own installer. */
+/** Keeps the running program. A program that is one file is its own installer. */
 export function cacheRunningProgram(
   app: UpdatedApp,
   version: string,
@@ -58,7 +58,7 @@ export function cacheRunningProgram(
   return replaceCached(app, artifact, (path) => program.keep(path));
 }
 
-/** The installer that is there stays when anything fails. `fill` answers the digest of what it has written. */
+/** Replaces the kept installer, which stays if anything fails. `fill` writes the new one, and returns its digest. */
 async function replaceCached(
   app: Owner,
   { version, platform, arch, distribution, url }: Omit<RecoveryArtifact, "sha512">,
@@ -93,7 +93,7 @@ async function replaceCached(
   return { artifact, filePath: join(cache, fileName) };
 }
 
-/** Whether these are still the bytes that were announced. */
+/** Whether the file still has the announced bytes. */
 export async function verifyCachedRecoveryArtifact(
   filePath: string,
   artifact: RecoveryArtifact,
@@ -113,7 +113,7 @@ export async function readCachedRecoveryArtifact(
   expected: RecoveryTarget,
 ): Promise<CachedInstaller | undefined> {
   const { cache, backup } = foldersOf(app);
-  // A replacement that was cut short has left the old one aside.
+  // The installer lies in the backup folder if a replacement was cut short.
   for (const folder of [cache, backup]) {
     const stored = await readMetadata(folder);
     const { platform, arch, distribution } = expected;

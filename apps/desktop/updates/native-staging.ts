@@ -1,4 +1,4 @@
-// Hands a downloaded update to the updater of macOS, and waits until it has taken it over.
+// Hands a downloaded update to the updater of macOS, and waits until the updater has taken it over.
 import type { UpdateClient } from "../shell/index.ts";
 
 const TIMEOUT_MS = 120_000;
@@ -19,7 +19,7 @@ export async function stageNatively(client: UpdateClient, timeoutMs = TIMEOUT_MS
       unsubscribe.push(
         native.on("error", reject),
         native.on("update-downloaded", (source) => {
-          // Each download has a feed of its own; what comes late from an older one says nothing of this.
+          // Each download has a feed of its own. Notices about an older feed don't count.
           if (typeof source === "string" && source.startsWith(`${feedUrl}/`)) resolve();
         }),
       );

@@ -18,7 +18,7 @@ const restore = "recovery:restorePrevious";
 const digest = (text: string) => createHash("sha512").update(text).digest("base64");
 const INSTALLER_OPEN = expect.objectContaining({ ok: true, action: "installer" });
 
-/** The release host; its installers hold their own address. */
+/** A fake release host. Each installer consists of its own address. */
 function createHost(versions: string[]) {
   const host = { versions, isDown: false, hits: [] as string[], spoil: "" };
   const fetch = async (input: string | URL | Request) => {
@@ -82,7 +82,7 @@ it("keeps the installer that it has when another one fails to come", async () =>
   const second = open({ version: "1.0.1" });
   await second("recovery:recordHealthy");
   host.spoil = " and more";
-  // The update itself does not depend on it.
+  // The update works although the installer for the way back is damaged.
   expect(await second("updater:download")).toEqual({ ok: true });
   host.isDown = true;
   expect((await open({ version: "1.0.2" })(list)).releases).toMatchObject([{ version: "1.0.0" }]);
@@ -92,7 +92,7 @@ it("goes back and forward on Linux without a network, with the program's own fil
   const { fetch, host } = createHost(["1.0.1", "1.0.0"]);
   const { open, client, oneFile, opened, userData } = await createTestUpdates({}, { fetch });
   const first = open();
-  // Known to be good only when the next version is here already.
+  // The version proves to be good only after the next one was downloaded.
   await first("updater:download");
   await first("recovery:recordHealthy");
   await first("updater:getChannel");
@@ -134,7 +134,7 @@ it("gets another version for Linux from that version's own place", async () => {
   expect(await ask("recovery:use", "1.0.0")).toEqual({ ok: true, action: "install" });
   expect([client.downloads, client.feeds.at(-1)?.url]).toEqual([["1.0.0"], `${ROOT}/v1.0.0`]);
 
-  // The older version that the client still knows is no update.
+  // The client still knows the older version, which must not be taken for an update.
   client.offer = { version: "1.0.3" };
   await ask("updater:check");
   client.found = "1.0.0";
@@ -146,7 +146,7 @@ it("gets another version for Linux from that version's own place", async () => {
   expect(await ask(list)).toEqual({ ok: true, reason: oneFile.reason, releases: [] });
   expect(await ask("updater:check")).toMatchObject({ available: true, obstacle: oneFile.reason });
   expect(await ask("updater:download")).toEqual({ ok: false, reason: oneFile.reason });
-  // Moved since the download: the app would end and not come back.
+  // The program was moved after the download. The app would end and not come back.
   expect(await ask("updater:installAndRestart")).toEqual({ ok: false, reason: oneFile.reason });
   expect(await open({ isPackaged: false })(list)).toEqual({ ok: true, reason: "unavailable", releases: [] });
 });

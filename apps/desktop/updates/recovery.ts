@@ -1,5 +1,5 @@
-// The way back to an earlier version. The page names a version and nothing more: which installer that is, and whether
-// its bytes are right, is decided here, and again at the moment of use.
+// The way back to an earlier version. The page names only a version. The installer for it is found and checked here,
+// and checked again at the moment of use.
 import type { Transport } from "@tidewell/base/transports.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { UpdateClient } from "../shell/index.ts";
@@ -32,9 +32,9 @@ import { compareVersions, stableVersion } from "./versions.ts";
 
 export interface RecoveryOptions {
   app: UpdatedApp;
-  /** The network as the shell knows it. */
+  /** Sends requests through the shell's network settings. */
   fetch: Transport;
-  /** Opens a file with the system's program for it; answers why it could not, or nothing. */
+  /** Opens a file with the system's program for it. Returns why that failed, or an empty text. */
   openFile(path: string): Promise<string>;
   updater: Pick<Updater, "ensureClient" | "downloadAndStage" | "preventPendingInstall">;
   env?: NodeJS.ProcessEnv;
@@ -49,7 +49,7 @@ type Candidate = RecoveryRelease | EvaluationRelease;
 
 interface Listing {
   candidates: Candidate[];
-  /** Why others are missing, as far as that can be told. */
+  /** Why further versions are missing, if that is known. */
   reason?: string | undefined;
 }
 
@@ -62,12 +62,15 @@ const CHANGED = "The cached recovery installer could not be verified. Retry whil
 const NOT_LISTED = "That recovery version is no longer available. Retry the release list.";
 const NOT_OPENED = "This package cannot open the recovery installer.";
 
-/** `use` and `restorePrevious` must come one after another with the updater's operations; `index.ts` sees to that. */
+/**
+ * Finds and installs earlier versions. `use` and `restorePrevious` must not run beside the updater's operations;
+ * `index.ts` puts them in one queue.
+ */
 export class Recovery {
   readonly #options: RecoveryOptions;
   readonly #app: UpdatedApp;
   #candidates: Candidate[] = [];
-  /** What evaluations have chosen. */
+  /** What evaluations have asked for, instead of real installations. */
   readonly #witness = {
     installRequests: [] as { version: string; artifactUrl: string }[],
     openedArtifactUrls: [] as string[],
@@ -133,7 +136,7 @@ export class Recovery {
     return { candidates: this.#candidates, releases: this.#candidates, ...this.#witness };
   }
 
-  /** For the way back from the update that comes next. Only of a version that has started well. */
+  /** Keeps the running version, so that the next update can be undone. Only if this version has started well. */
   async keepCurrentRelease(): Promise<CachedInstaller | undefined> {
     const version = stableVersion(this.#app.version);
     if (!version || (await readRecoveryState(this.#app)).currentVersion !== version) return undefined;
@@ -151,7 +154,10 @@ export class Recovery {
     return this.#options.env ?? process.env;
   }
 
-  /** Release hosts list installers for Windows; the file for Linux lies in the folder of its version. */
+  /**
+   * For Linux, ignore the feed: release hosts list installers for Windows. The file for Linux lies in the folder of its
+   * version.
+   */
   get #source(): UpdatedApp {
     return this.#app.platform === "linux" ? { ...this.#app, recoveryFeed: null } : this.#app;
   }
@@ -184,7 +190,7 @@ export class Recovery {
       resolveArtifact: async (version) => {
         if (cached?.artifact.version === version)
           return { ...cached.artifact, cachedFilePath: cached.filePath };
-        // Without a catalog there is no network either.
+        // An empty catalog means that there is no network.
         return catalog.length > 0
           ? resolveRecoveryArtifact(this.#source, version, this.#options.fetch)
           : undefined;
@@ -215,7 +221,7 @@ export class Recovery {
   }
 
   async #restart(client: UpdateClient): Promise<RecoveryCommandResult> {
-    // The way leads forward again, too.
+    // Keep this version too, so that the person can return to it.
     if (client.oneFile) {
       await this.keepCurrentRelease().catch((error) => {
         console.warn("[updater] could not keep the version that is replaced", error);

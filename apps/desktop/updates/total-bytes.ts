@@ -1,11 +1,11 @@
-// How much a download will be, told before it begins.
+// The size of a download, known before it begins.
 import type { UpdateInfo } from "../shell/index.ts";
 import type { UpdatedApp } from "./channels.ts";
 
 const EXTENSIONS: Record<string, string> = { darwin: "zip", win32: "exe" };
 const LINUX_PACKAGES = ["deb", "rpm", "pacman"];
 
-/** Null when the manifest does not say. */
+/** Returns null when the manifest does not say. */
 export function updateTotalBytes(
   { files = [] }: Pick<UpdateInfo, "files">,
   { platform, arch, isTranslated }: Pick<UpdatedApp, "platform" | "arch" | "isTranslated">,

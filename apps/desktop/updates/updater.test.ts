@@ -64,7 +64,7 @@ it("takes exactly the version that was asked for", async () => {
   const other = "Target update manifest did not resolve to v1.0.2.";
   expect(reasons).toEqual([form, form, form, newer, newer, other]);
   expect(await ask(check, undefined, "v1.0.1")).toMatchObject({ available: true, feedUrl: STABLE });
-  // Never the public releases.
+  // An enterprise build never asks for the public releases.
   expect(new Set(client.feeds.map(({ channel }) => channel))).toEqual(new Set(["enterprise"]));
   expect(client.allowDowngrade).toBe(false);
 });

@@ -20,12 +20,12 @@ import { compareVersions, isVersionNewer, stableVersion } from "./versions.ts";
 
 export interface UpdaterOptions {
   app: UpdatedApp;
-  /** Asked for once, and only in an installed copy. */
+  /** Loads the client. Called once, and only in an installed copy. */
   loadUpdateClient(): Promise<UpdateClient | undefined>;
-  /** Keeps the installer of the version that runs, for the way back. */
+  /** Keeps the running version's installer, for the way back. */
   keepCurrentRelease(): Promise<unknown>;
   tellProgress(progress: UpdateProgress): void;
-  /** Runs the tool of macOS that writes settings. */
+  /** Runs `defaults`, the tool of macOS that writes settings. */
   writeDefaults?: (args: string[]) => Promise<void>;
   nativeStagingTimeoutMs?: number;
 }
@@ -38,7 +38,7 @@ export interface CheckAnswer extends ChannelState {
   latestVersion?: string | null;
   releaseDate?: string | null;
   releaseNotes?: string | null;
-  /** Only of a check that leaves what is staged alone. */
+  /** The version that is ready to be installed. Only in answers to a check that keeps this version. */
   stagedVersion?: string | null;
   /** Why the version that is available can't be installed here. */
   obstacle?: string;
@@ -53,16 +53,16 @@ interface Choice {
 
 const UNAVAILABLE = { ok: false, reason: "unavailable" } as const;
 
-/** Its operations must come one after another; `index.ts` sees to that. */
+/** Finds and installs newer versions. Its operations must come one after another; `index.ts` puts them in one queue. */
 export class Updater {
   readonly #options: UpdaterOptions;
   readonly #app: UpdatedApp;
   #loading: Promise<UpdateClient | undefined> | undefined;
-  /** What the last check has found. */
+  /** The version that the last check has found. */
   #choice: Choice | undefined;
   #isDownloaded = false;
   #staged: { version: string; channel: ReleaseChannel } | undefined;
-  /** On macOS, the version that its own updater has ready. */
+  /** On macOS, the version that the system's own updater has ready. */
   #nativeVersion: string | null = null;
 
   constructor(options: UpdaterOptions) {
@@ -70,7 +70,7 @@ export class Updater {
     this.#app = options.app;
   }
 
-  /** None in a copy that was not installed. One attempt for each process. */
+  /** Returns the update client, or undefined in a copy that was not installed. Loads it once in each process. */
   ensureClient(): Promise<UpdateClient | undefined> {
     if (!this.#app.isPackaged) return Promise.resolve(undefined);
     this.#loading ??= this.#load().catch((error) => {
@@ -90,12 +90,12 @@ export class Updater {
     this.#isDownloaded = false;
     const client = await this.ensureClient();
     if (!client) return updaterChannelState(this.#app, { channel });
-    // What was downloaded belongs to the other channel.
+    // The downloaded version belongs to the other channel.
     client.installOnQuit = false;
     return applyUpdaterFeed(this.#app, client, { channel });
   }
 
-  /** An absent channel is the stored one; an absent target is the latest version. */
+  /** Looks for a newer version. Without a channel, the stored one counts; without a target, the latest version. */
   async check(channelValue: unknown, targetValue: unknown, options: unknown): Promise<CheckAnswer> {
     const app = this.#app;
     const channel =
@@ -140,7 +140,7 @@ export class Updater {
         ...state,
       };
     } catch (error) {
-      // A failed check says nothing of what is downloaded already.
+      // A downloaded version stays ready: a failed check says nothing about it.
       this.#choice = undefined;
       return failed(updateFailureText(error), stage);
     }
@@ -154,7 +154,7 @@ export class Updater {
       const { target = null } = this.#choice ?? {};
       const channel = this.#choice?.channel ?? (await readUpdaterChannel(app));
       applyUpdaterFeed(app, client, { channel, target });
-      // The client downloads what it found last, which may have been a version for the way back.
+      // The client downloads the version that it found last. That may have been an older one, for the way back.
       if (!this.#choice || client.found !== this.#choice.version) {
         const version = (await findUpdate(client, target))?.version;
         const isNewer = version !== undefined && isVersionNewer(version, app.version);
@@ -178,7 +178,7 @@ export class Updater {
     }
   }
 
-  /** What the client's last check has found. */
+  /** Downloads the version that the client's last check has found. */
   async downloadAndStage(client: UpdateClient, version: string): Promise<void> {
     if (!this.#isMac) {
       client.installOnQuit = true;
@@ -193,7 +193,10 @@ export class Updater {
     client.installOnQuit = true;
   }
 
-  /** After a failed attempt to go back: what the client holds now may be that older version. */
+  /**
+   * Cancels the installation at the app's end. After a failed attempt to go back, the client may hold the older
+   * version.
+   */
   preventPendingInstall(client: UpdateClient): void {
     client.installOnQuit = false;
     this.#isDownloaded = false;
@@ -204,7 +207,7 @@ export class Updater {
     const client = await this.ensureClient();
     if (!client) return UNAVAILABLE;
     try {
-      // Otherwise the app would end and not come back.
+      // An update that can't be installed must not end the app, which would not come back.
       const obstacle = await client.oneFile?.obstacle();
       if (obstacle) return { ok: false, reason: obstacle };
       await this.#enableDirectContentsWrite(client);
@@ -215,7 +218,7 @@ export class Updater {
     }
   }
 
-  /** Whether an update waits for the end of the app. */
+  /** True if an update will be installed when the app ends. */
   get isReady(): boolean {
     return this.#isDownloaded;
   }
@@ -236,7 +239,7 @@ export class Updater {
     await this.#enableDirectContentsWrite(client);
     client.on("error", (error) => console.warn("[updater] error", error));
     client.on("update-downloaded", () => {
-      // On macOS, the system's own updater still has to take it over.
+      // On macOS, the system's own updater still has to take the update over.
       if (!this.#isMac) this.#isDownloaded = true;
     });
     client.on("download-progress", ({ bytesPerSecond, percent, transferred, total, delta }) =>

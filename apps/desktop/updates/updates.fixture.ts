@@ -1,4 +1,4 @@
-// An update client that does what a test wants, and the release host that the recovery asks.
+// A fake update client and a fake release host, for tests.
 import { createHash } from "node:crypto";
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -25,7 +25,7 @@ class Native extends Emitter<{ "update-downloaded": unknown; error: unknown }> i
   }
 }
 
-/** On Linux. The program's text is its version. */
+/** A one-file program on Linux, whose text is its version. */
 class OneFile implements OneFileProgram {
   version = "";
   reason: string | undefined;
@@ -112,7 +112,7 @@ export async function createTestUpdates(
     }).requests({ handle: (name, handler) => void handlers.set(name, handler) });
     // biome-ignore lint/suspicious/noExplicitAny: tests read whatever the commands answer
     return async (name: string, ...args: unknown[]): Promise<any> =>
-      // Nobody looks at who asks.
+      // The handlers don't use their first argument, the asking window.
       Reflect.apply(handlers.get(`tidewell:${name}`) ?? (() => {}), undefined, [undefined, ...args]);
   };
   return { userData, client, oneFile, opened, problem, writeDefaults, open, ask: open() };

@@ -1,6 +1,6 @@
-// The one order of version texts in the app's updates.
+// Compares version texts. The app's updates use no other order.
 
-/** -1, 0 or 1, as for sorting from the oldest to the newest. */
+/** The result of a comparison, for sorting from the oldest to the newest. */
 export type Order = -1 | 0 | 1;
 
 export interface ParsedVersion {
@@ -8,12 +8,12 @@ export interface ParsedVersion {
   prerelease: string[];
 }
 
-/** "x.y.z" without a "v"; null for pre-releases, addresses and whatever else is no such text. */
+/** Returns "x.y.z" without a "v", or null for pre-releases and all other texts. */
 export function stableVersion(value: unknown): string | null {
   return typeof value === "string" ? (/^v?(\d+\.\d+\.\d+)$/i.exec(value.trim())?.[1] ?? null) : null;
 }
 
-/** Null when either of them is no version. */
+/** Returns null when either text is no version. */
 export function compareVersions(left: unknown, right: unknown): Order | null {
   const [one, other] = [parseComparableVersion(left), parseComparableVersion(right)];
   if (!one || !other) return null;
@@ -25,13 +25,13 @@ export function compareVersions(left: unknown, right: unknown): Order | null {
   return comparePrereleaseIdentifiers(one.prerelease, other.prerelease);
 }
 
-/** What has no order is newer when it differs at all. */
+/** Whether the candidate is newer. If the two can't be compared, any difference counts as newer. */
 export function isVersionNewer(candidate: string, current: string): boolean {
   const order = compareVersions(candidate, current);
   return order === null ? candidate !== current : order > 0;
 }
 
-/** Text behind a "+", or behind a second "-", takes no part. */
+/** Reads a version. Text behind a "+", or behind a second "-", doesn't count. */
 export function parseComparableVersion(value: unknown): ParsedVersion | null {
   if (typeof value !== "string") return null;
   const [text = ""] = value.trim().replace(/^v/i, "").split("+");
@@ -43,7 +43,7 @@ export function parseComparableVersion(value: unknown): ParsedVersion | null {
 }
 
 export function comparePrereleaseIdentifiers(left: readonly string[], right: readonly string[]): Order {
-  // A release, which has none, comes after all that led to it.
+  // A release has no identifiers, and comes after all its pre-releases.
   if (left.length === 0 || right.length === 0) return orderOf(right.length - left.length);
   for (let index = 0; index < Math.max(left.length, right.length); index++) {
     const [one, other] = [left[index], right[index]];

@@ -1,8 +1,8 @@
-// All that the agent's token is good for. Whatever the agent starts can read the token: a program that holds it must
-// not act as a person, nor in another workspace.
+// Limits what the agent's token may do. All programs that the agent starts can read this token. So it must not let a
+// program act as a person, nor in another workspace.
 import { ApiError } from "@tidewell/base/errors.ts";
 
-/** What the agent's tools ask of the server. A path counts exactly as it is written here. */
+/** The requests that the agent's tools send. A path must match exactly. */
 const AGENT_CALLS = new Set([
   "GET /experimental/connect/state",
   "GET /experimental/connect/skills",
@@ -11,7 +11,7 @@ const AGENT_CALLS = new Set([
   "POST /experimental/extensions/call",
   "GET /experimental/mcp-apps/tools",
   "GET /experimental/mcp/missing",
-  // It may ask the window for something, but neither take the window's requests nor answer in its place.
+  // The agent may ask the window for something. It may neither take the window's requests nor answer in its place.
   "POST /ui-control/requests",
 ]);
 

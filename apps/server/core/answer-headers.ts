@@ -1,11 +1,11 @@
-// Headers that every answer gets, wherever it comes from.
+// Headers for every answer, whichever handler made it.
 
-/** Browsers keep answers on the disk, with whole conversations and keys in them. */
+/** Forbids browsers to keep answers on the disk, as these hold whole conversations and keys. */
 export function withoutKeeping(response: Response): Response {
   return withHeaders(response, (headers) => headers.set("Cache-Control", "no-store"));
 }
 
-/** An answer made here takes the headers as it stands; one that came from a fetch has to be copied. */
+/** Changes an answer's headers. An answer that came from a fetch has fixed headers, and has to be copied. */
 export function withHeaders(response: Response, change: (headers: Headers) => void): Response {
   try {
     change(response.headers);

@@ -1,4 +1,4 @@
-// Who calls: the host by its own header, clients by a bearer token with a scope.
+// Finds out who sends a request: the host by a header of its own, clients by a bearer token with a scope.
 import { equalSecrets, hashToken } from "@tidewell/base/digests.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { bearerToken } from "../platform/http/http.ts";
@@ -7,7 +7,7 @@ import type { Actor, ServerConfig, TokenScope } from "../platform/model/types.ts
 import { assertAgentMayCall } from "./agent-access.ts";
 import type { TokenService } from "./tokens.ts";
 
-/** Everybody who sees the workspace reads the label, and the audit log keeps it. */
+/** Limited, as everybody who sees the workspace reads the label, and the audit log keeps it. */
 const MAX_LABEL_LENGTH = 200;
 
 const SCOPE_RANKS: Record<TokenScope, number> = { viewer: 1, collaborator: 2, owner: 3 };
@@ -29,7 +29,7 @@ export function requireHostToken(request: Request, config: ServerConfig): Actor 
   return { type: "host", tokenHash: hashToken(token), scope: "owner" };
 }
 
-/** The host, or a client whose token has the scope "owner". */
+/** Accepts the host, or a client whose token has the scope "owner". */
 export async function requireHost(
   request: Request,
   config: ServerConfig,

@@ -1,13 +1,13 @@
-// Who may be handed the client token inside the web app's page: a browser of the same user on this computer, since the
-// token runs programs here. A foreign site can point a name of its own at this computer and would then read the page as
-// its own; the Host header gives that name away.
+// Decides who gets the client token inside the web app's page: only a browser of the same user on this computer, since
+// the token runs programs here. A foreign site can give its own name this computer's address, and would then read the
+// page as its own. The Host header shows that name.
 import { readFileSync } from "node:fs";
 import { BlockList, isIP } from "node:net";
 import { networkInterfaces } from "node:os";
 import { ANY_ADDRESS } from "@tidewell/base/http-url.ts";
 import { IncomingRequest } from "../platform/http/incoming-request.ts";
 
-/** What proxies add: the one who really asks may sit anywhere. */
+/** Headers that proxies add. Behind a proxy, the real sender may be any computer. */
 const FORWARDING_HEADERS = ["forwarded", "via", "x-forwarded-for", "x-forwarded-host", "x-real-ip"];
 
 const loopback = new BlockList();
@@ -17,17 +17,21 @@ loopback.addAddress("::1", "ipv6");
 export function isFromOwnBrowser(request: Request): boolean {
   if (!(request instanceof IncomingRequest) || !request.clientAddress) return false;
   if (FORWARDING_HEADERS.some((name) => request.headers.has(name))) return false;
-  // Browsers say so with each request. It is said of one connection only, so a proxy doesn't pass it on.
+  // Browsers send this header with each request. It holds for one connection only, so a proxy doesn't pass it on.
   if (request.headers.get("connection")?.toLowerCase() !== "keep-alive") return false;
-  // Most proxies on a computer have a user of their own.
+  // Most proxies on a computer run as a user of their own.
   if ((userBehind(request) ?? process.getuid?.()) !== process.getuid?.()) return false;
   const host = hostName(request.headers.get("host") ?? "");
-  // Whoever opens an address of the network comes from one, too, unless a program here passes it on.
+  // A request to an address of the network has a sender in that network, too. If it comes from here, a program passes
+  // it on.
   if (host && isIP(host) && !isLoopbackHost(host)) return false;
   return isWithin(loopback, request.clientAddress);
 }
 
-/** Whose program has opened the connection on this computer; undefined where the system doesn't tell. */
+/**
+ * Returns the user whose program has opened the connection on this computer, or undefined where the system doesn't
+ * tell.
+ */
 function userBehind({ clientPort, serverPort }: IncomingRequest): number | undefined {
   if (clientPort === undefined || serverPort === undefined) return undefined;
   const isClient = (row: string[]) => portOf(row[1]) === clientPort && portOf(row[2]) === serverPort;
@@ -51,14 +55,14 @@ function portOf(address = ""): number {
   return Number.parseInt(address.split(":")[1] ?? "", 16);
 }
 
-/** Whether the given host is reached from this computer alone. */
+/** Whether only this computer can reach the given host. */
 export function isLoopbackHost(host: string): boolean {
   return bare(host) === "localhost" || isWithin(loopback, bare(host));
 }
 
 /** Whether the Host header names this computer, or the host that the server was configured for. */
 export function maySeeBootstrapToken(hostHeader: string | null, configuredHost: string): boolean {
-  // Browsers always send the header; a program without one has no page to protect from.
+  // Browsers always send the header. A program without one has no page that would need protection.
   if (hostHeader === null) return true;
   const host = hostName(hostHeader);
   if (!host) return false;
@@ -67,7 +71,7 @@ export function maySeeBootstrapToken(hostHeader: string | null, configuredHost: 
   return ANY_ADDRESS.has(configured) && isOwnAddress(host);
 }
 
-/** The name or address of a Host header, without port and brackets, in its normal form. */
+/** Returns the name or address in a Host header, in its normal form, without port and brackets. */
 function hostName(header: string): string | undefined {
   if (!/^[^/?#@\\\s]+$/.test(header) || !URL.canParse(`http://${header}`)) return undefined;
   return bare(new URL(`http://${header}`).hostname);

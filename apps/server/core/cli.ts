@@ -5,7 +5,7 @@ import { parseList } from "@tidewell/base/values.ts";
 import { fromHome } from "@tidewell/paths";
 import type { ApprovalMode } from "../platform/model/types.ts";
 
-/** What was asked for; the in-process start hands in the same record. */
+/** The options of one start. The in-process start hands in the same record. */
 export interface CliArgs {
   help?: boolean;
   version?: boolean;
@@ -17,7 +17,7 @@ export interface CliArgs {
   port?: number;
   token?: string;
   hostToken?: string;
-  /** Files that hold the tokens: other users can read the options of a running program. */
+  /** Names a file that holds the token: other users can read the options of a running program. */
   tokenFile?: string;
   hostTokenFile?: string;
   approvalMode?: ApprovalMode;
@@ -27,7 +27,7 @@ export interface CliArgs {
   opencodeUsername?: string;
   opencodePassword?: string;
   workspaces: string[];
-  /** Named folders then don't replace the saved workspaces on other computers. For the in-process start only. */
+  /** True if `workspaces` should not replace the saved workspaces on other computers. For the in-process start only. */
   keepsRemotes?: boolean;
   corsOrigins?: string[];
   readOnly?: boolean;
@@ -43,7 +43,7 @@ const SWITCHES = new Map<string, Partial<CliArgs>>([
   ["--read-only", { readOnly: true }],
 ]);
 
-/** Each takes the next argument, whatever it is; there is none after the last one. */
+/** Options with a value, which is always the next argument. The value is undefined if the option comes last. */
 const OPTIONS = new Map<string, (value: string | undefined, args: CliArgs) => Partial<CliArgs>>([
   ["--log-format", (logFormat) => ({ logFormat })],
   ["--config", (configPath) => ({ configPath })],
@@ -87,7 +87,7 @@ Options:
   --version                Show version
 `;
 
-/** Never fails: what it does not know or cannot read, it passes over. */
+/** Reads the arguments. Never throws: unknown options and unreadable values are ignored. */
 export function parseCliArgs(argv: readonly string[]): CliArgs {
   const args: CliArgs = { workspaces: [] };
   for (let index = 0; index < argv.length; index++) {
@@ -98,7 +98,7 @@ export function parseCliArgs(argv: readonly string[]): CliArgs {
   return args;
 }
 
-/** What `parseCliArgs` passes over, one sentence for each. */
+/** Returns a sentence for each argument that `parseCliArgs` ignores. */
 export function cliWarnings(argv: readonly string[]): string[] {
   const warnings: string[] = [];
   for (let index = 0; index < argv.length; index++) {
@@ -116,7 +116,7 @@ export function cliWarnings(argv: readonly string[]): string[] {
         ? `${name} takes its value as the next argument; "=" is not understood.`
         : unknownArgument(argument),
     );
-    // Most likely the value of the unknown option, and perhaps a secret.
+    // Skip the next argument: it is most likely the unknown option's value, and perhaps a secret.
     if (!known && argument.startsWith("-") && !argv[index + 1]?.startsWith("-")) index++;
   }
   return warnings;
@@ -149,7 +149,7 @@ export function printHelp(): void {
   process.stdout.write(HELP);
 }
 
-/** An empty text is 0: a port that the system picks. */
+/** Reads a number. An empty text counts as 0, which lets the system pick a port. */
 function toNumber(value: string | undefined): number | undefined {
   const number = value === undefined ? Number.NaN : Number(value);
   return Number.isNaN(number) ? undefined : number;

@@ -1,4 +1,5 @@
-// The configuration of one server: command line over environment over server.json over defaults.
+// Builds the configuration of one server. The command line wins over the environment, that over server.json, and that
+// over the defaults.
 import { accessSync, constants } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
@@ -30,7 +31,7 @@ type EngineSettings = Pick<
 
 export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
   const { env } = process;
-  // Absolute, since the engine gets paths beside it and has another working directory.
+  // Absolute, since the engine gets paths beside this file, and has another working directory.
   const configPath = resolve(fromHome(cli.configPath || tidewellServerConfigPath()));
   const configDir = dirname(configPath);
   const file = await readConfigFile(configPath);
@@ -87,12 +88,15 @@ async function readTokenFile(path: string | undefined): Promise<string | undefin
   const text = await readFile(fromHome(path), "utf8").catch((cause) => {
     throw unusable(path, `can't be read (${errorCode(cause)})`, cause);
   });
-  // With an empty file ignored, another token than the person believes would open the server.
+  // Refuse an empty file: if it were ignored, the server would open with another token than the person believes.
   if (!/^\s*\S+\s*$/.test(text)) throw unusable(path, "does not hold one token");
   return text.trim();
 }
 
-/** One start as root leaves folders that nobody else may open: the file need not even be there. */
+/**
+ * Explains a file that can't be opened. A single start as root can leave folders that nobody else may open. Then this
+ * error comes even if the file doesn't exist.
+ */
 function forbidden(path: string, cause: unknown): Error {
   const isClosed = (place: string) => {
     try {
@@ -112,7 +116,7 @@ function unusable(path: string, fault: string, cause?: unknown): Error {
   return new Error(`${path} ${fault}; correct the file or move it away.`, { cause });
 }
 
-/** The first source that names workspaces replaces the others. */
+/** Returns the workspaces of the first source that names any. */
 function workspaceEntries(cli: CliArgs, file: JsonRecord, configPath: string): WorkspaceEntry[] {
   const named = namedFolders(cli).map((path) => ({ path }));
   if (named.length === 0) return savedEntries(file, configPath);
@@ -127,20 +131,20 @@ function savedEntries(file: JsonRecord, configPath: string): WorkspaceEntry[] {
   if (!Array.isArray(file.workspaces)) return [];
   return file.workspaces.map((value, index) => {
     const entry = workspaceEntryFromJson(value);
-    // Passing it over would delete it with the next rewrite of the file.
+    // An ignored entry would be lost with the next rewrite of the file.
     if (!entry) throw unusable(configPath, `holds something else than an object at workspaces[${index}]`);
     return entry;
   });
 }
 
-/** The folders named on the command line or in the environment. */
+/** Returns the folders named on the command line, else those of the environment. */
 function namedFolders(cli: CliArgs): string[] {
   return cli.workspaces.length > 0 ? cli.workspaces : parseList(process.env.TIDEWELL_WORKSPACES);
 }
 
 function engineSettings(cli: CliArgs, file: JsonRecord): EngineSettings {
   const { env } = process;
-  // An empty environment variable counts here: it switches off what the file says.
+  // An empty environment variable counts too: it switches off the value of the file.
   const setting = (option: string | undefined, variable: string | undefined, stored: unknown) =>
     (option ?? variable ?? text(stored)) || undefined;
   return {
@@ -155,7 +159,7 @@ function engineSettings(cli: CliArgs, file: JsonRecord): EngineSettings {
   };
 }
 
-/** Gives workspaces the server's engine where they name none of their own. */
+/** Gives the server's engine to workspaces that name none of their own. */
 function withEngineSettings(entries: WorkspaceEntry[], engine: EngineSettings): WorkspaceEntry[] {
   return entries.map((entry) => {
     const completed: WorkspaceEntry = {
@@ -163,7 +167,7 @@ function withEngineSettings(entries: WorkspaceEntry[], engine: EngineSettings): 
       baseUrl: entry.baseUrl || engine.opencodeBaseUrl,
       directory: entry.directory || (entries.length === 1 ? engine.opencodeDirectory : undefined),
     };
-    // The server's engine credentials are not for another host.
+    // Another host must not get the server's engine credentials.
     const elsewhere = entry.workspaceType === "remote" && (entry.baseUrl || entry.tidewellHostUrl);
     if (!elsewhere) {
       completed.opencodeUsername = entry.opencodeUsername || engine.opencodeUsername;
@@ -173,7 +177,7 @@ function withEngineSettings(entries: WorkspaceEntry[], engine: EngineSettings): 
   });
 }
 
-/** An empty token would let everybody in or lock everybody out; it counts as none. */
+/** Chooses the token. An empty one counts as none: it would let everybody in, or lock everybody out. */
 function resolveToken(
   cli: string | undefined,
   env: string | undefined,
@@ -215,8 +219,8 @@ function resolveCorsOrigins(cli: CliArgs, file: JsonRecord): string[] {
 }
 
 /**
- * A blank root would stand for the folder of the file, or for the working directory. Folders that were named for
- * this start are authorised by that, whatever the file lists.
+ * Returns the folders that the server may read. Blank entries are ignored, as they would stand for the file's folder or
+ * the working directory. Folders named for this start are always authorised, whatever the file lists.
  */
 function resolveAuthorizedRoots(
   file: JsonRecord,
@@ -242,7 +246,7 @@ function resolveReadOnly(cli: CliArgs, file: JsonRecord): boolean {
   return flagFromJson(file.readOnly) ?? false;
 }
 
-/** A value that is no number gives the default; the next source is not asked. */
+/** Chooses a number. If the first source holds no number, the default counts, not the next source. */
 function resolveNumber(
   cli: number | undefined,
   env: string | undefined,
@@ -264,7 +268,7 @@ function flagFromJson(value: unknown): boolean | undefined {
   return typeof value === "boolean" ? value : parseFlag(text(value));
 }
 
-/** The first text that is not blank, without the blanks around it: no client could send a token with them. */
+/** Returns the first text that is not blank, without blanks around it: no client could send a token with them. */
 function firstFilled(...values: unknown[]): string | undefined {
   return values.map(nonBlank).find((value) => value !== undefined);
 }

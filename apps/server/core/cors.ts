@@ -1,4 +1,4 @@
-// Which browser pages may read the server's answers.
+// Decides which browser pages may read the server's answers.
 import type { ServerConfig } from "../platform/model/types.ts";
 import { withHeaders } from "./answer-headers.ts";
 

@@ -1,4 +1,4 @@
-// Trouble with a disk that the person can do something about, told in plain words: it is no fault of the server.
+// Explains trouble with a disk in plain words. The person can do something about it, and it is no fault of the server.
 import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 import { ApiError, errorCode } from "@tidewell/base/errors.ts";
@@ -25,7 +25,7 @@ const REFUSALS = new Map<string, Refusal>([
   ["SQLITE_CANTOPEN", notPermitted],
   ["EROFS", readOnlyDisk],
   ["SQLITE_READONLY", fixedDatabase],
-  // SQLITE_READONLY_DIRECTORY, which the library has no name for.
+  // The library's name for SQLITE_READONLY_DIRECTORY, which it doesn't know.
   ["UNKNOWN_SQLITE_ERROR_1544", fixedDatabase],
   ["SQLITE_READONLY_DBMOVED", movedDatabase],
   ["ENOSPC", fullDisk],
@@ -33,23 +33,28 @@ const REFUSALS = new Map<string, Refusal>([
   ["SQLITE_FULL", fullDisk],
   ["SQLITE_BUSY", lockedDatabase],
 ]);
-/** Programs and connections are refused with the same codes as files. */
+/** System calls that don't concern files. Programs and connections are refused with the same codes. */
 const NO_FILE_CALL = /^(spawn|connect|listen|bind|kill)/;
 
-/** Nothing for any other failure. */
+/** Returns undefined for any other failure. */
 export function diskFailure(failure: unknown): ApiError | undefined {
   const { syscall, path } = ensurePlainObject(failure);
   if (typeof syscall === "string" && NO_FILE_CALL.test(syscall)) return undefined;
   return REFUSALS.get(errorCode(failure) ?? "")?.(placeOf(nonBlank(path)));
 }
 
-/** New content is written beside its file first, under a name that nobody knows. */
+/**
+ * Names the file or folder with the trouble. A new text is first written to a ".tmp" file beside the real one, whose
+ * name means nothing to people.
+ */
 function placeOf(path: string | undefined): string {
   if (path === undefined) return "the file";
   return nearestThere(path.endsWith(".tmp") ? dirname(path) : path);
 }
 
-/** Of a file or folder that can't be made, what stands in its way is above it. */
+/**
+ * Returns the path, or the nearest folder above it that exists. That folder is the obstacle if the path can't be made.
+ */
 export function nearestThere(path: string): string {
   return existsSync(path) || dirname(path) === path ? path : nearestThere(dirname(path));
 }

@@ -18,19 +18,19 @@ import { matchRoute, type RequestServices, type Route, type RouteMatch } from ".
 import { serveStaticUi } from "./static-ui.ts";
 import type { TokenService } from "./tokens.ts";
 
-/** What forwards requests to an engine. These handlers authenticate, answer their own failures and finish their answers. */
+/** Forwards requests to an engine. These handlers authenticate, answer their own failures and finish their answers. */
 export interface EngineMounts {
   workspace(scope: RequestScope, mount: MountPath): Promise<Response>;
   workspaceV2(scope: RequestScope, mount: MountPath): Promise<Response>;
-  /** "/opencode/…" for the first configured workspace. */
+  /** Handles "/opencode/…", which stands for the first configured workspace. */
   unscoped(scope: RequestScope): Promise<Response>;
 }
 
-/** The organisation's say about requests. */
+/** The organisation's rules about requests. */
 export interface PolicyGate {
-  /** Whether the request carries the credential that opens routes of level "policy" and no others. */
+  /** Whether the request carries the credential for routes of level "policy", which opens no others. */
   authenticatesEvaluation(request: Request): boolean;
-  /** Throws the refusal. */
+  /** Throws if the rules refuse the request. */
   assertRequest(request: Request, path: string): Promise<void>;
 }
 
@@ -85,7 +85,7 @@ async function dispatch(scope: RequestScope, options: DispatcherOptions): Promis
   return scope.finalizePage(page.private ? response : withCors(response, scope.request, scope.config));
 }
 
-/** "/w/<id>/workspace/<id>/…" reaches the workspace of the mount only. */
+/** Whether "/w/<id>/workspace/<id>/…" names the same workspace twice. A mount leads to its own workspace only. */
 function namesSameWorkspace(mount: MountPath): boolean {
   const nested = decodePathSegment(mount.restPath.slice("/workspace/".length).split("/")[0] ?? "");
   return nested === "" || nested === mount.workspaceId;

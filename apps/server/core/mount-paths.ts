@@ -1,9 +1,9 @@
-// Paths that carry a workspace in front: the engine mounts, and "/w/<id>" as a client's base URL.
+// Finds the workspace that a path begins with: in the engine mounts, and in "/w/<id>" as a client's base URL.
 import { decodePathSegment } from "../platform/http/http.ts";
 
 export interface MountPath {
   workspaceId: string;
-  /** From the slash behind the id on, as received. */
+  /** The rest of the path as received, from the slash behind the id on. */
   restPath: string;
 }
 
@@ -19,7 +19,7 @@ export function parseWorkspaceMount(path: string): MountPath | undefined {
   return splitMount(path, "/w/", "/");
 }
 
-/** `path` is `root` itself or lies below it. */
+/** Whether `path` is `root` itself or lies below it. */
 export function isBelow(path: string, root: string): boolean {
   return path.startsWith(root) && (path.length === root.length || path[root.length] === "/");
 }

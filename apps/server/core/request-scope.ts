@@ -1,4 +1,4 @@
-// What belongs to one request while it is answered: its log line, its finishing step, its failures.
+// The state of one request while it is answered: its log line, its finishing step, its failures.
 import { ApiError, errorMessage, formatError } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { closingJsonResponse } from "../platform/http/closing-response.ts";
@@ -14,11 +14,11 @@ import { diskFailure } from "./disk-failure.ts";
 
 export class RequestScope {
   readonly request: Request;
-  /** Its path may be rewritten by the "/w/" mount rule. */
+  /** The request's address, without "/w/<id>" in front of its path. */
   readonly url: URL;
   readonly config: ServerConfig;
   readonly startedAt = Date.now();
-  /** The access level, for the log. */
+  /** The access level of the request, for the log. */
   authMode = "none";
   closesOnFailure = false;
   proxyService: string | undefined;
@@ -44,18 +44,18 @@ export class RequestScope {
     if (typeof error.details.cause === "string") this.#errorCause = error.details.cause;
   }
 
-  /** The last step of every answer: its common headers and the log line. */
+  /** Finishes an answer: adds the common headers and writes the log line. */
   finalize(response: Response): Response {
     return this.finalizePage(withCors(withoutKeeping(response), this.request, this.config));
   }
 
-  /** For the app's built files, which have headers of their own. */
+  /** Finishes an answer with a built file of the app, which has headers of its own. */
   finalizePage(answer: Response): Response {
     if (this.config.logRequests) this.#log(answer);
     return answer;
   }
 
-  /** As `finalize`, but a read whose client has gone ends as cancelled instead. */
+  /** Works like `finalize`. But if the client of a read has gone, the request ends as cancelled. */
   finalizeProxyResponse(response: Response): Response {
     const { request } = this;
     const isRead = request.method === "GET" || request.method === "HEAD";
@@ -63,7 +63,7 @@ export class RequestScope {
     return this.finalize(response);
   }
 
-  /** The answer to whatever handling threw; crash reports name the `route`. */
+  /** Turns an error into an answer. `route` names the route in crash reports. */
   failureResponse(failure: unknown, route: string): Response {
     const error = this.#apiError(failure, route);
     this.recordApiError(error);
@@ -100,19 +100,19 @@ export class RequestScope {
   }
 }
 
-/** A failure that tells the client what is wrong. */
+/** Returns the failure if it tells the client what is wrong. */
 export function knownFailure(failure: unknown): ApiError | undefined {
   return failure instanceof ApiError ? failure : diskFailure(failure);
 }
 
-/** For the log, where the reason of a 500 must be found afterwards. */
+/** Returns the error with its causes, for the log: the reason of a 500 must be found afterwards. */
 function failureTrace(failure: unknown): string {
   if (!(failure instanceof Error)) return String(failure);
   const trace = failure.stack ?? failure.message;
   return failure.cause === undefined ? trace : `${trace}\nCause: ${errorMessage(failure.cause)}`;
 }
 
-/** For an unexpected failure: the person at the terminal sees it, the client does not. */
+/** Prints an unexpected failure for the person at the terminal. The client doesn't see it. */
 export function printUnhandled(failure: unknown): void {
   console.error(
     "[tidewell-server] Unhandled error:",

@@ -13,7 +13,7 @@ import type { UiControlMailbox } from "./ui-control.ts";
  */
 export type AccessLevel = "none" | "client" | "host" | "host-token" | "policy";
 
-/** What every handler finds beside its request. */
+/** What every handler gets beside its request. */
 export interface RequestServices {
   config: ServerConfig;
   approvals: Approvals;
@@ -24,7 +24,7 @@ export interface RequestServices {
 
 export interface RouteContext extends RequestServices {
   request: Request;
-  /** Its path is the rewritten one when the request came through a "/w/" mount. */
+  /** The request's address, without "/w/<id>" in front of its path. */
   url: URL;
   params: Record<string, string>;
   actor?: Actor;
@@ -38,7 +38,7 @@ export interface Route {
   keys: string[];
   auth: AccessLevel;
   handler: RouteHandler;
-  /** A refused request may still be sending: its connection ends with the answer instead of taking the rest. */
+  /** Closes the connection after a refusal. The client may still be sending a body, which nobody would read. */
   closesOnFailure?: boolean;
 }
 

@@ -1,4 +1,4 @@
-// Says in one sentence why the server did not start, and what to do about it.
+// Explains in one sentence why the server did not start, and what to do about it.
 import { dirname } from "node:path";
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
@@ -23,13 +23,13 @@ const FILE_TROUBLE: Record<string, string> = {
   EISDIR: "can't be used, as a folder stands where a file should be; move that folder away",
 };
 
-/** The engine for Linux, by the processor's architecture. */
+/** The npm package with the engine for Linux, by the processor's architecture. */
 const ENGINE_PACKAGES = new Map([
   ["x64", "opencode-linux-x64-baseline"],
   ["arm64", "opencode-linux-arm64"],
 ]);
 
-/** `config` is there once it has been read. */
+/** Explains the failure. `config` is undefined if the failure came before the configuration was read. */
 export function describeStartFailure(failure: unknown, config: ServerConfig | undefined): string {
   const code = errorCode(failure) ?? "";
   const path = failure instanceof Error && "path" in failure ? failure.path : undefined;
@@ -48,7 +48,7 @@ export function describeStartFailure(failure: unknown, config: ServerConfig | un
   }
   if (path && Object.hasOwn(FILE_TROUBLE, code)) {
     const place = nearestThere(String(path));
-    // Nobody is to change the root of the system: a service without a home has its files there.
+    // The obstacle is the root of the system, which nobody should change: a service without a home has its files there.
     if (dirname(place) === place) return `${path} can't be made; set HOME to a folder of your own.`;
     return `${place} ${FILE_TROUBLE[code]}.`;
   }
@@ -64,7 +64,7 @@ function describeMissingEngine(): string {
   return `${missing} In a terminal: ${install} && sudo ln -s "$(npm root -g)/${name}/bin/opencode" /usr/local/bin/`;
 }
 
-/** The system call that failed. */
+/** Returns the name of the system call that failed. */
 function callOf(failure: unknown): string {
   return failure instanceof Error && "syscall" in failure ? String(failure.syscall) : "";
 }

@@ -1,4 +1,4 @@
-// Settings that a server accepts, but about which it warns at its start.
+// Warns about settings that a server accepts, but that may surprise.
 import { stat } from "node:fs/promises";
 import { envText } from "@tidewell/base/env.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
@@ -17,7 +17,7 @@ export async function startWarnings(config: ServerConfig): Promise<string[]> {
     ...given
       .filter(({ text }) => text.length < LEAST_TOKEN_LENGTH)
       .map(({ name }) => `The ${name} has fewer than ${LEAST_TOKEN_LENGTH} characters and can be guessed.`),
-    // Clients disagree about how such characters stand in a header.
+    // Clients encode such characters in a header in different ways.
     ...given
       .filter(({ text }) => NOT_ASCII.test(text))
       .map(

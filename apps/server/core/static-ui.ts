@@ -1,4 +1,4 @@
-// Serves a web app from a folder, so that a browser pointed at the server gets the app and can use the API.
+// Serves a web app from a folder. A browser that opens the server's address gets the app, which can use the API.
 import { readFile, stat } from "node:fs/promises";
 import { extname } from "node:path";
 import { resolveWithinRoot } from "@tidewell/base/contain.ts";
@@ -13,7 +13,7 @@ import { pageCarriesToken, redeemSignInCode } from "./web-sign-in.ts";
 
 export interface StaticAnswer {
   response: Response;
-  /** It carries the client token: no other page may read it, so it gets no CORS headers. */
+  /** True if the answer carries the client token. It gets no CORS headers then, as no other page may read it. */
   private: boolean;
 }
 
@@ -40,7 +40,7 @@ const CONTENT_TYPES = new Map([
   [".ttf", "font/ttf"],
 ]);
 
-/** An answer, or nothing when the request is not for the web app. */
+/** Returns the answer, or undefined when the request is not for the web app. */
 export async function serveStaticUi(
   request: Request,
   config: ServerConfig,
@@ -53,10 +53,10 @@ export async function serveStaticUi(
     const file = decodePathSegment(path).replace(/^\/+/, "") || INDEX_PAGE;
     const answer = await serveFile(root, file, request, config);
     if (answer || path.startsWith(ASSETS)) return answer;
-    // The app has routes of its own, such as "/settings/general".
+    // Other paths get the start page, as the app has routes of its own, such as "/settings/general".
     return await serveFile(root, INDEX_PAGE, request, config);
   } catch (error) {
-    // A web root that is missing was told of at the start.
+    // A missing web root is no error here: the server has warned of it at its start.
     if (!(error instanceof ApiError)) return ifMissing(error);
     return { response: jsonResponse(formatError(error), error.status), private: false };
   }
@@ -83,7 +83,7 @@ async function serveFile(
   const token = config.token.trim();
   if (access === "none" || !token)
     return { response: new DirectResponse(content, { headers }), private: false };
-  // What is given to one browser once must not be cached.
+  // A page with the token for one browser must not be cached.
   if (access === "once") headers["Cache-Control"] = "no-store";
   const page = injectScript(content.toString("utf8"), bootstrapScript(token));
   return { response: new DirectResponse(page, { headers }), private: true };
@@ -95,14 +95,14 @@ async function findFile(root: string, file: string): Promise<string | undefined>
   return found?.isFile() ? path : undefined;
 }
 
-/** Whether the page carries the client token for the one who asks. */
+/** Whether this request's page carries the client token. */
 function bootstrapAccess(request: Request, config: ServerConfig): "always" | "once" | "none" {
   if (!maySeeBootstrapToken(request.headers.get("host"), config.host)) return "none";
   if (pageCarriesToken() && isFromOwnBrowser(request)) return "always";
   return redeemSignInCode(request, config) ? "once" : "none";
 }
 
-/** JSON in which nothing can end the script element or the line. */
+/** Makes the script. Characters of the JSON that could end the script element or the line are escaped. */
 function bootstrapScript(token: string): string {
   const json = JSON.stringify({ token }).replace(
     /[<>&\u2028\u2029]/g,

@@ -25,7 +25,7 @@ interface TokenRecord extends TokenListing {
 }
 
 export interface IssuedToken extends TokenListing {
-  /** The only place where the token's text ever appears. */
+  /** The token's text, which appears nowhere else. */
   token: string;
 }
 
@@ -34,21 +34,21 @@ export function isTokenScope(value: unknown): value is TokenScope {
 }
 
 interface TokenStore {
-  /** Newest first. */
+  /** The records, newest first. */
   tokens: TokenRecord[];
   byHash: Map<string, TokenRecord>;
 }
 
 const EMPTY: TokenStore = { tokens: [], byHash: new Map() };
 
-/** Several servers may have the file in common: what one of them issues or revokes holds for all. */
+/** Keeps the tokens. Several servers may share the file: a token that one server issues or revokes changes for all. */
 export class TokenService {
   readonly path: string;
   readonly #config: ServerConfig;
   readonly #file: SharedFile<TokenStore>;
-  /** Reads that are being answered, by the digest of their token. */
+  /** Reads that are still being answered, by the digest of their token. */
   readonly #openReads = new Map<string, Set<IncomingRequest>>();
-  /** Revoked tokens that the file may still hold, by their ids. */
+  /** Ids of revoked tokens that the file may still hold. */
   readonly #unstoredRevocations = new Set<string>();
   #stopWatching?: () => void;
   /** The configured token with its digest. */
@@ -67,7 +67,7 @@ export class TokenService {
     });
   }
 
-  /** Never fails: an unusable file holds no tokens, and is told of. */
+  /** Checks the file early. Never throws: an unusable file holds no tokens, and causes a warning. */
   async ensureLoaded(): Promise<void> {
     this.#stored();
   }
@@ -99,15 +99,15 @@ export class TokenService {
     return true;
   }
 
-  /** An event stream or download ends when its token is revoked. A write that is under way is finished. */
+  /** Ends an event stream or a download when its token is revoked. Writes are finished. */
   endWithToken(request: Request, tokenHash: string): void {
     const isRead = request.method === "GET" || request.method === "HEAD";
     if (!isRead || !(request instanceof IncomingRequest)) return;
-    // The configured token, which nobody revokes, needs no look at the file.
+    // Nobody revokes the configured token, so the file isn't read for it.
     if (this.#isClientToken(tokenHash) || !this.#issued(tokenHash)) return;
     const reads = this.#openReads.get(tokenHash) ?? new Set();
     this.#openReads.set(tokenHash, reads.add(request));
-    // Another server on the same files may revoke the token.
+    // Watch the file, as another server that shares it may revoke the token.
     this.#stopWatching ??= this.#file.onChange(() => this.#endInvalidReads());
     request.onAnswered(() => {
       reads.delete(request);
@@ -122,7 +122,7 @@ export class TokenService {
     return (await this.identify(text))?.scope;
   }
 
-  /** Whose token it is; nothing when it is nobody's. */
+  /** Returns the token's digest and scope, or undefined for an unknown token. */
   async identify(text: string): Promise<Required<Pick<Actor, "tokenHash" | "scope">> | undefined> {
     const token = text.trim();
     if (token === "") return undefined;
@@ -132,7 +132,7 @@ export class TokenService {
     return scope && { tokenHash, scope };
   }
 
-  /** Takes the same time for every wrong token. */
+  /** Compares in constant time, so that the duration tells nothing about the token. */
   #isClientToken(hash: string): boolean {
     const { token } = this.#config;
     if (token === "") return false;
@@ -186,7 +186,7 @@ function renderTokenStore({ tokens }: TokenStore): string {
   return jsonFileText({ schemaVersion: 1, updatedAt: Date.now(), tokens });
 }
 
-/** Every sound record of the file; the others are passed over. */
+/** Reads the sound records of the file, and ignores the others. */
 function parseTokenStore(text: string | undefined): TokenStore {
   if (text === undefined) return EMPTY;
   const stored = parseJsonOrNothing(text);

@@ -1,4 +1,4 @@
-// A mailbox between the agent's UI-control tools and the app window that carries their requests out.
+// Passes requests from the agent's UI-control tools to the app window, and the window's answers back.
 import { shortId } from "@tidewell/base/digests.ts";
 
 export const WINDOW_CONNECTED_TIMEOUT_MS = 20_000;
@@ -25,12 +25,15 @@ interface PendingEntry {
 }
 
 export class UiControlMailbox {
-  /** In order of creation. */
+  /** Unanswered requests in order of creation. */
   readonly #entries = new Map<string, PendingEntry>();
   readonly #waitingPolls = new Set<() => void>();
   #lastPollAt = 0;
 
-  /** The window's result, or `{ok: false, error}` when no window takes the request or answers it in time. */
+  /**
+   * Sends a request, and settles with the window's result. Without a connected window, or without an answer in time,
+   * the result is `{ok: false, error}`.
+   */
   request(kind: string, input: unknown): Promise<unknown> {
     if (!this.connected()) return Promise.resolve({ ok: false, error: NOT_CONNECTED });
     const request: UiControlRequest = { id: shortId(), kind, input, createdAt: Date.now() };
@@ -45,7 +48,7 @@ export class UiControlMailbox {
     });
   }
 
-  /** The requests newly handed to this poll; with `wait` it is held open until there is one. */
+  /** Returns the requests that no poll has received yet. With `wait`, the call lasts until there is one. */
   async pending(options: { signal: AbortSignal; wait: boolean }): Promise<UiControlRequest[]> {
     const { signal, wait } = options;
     if (signal.aborted) return [];
@@ -56,7 +59,7 @@ export class UiControlMailbox {
     return signal.aborted ? [] : this.takeUndelivered();
   }
 
-  /** Whether a request with this id was still waiting for its result. */
+  /** Hands in a result. Returns false if no request with this id waits for one. */
   reply(id: string, result: unknown): boolean {
     const entry = this.#entries.get(id);
     if (!entry) return false;

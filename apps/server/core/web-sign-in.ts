@@ -1,5 +1,5 @@
-// How a browser that opens the web app gets the client token: on this computer as a rule with the page, on others once,
-// for the address that the start prints.
+// Gives the client token to a browser that opens the web app. On this computer, the page usually carries it. On others,
+// the address that the server prints at its start gives the token once.
 import { networkInterfaces } from "node:os";
 import { equalSecrets, shortId } from "@tidewell/base/digests.ts";
 import { envText } from "@tidewell/base/env.ts";
@@ -12,7 +12,7 @@ export function pageCarriesToken(): boolean {
   return setting !== "0" && setting !== "false";
 }
 
-/** For a server that is about to start. */
+/** Makes a code for a server that is about to start, if its web app needs one. */
 export function webSignInCode(host: string): string | undefined {
   const isNeeded = !pageCarriesToken() || !isLoopbackHost(host);
   return envText("TIDEWELL_WEB_ROOT") && isNeeded ? shortId() : undefined;
@@ -20,7 +20,7 @@ export function webSignInCode(host: string): string | undefined {
 
 export function webSignInUrl({ host, port, webSignInCode }: ServerConfig): string | undefined {
   if (!webSignInCode) return undefined;
-  // Where the page carries the token, only other computers need the code.
+  // If the page carries the token on this computer, only other computers need the code.
   const isForOthers = pageCarriesToken() && ANY_ADDRESS.has(host);
   const url = isForOthers ? serverUrl(networkAddress() ?? host, port) : loopbackServerUrl(host, port);
   return `${url}/?code=${webSignInCode}`;
@@ -31,7 +31,7 @@ function networkAddress(): string | undefined {
   return addresses.find(({ internal, family }) => !internal && family === "IPv4")?.address;
 }
 
-/** True for the first request with the code, and for no other. */
+/** Returns true for the first request with the code, and for no other. */
 export function redeemSignInCode(request: Request, config: ServerConfig): boolean {
   const given = new URL(request.url).searchParams.get("code");
   if (!given || !config.webSignInCode || !equalSecrets(given, config.webSignInCode)) return false;

@@ -42,7 +42,7 @@ const run = (dependencies: Dependencies = {}, overrides: Partial<AgentContextDia
     dependencies: { readLinkedOrvikOrigin: async () => null, ...dependencies },
   });
 
-/** Of the checks that don't pass, but for the one that never does. */
+/** Returns the checks that don't pass, without the one that never passes. */
 function faults({ checks }: AgentContextDiagnosticsReport): Record<string, string> {
   const found = checks.filter(
     ({ status, id }) => /failed|warning/.test(status) && id !== "engine-plugin-tools",

@@ -1,5 +1,5 @@
-// One run of the diagnostics: why the agent of a workspace can or cannot use the organisation's cloud. It only
-// reads, and whatever is broken becomes evidence: a run fails for a bad request, or when nobody waits for it any more.
+// One run of the diagnostics: why the agent of a workspace can or cannot use the organisation's cloud. A run only
+// reads, and reports broken things as evidence. It fails only for a bad request, or when nobody waits for it any more.
 import { randomUUID } from "node:crypto";
 import {
   AGENT_CONTEXT_DIAGNOSTICS_SCHEMA_VERSION,
@@ -34,7 +34,7 @@ type SourceOverrides = Pick<
 
 export interface AgentContextDiagnosticsInput
   extends Pick<EvidenceSources, "config" | "workspace" | "inspectRegistration"> {
-  /** As it came in. */
+  /** The request, still unchecked. */
   request: unknown;
   dependencies?: SourceOverrides & {
     signal?: AbortSignal;
@@ -83,7 +83,7 @@ export async function runAgentContextDiagnostics({
   });
 }
 
-/** In the order of the contract. */
+/** Builds the checks in the order of the contract. */
 function buildChecks(
   request: AgentContextDiagnosticsRequest,
   workspace: WorkspaceInfo,

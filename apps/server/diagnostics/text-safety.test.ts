@@ -12,7 +12,7 @@ it("makes every outside text one that the report accepts", () => {
     "Bearer x\n/etc/passwd": HIDDEN,
     [`${"n".repeat(160)}more`]: "n".repeat(160),
     [`${"n".repeat(159)}🐚`]: "n".repeat(159),
-    // Whole, the three octets are a quotation mark; the first two alone could be anything.
+    // The three octets together are a quotation mark. The first two alone could be anything.
     [`${"n".repeat(154)}%E2%80%99`]: HIDDEN,
     "\u200b \u202e": null,
     "": null,
@@ -63,7 +63,7 @@ it("judges a text only once, also for the contract", () => {
   const names = ["github-token", "token:9", "a+%31\u200b,ﬁ "];
   const labels = names.map((name) => label(name, 160));
   schemas.check.shape.details.parse({ labels });
-  // Every judgement normalises the text.
+  // Each judgement calls `normalize`, so this counts the judgements.
   const judge = vi.spyOn(String.prototype, "normalize");
   onTestFinished(() => judge.mockRestore());
   expect(names.map((name) => label(name, 160))).toEqual(labels);

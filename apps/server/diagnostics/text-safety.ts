@@ -1,5 +1,5 @@
-// The one gate for texts that a diagnostics report copies from outside: names, ids, error messages, addresses.
-// What cannot be shown becomes null or "[redacted-sensitive-label]", so that no name can spoil a whole report.
+// The one gate for texts that a diagnostics report copies from outside: names, ids, error messages, addresses. A text
+// that can't be shown becomes null or "[redacted-sensitive-label]", so that no name can spoil a whole report.
 import {
   createAgentContextDiagnosticsSchemas,
   isAgentContextDiagnosticTextSafe,
@@ -12,22 +12,24 @@ import {
 } from "@tidewell/types";
 
 export interface DiagnosticTextGate {
-  /** At most `max` characters that the report accepts; null when nothing is left to show. */
+  /** Returns at most `max` characters that the report accepts, or null when nothing is left to show. */
   label(text: string | null | undefined, max: number): string | null;
-  /** The path of the cloud's endpoint. What a deployment puts before it may be a credential, too. */
+  /**
+   * Returns the path of the cloud's endpoint. Its first part depends on the deployment, and may be a credential, too.
+   */
   cloudMcpPath(path: string): string | null;
-  /** An error message of the engine, with addresses and paths as placeholders. */
+  /** Returns an error message of the engine, with placeholders for addresses and paths. */
   errorSummary(text: string | null | undefined): string | null;
-  /** The contract's schemas; they judge no text that the gate has judged. */
+  /** The contract's schemas. They don't judge a text again that the gate has judged. */
   schemas: ReturnType<typeof createAgentContextDiagnosticsSchemas>;
 }
 
 const MAX_ERROR_SUMMARY_LENGTH = 400;
 
-/** Far more than any message that is still short enough once it is scrubbed. */
+/** Longer messages are replaced as a whole. A message that fits into a report once it is scrubbed is far shorter. */
 const MAX_SCRUBBED_LENGTH = 8000;
 
-/** One run's gate: it remembers its verdicts, and the texts with them. */
+/** Makes the gate for one run. The gate keeps its verdicts together with the texts. */
 export function createDiagnosticTextGate(): DiagnosticTextGate {
   const isSafe = remembering(isAgentContextDiagnosticTextSafe);
   const sanitize = remembering((text) => sanitizeAgentContextDiagnosticText(text, isSafe));
@@ -35,7 +37,7 @@ export function createDiagnosticTextGate(): DiagnosticTextGate {
   const label = (text: string | null | undefined, max: number) => {
     const shown = sanitize(text ?? "").trim();
     if (shown.length <= max) return shown || null;
-    // The cut can leave half a character behind, or half an escape, which counts as unsafe.
+    // The cut can leave half a character, or half an escape, which would count as unsafe.
     const cut = shown
       .slice(0, max)
       .replace(/\p{Surrogate}$/u, "")
@@ -58,12 +60,12 @@ export function createDiagnosticTextGate(): DiagnosticTextGate {
   };
 }
 
-/** The address part that a report may show; null for anything but an exact web origin. */
+/** Returns the origin that a report may show, or null for anything but an exact web origin. */
 export function diagnosticOrigin(text: string): string | null {
   return text.length <= MAX_DIAGNOSTIC_ENDPOINT_LENGTH && isDiagnosticOriginSafe(text) ? text : null;
 }
 
-/** An endpoint whose path a report cannot carry is not probed either. */
+/** Returns the path, or null if a report can't show it. Such an endpoint is not probed either. */
 export function diagnosticCloudMcpPath(text: string): string | null {
   return text.length <= MAX_DIAGNOSTIC_ENDPOINT_LENGTH && isCloudMcpPathSafe(text) ? text : null;
 }

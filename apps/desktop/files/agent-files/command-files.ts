@@ -36,7 +36,7 @@ export async function writeCommandFile(
   return done(`Wrote ${path}`);
 }
 
-/** A name that no command can have must not remove the file of another, whose name is what is left of it. */
+/** Refuses a name that no command can have: cleaned of its wrong characters, it could name another command's file. */
 export async function deleteCommandFile(
   scope: string,
   projectDir: string,
@@ -59,7 +59,10 @@ function commandsDir(scope: string, projectDir: string): string {
   return join(resolve(projectDir), ".opencode/commands");
 }
 
-/** The user's own folder may be linked to anywhere; a workspace's links must not lead writing out of it. */
+/**
+ * Checks that writing stays in the workspace, whatever links lie there. The user's own folder may be linked to
+ * anywhere.
+ */
 async function ownPath(scope: string, projectDir: string, path: string): Promise<string> {
   if (scope === "workspace") await resolveWithinRoot(projectDir, path);
   return path;

@@ -16,7 +16,7 @@ export async function readOpencodeConfig(scope: string, projectDir: string) {
   return { path, exists: true, content: await readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES }) };
 }
 
-/** The file that a reading shows is the one that is written. */
+/** Writes to the file that a reading shows. */
 export async function writeOpencodeConfig(
   scope: string,
   projectDir: string,

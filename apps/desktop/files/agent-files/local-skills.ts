@@ -18,7 +18,7 @@ export async function listLocalSkills(projectDir: string): Promise<LocalSkill[]>
   for (const root of await collectSkillRoots(projectDir)) {
     for (const path of await findSkillDirsInRoot(root.path)) {
       const name = basename(path);
-      // The nearest of one name counts.
+      // The nearest skill of a name hides the others.
       if (skills.has(name)) continue;
       const text = await read(join(path, SKILL_FILE)).catch(() => "");
       skills.set(name, { name, path, description: extractDescription(text), trigger: extractTrigger(text) });
@@ -48,7 +48,7 @@ export async function writeLocalSkill(
   return done(`Saved skill ${basename(skill.folder)}`);
 }
 
-/** A link in the place of the folder is removed itself. */
+/** Removes a skill. If a link stands in the place of its folder, only the link goes. */
 export async function uninstallSkill(projectDir: string, name: string): Promise<ExecResult> {
   const skill = await findSkill(projectDir, validSkillName(name));
   if (!skill) return refused("Skill not found in .opencode/skills or .claude/skills");

@@ -1,4 +1,4 @@
-// Puts new skills into a project. An old one of the same name stays until the new one is whole.
+// Puts new skills into a project. An old skill of the same name stays until the new one is whole.
 import { cp, lstat, mkdir, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { liesWithin, realTarget, resolveWithinRoot } from "@tidewell/base/contain.ts";
@@ -47,7 +47,7 @@ export async function importSkill(
   return done(`Imported skill to ${destination}`);
 }
 
-/** Takes over the folder under its older name. */
+/** Makes the project's folder of skills, and moves skills over from its older name. */
 async function ensureProjectSkillRoot(projectDir: string): Promise<string> {
   requireProject(projectDir);
   const project = resolve(projectDir);
@@ -61,7 +61,10 @@ async function ensureProjectSkillRoot(projectDir: string): Promise<string> {
   return root;
 }
 
-/** `fill` makes the new folder out of sight of those who list skills. */
+/**
+ * Puts a new folder in the place of the old one. `fill` makes it outside the folder of skills, so that no listing sees
+ * it half done.
+ */
 async function replaceFolder(destination: string, fill: (folder: string) => Promise<void>): Promise<void> {
   const fresh = join(dirname(dirname(destination)), `.skill-${shortId()}`);
   const old = `${fresh}-old`;

@@ -12,14 +12,17 @@ export const SKILL_FILE = "SKILL.md";
 
 export interface SkillRoot {
   path: string;
-  /** Where writing must stay, whatever links a project holds. The user's own folders may be linked to anywhere. */
+  /**
+   * The folder that writing must not leave, whatever links a project holds. Absent for the user's own folders, which
+   * may be linked to anywhere.
+   */
   within?: string;
 }
 
-/** The nearest first, the user's own last. */
+/** Lists the folders of skills, the nearest first and the user's own last. */
 export async function collectSkillRoots(projectDir: string): Promise<SkillRoot[]> {
   const project = resolve(projectDir);
-  // One that no file system takes could have thousands of levels.
+  // Fails for a path that no file system takes: such a path could have thousands of levels.
   await stat(project).catch(ifMissing);
   const { levels, repository } = await projectLevels(project);
   const own = [
@@ -40,7 +43,7 @@ export async function collectSkillRoots(projectDir: string): Promise<SkillRoot[]
   return present.filter((root) => root !== false);
 }
 
-/** Folders with a skill file, and one level deeper where a folder has none itself. */
+/** Finds folders with a skill file. In a folder without one, looks one level deeper. */
 export async function findSkillDirsInRoot(root: string): Promise<string[]> {
   const found: string[] = [];
   for (const folder of await subfolders(root)) {
@@ -50,7 +53,7 @@ export async function findSkillDirsInRoot(root: string): Promise<string[]> {
   return found;
 }
 
-/** The skill's folder, and the root that it was found in. Links are followed to it. */
+/** Returns the skill's folder and the root in which it was found. Links are followed. */
 export async function findSkill(
   projectDir: string,
   name: string,
@@ -70,7 +73,7 @@ function hasSkill(folder: string): Promise<boolean> {
   return exists(join(folder, SKILL_FILE));
 }
 
-/** Without links, in the order of the listing; none of a folder that can't be read. */
+/** Lists the folders inside, without links, in the order of the listing. A folder that can't be read has none. */
 async function subfolders(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(folder, name));

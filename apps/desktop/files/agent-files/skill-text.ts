@@ -1,8 +1,8 @@
-// What a skill says of itself, read in a few lines: no YAML that a single mistake would spoil.
+// Reads what a skill says of itself from a few lines. No YAML parser, which a single mistake in the text would stop.
 
 const MAX_DESCRIPTION = 180;
 
-/** The first line of the body that is no heading. */
+/** Returns the first line of the body that is no heading. */
 export function extractDescription(text: string): string | undefined {
   let isInFrontMatter = false;
   for (const raw of text.split(/\r?\n/)) {
@@ -15,7 +15,7 @@ export function extractDescription(text: string): string | undefined {
   return undefined;
 }
 
-/** When to use it: the first "trigger" or "when" of the front matter. */
+/** Returns when to use the skill: the first "trigger" or "when" of the front matter. */
 export function extractTrigger(text: string): string | undefined {
   const [, frontMatter = ""] = /^---\n([\s\S]*?)\n---/.exec(text) ?? [];
   for (const line of frontMatter.split(/\r?\n/)) {

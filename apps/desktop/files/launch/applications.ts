@@ -17,7 +17,7 @@ const MAX_ENTRY_BYTES = 1024 * 1024;
 const ENTRIES_AT_A_TIME = 16;
 
 interface ApplicationKind {
-  /** The user's own last; "~" stands for the home folder. */
+  /** Folders that hold programs, the user's own last. "~" stands for the home folder. */
   folders: string[];
   ending: string;
   read(path: string): Promise<DesktopApplication | undefined>;
@@ -36,7 +36,7 @@ const KINDS: Partial<Record<NodeJS.Platform, ApplicationKind>> = {
   },
 };
 
-/** The same for every file. */
+/** Lists the programs for a file: all that there are, whatever the file's type. */
 export async function getApplicationsForFile(path: string): Promise<DesktopApplication[]> {
   const kind = KINDS[process.platform];
   if (!path || !kind) return [];
@@ -55,7 +55,7 @@ async function readDesktopEntry(path: string): Promise<DesktopApplication | unde
   const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_ENTRY_BYTES });
   const entryOf = (key: string) => new RegExp(`^${key}=(.*)$`, "m").exec(text)?.[1]?.trim();
   const name = entryOf("Name");
-  // Where the file to open would stand.
+  // Without the fields that stand for the file to open.
   const appPath = entryOf("Exec")
     ?.replace(/%[fFuU]/g, "")
     .trim();
@@ -63,7 +63,7 @@ async function readDesktopEntry(path: string): Promise<DesktopApplication | unde
   return { name, appPath, icon: await findIcon("apps", [entryOf("Icon") ?? ""].filter(Boolean), "small") };
 }
 
-/** Answers what went wrong, or undefined once the program runs. */
+/** Opens the file. Returns what went wrong, or undefined once the program runs. */
 export async function openWithApp(
   target: string,
   appPath: string,
@@ -82,18 +82,18 @@ export async function openWithApp(
   }
 }
 
-/** The program belongs to the person, and outlives this one. */
+/** Starts the program detached: it belongs to the person, and outlives this process. */
 async function start(appPath: string, file: string): Promise<void> {
   const [program = "", ...args] = (await exists(appPath)) ? [appPath] : wordsOf(appPath);
   const child = spawn(program, [...args, file], { detached: true, stdio: "ignore" });
   child.unref();
-  // Fails with the error event.
+  // Throws if the program can't be started.
   await once(child, "spawn");
-  // One that comes later concerns nobody here, and must not end this process.
+  // A later error concerns nobody here, and must not end this process.
   child.on("error", () => {});
 }
 
-/** Of an entry's command line, where quotes hold words with blanks together. */
+/** Splits an entry's command line into words. Quotes hold words with blanks together. */
 function wordsOf(command: string): string[] {
   const words = command.match(/"(?:[^"\\]|\\.)*"|\S+/g) ?? [];
   return words.map((word) => (word.startsWith('"') ? word.slice(1, -1).replace(/\\(.)/g, "$1") : word));

@@ -8,12 +8,12 @@ import { lookup } from "mime-types";
 const SIZES = { small: 16, normal: 32, large: 48 };
 export type IconSize = keyof typeof SIZES;
 
-/** Of themes that lack one size, the next better one. */
+/** Sizes in which themes draw icons. If a theme lacks one size, the next better one is taken. */
 const DRAWN_SIZES = [16, 22, 24, 32, 48, 64, 96, 128, 256, 512];
 const MAX_ICON_BYTES = 1024 * 1024;
 const PNG_SIGNATURE = Buffer.from("89504e470d0a1a0a", "hex");
 
-/** What themes call the kinds of files that have no picture of their own; the first match counts. */
+/** The icon names of themes for kinds of files without a picture of their own. The first match counts. */
 const KINDS: [type: RegExp, icon: string][] = [
   [/spreadsheet|ms-excel|csv/, "x-office-spreadsheet"],
   [/presentation|ms-powerpoint/, "x-office-presentation"],
@@ -28,7 +28,7 @@ export function iconSizeOf(value: unknown): IconSize {
   return value === "small" || value === "large" ? value : "normal";
 }
 
-/** Returns null for what is not there or has no picture. */
+/** Returns null if the path doesn't exist or has no picture. */
 export async function getFileIcon(path: string, size: IconSize): Promise<string | null> {
   const found = await stat(path).catch(() => undefined);
   if (!found) return null;
@@ -39,7 +39,7 @@ export async function getFileIcon(path: string, size: IconSize): Promise<string 
   return findIcon("mimetypes", [type.replace("/", "-"), general].filter(Boolean), size);
 }
 
-/** `names` in the order of preference: names within themes, or the path of a picture. */
+/** Finds an icon. `names` stand in the order of preference: names within themes, or the path of a picture. */
 export async function findIcon(
   group: "apps" | "mimetypes" | "places",
   names: readonly string[],
@@ -65,7 +65,7 @@ async function iconPaths(group: string, name: string, size: number): Promise<str
   return [...themed, join("/usr/share/pixmaps", file)];
 }
 
-/** "hicolor" is where programs put their own. */
+/** The theme "hicolor" is where programs put their own icons. */
 async function themeFolders(): Promise<string[]> {
   const places = [join(homedir(), ".local/share/icons"), "/usr/local/share/icons", "/usr/share/icons"];
   const themes = await Promise.all(

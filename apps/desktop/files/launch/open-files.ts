@@ -12,14 +12,17 @@ type Opener = Pick<Desk, "openPath" | "showInFolder">;
 
 const NO_PATH = "Path is required.";
 
-/** Files that the system runs when they are opened. The agent, or whoever made the folder, may have written them. */
+/**
+ * Endings of files that the system runs when they are opened. The agent, or whoever made the folder, may have written
+ * such a file.
+ */
 const PROGRAMS =
   {
     win32: /\.(appref-ms|bat|cmd|com|cpl|exe|hta|jar|jse?|lnk|msc|msi|pif|reg|scr|url|vb[es]?|ws[fh])$/i,
     darwin: /\.(command|fileloc|inetloc|jar|pkg|terminal|tool|webloc|workflow)$/i,
   }[String(process.platform)] ?? /\.(appimage|desktop|exe|jar|run)$/i;
 
-/** Answers what went wrong; empty when nothing did. */
+/** Opens the path. Returns what went wrong, or an empty text. */
 export async function openPath(desk: Opener, target: string): Promise<string> {
   if (!target) return NO_PATH;
   return problemOf(async () => {
@@ -29,7 +32,10 @@ export async function openPath(desk: Opener, target: string): Promise<string> {
   });
 }
 
-/** What lies outside, and what would run, is shown, never opened. */
+/**
+ * Opens a workspace's file. A file outside the workspace, or one that the system would run, is only shown in its
+ * folder.
+ */
 export async function openFileInWorkspace(
   desk: Opener,
   workspaceRoot: string,
@@ -47,7 +53,7 @@ export async function openFileInWorkspace(
   return error ? { ok: false, error } : { ok: true, action };
 }
 
-/** The folder alone when the file is gone. Answers what went wrong, or nothing. */
+/** Shows the file in its folder, or the folder alone when the file is gone. Returns what went wrong, or nothing. */
 export async function revealItemInDir(desk: Opener, target: string): Promise<string | undefined> {
   if (!target) return NO_PATH;
   const problem = await problemOf(async () => {
@@ -69,7 +75,10 @@ async function problemOf(act: () => Promise<void>): Promise<string> {
   }
 }
 
-/** The system would open any address with whatever program claims its scheme. A single letter names a drive. */
+/**
+ * Returns a local path, and refuses other addresses: the system would open them with any program that claims their
+ * scheme. A single letter before the colon names a drive.
+ */
 function localPathOf(target: string): string {
   const [, scheme] = /^([a-z][a-z\d+.-]+):/i.exec(target) ?? [];
   if (!scheme) return target;

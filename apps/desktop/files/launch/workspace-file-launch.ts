@@ -1,5 +1,5 @@
-// Whether a file may be handed to another program as one of a workspace. Paths come from the agent's texts, and links in
-// the workspace may lead anywhere: what counts is where they really lead.
+// Whether a file may be handed to another program as one of a workspace. Paths come from the agent's texts, and links
+// in the workspace may lead anywhere. So the file's real path counts.
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
@@ -36,7 +36,10 @@ export async function resolveWorkspaceFileLaunch(
   }
 }
 
-/** The agent writes "~" for the person's home, and letters with accents in a form of its own. */
+/**
+ * Finds the real path for one that the agent has written: with "~" for the person's home, and letters with accents in
+ * another form than on the disk.
+ */
 export function pathOnDisk(named: string): Promise<string> {
   return asStored(fromHome(named));
 }

@@ -70,7 +70,7 @@ const download = (request: Partial<DownloadRequest> = {}, changes?: Partial<Down
     { url: `${url}/file`, destinationPath: join(root, "file"), ...request },
     options(changes),
   );
-/** Everything below the folder but the folders themselves; staged files would be among them. */
+/** All files below the folder, staged ones included. */
 const files = async () => {
   const entries = await readdir(folder, { withFileTypes: true, recursive: true });
   return entries.filter((entry) => !entry.isDirectory()).map(({ name }) => name);
@@ -231,7 +231,7 @@ describe("a page's transfers", () => {
     const transfers = createDesktopTransferRegistry();
     const [own, other] = [openPage(), openPage()];
     const closed: Promise<unknown>[] = [];
-    /** Answered in part, or not at all. */
+    /** Begins a download that the server answers in part, or not at all. */
     const start = async (part: string) => {
       const begun = new Promise<void>((begin) => {
         answer = (request, response) => {

@@ -1,5 +1,5 @@
-// Files on their way between this computer and the servers of remote workspaces. Where they may go is said by the
-// person's own list of workspaces alone, never by anything that a workspace holds.
+// Files on their way between this computer and the servers of remote workspaces. Only the person's own list of
+// workspaces says where files may go, never anything that a workspace holds.
 import { randomUUID } from "node:crypto";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
@@ -25,7 +25,7 @@ export interface TransferOptions {
 export interface DownloadOptions extends TransferOptions {
   /** The folders in which a file may be put. */
   authorizedRoots: readonly string[];
-  /** Holds downloads until they are whole. */
+  /** The folder that holds downloads until they are whole. */
   stagingDir: string;
 }
 
@@ -62,13 +62,13 @@ export async function uploadMultipartFromBytes(
   for (const [name, value] of Object.entries(fields)) body.append(name, value);
   body.append("file", new File([new Uint8Array(bytes)], filename, { type: contentType }));
   const headers = new Headers(request.headers);
-  // The form brings its own, with its boundary.
+  // The form brings its own content type, with its boundary.
   headers.delete("content-type");
   const response = await fetcher(url, { method: "POST", headers, body, redirect: "error", signal });
   return { status: response.status, body: await readFiniteAnswer(response) };
 }
 
-/** The file appears at its place when it is whole, and only if nothing is there. */
+/** Downloads a file. The file appears at its destination only when it is whole, and only if nothing is there. */
 export async function downloadBinaryToPath(
   request: DownloadRequest,
   options: DownloadOptions,
@@ -83,7 +83,7 @@ export async function downloadBinaryToPath(
     await place.land(staged, signal);
     return { path: place.path, bytes };
   } catch (error) {
-    // However the abort came out of the streams.
+    // An abort reaches this place as various errors of the streams: report the abort itself.
     signal.throwIfAborted();
     throw error;
   } finally {

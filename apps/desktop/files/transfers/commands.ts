@@ -35,7 +35,7 @@ export function transferCommands({
     operation: (options: DownloadOptions) => Promise<T>,
   ) =>
     transfers.run(sender, textOf(transferId), async (signal) => {
-      // What a run that was killed had begun to receive.
+      // Once in each run: deletes what a killed run had begun to receive.
       emptied ??= rm(stagingDir, { recursive: true, force: true }).catch(() => {});
       const [authorizedRoots, allowedUrlPrefixes] = await Promise.all([
         store.listLocalWorkspacePaths(),
@@ -82,7 +82,7 @@ const NO_BYTES = new Uint8Array();
 function readDownload({ url, destinationPath, maxBytes, headers }: Record<string, unknown>): DownloadRequest {
   return {
     url: textOf(url),
-    // A name may end in a blank.
+    // Untrimmed: a file's name may end in a blank.
     destinationPath: String(destinationPath ?? ""),
     maxBytes: typeof maxBytes === "number" && maxBytes >= 0 ? maxBytes : undefined,
     headers: textMembers(headers),

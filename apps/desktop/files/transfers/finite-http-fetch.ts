@@ -1,11 +1,11 @@
-// The desktop's way of asking for answers that end.
+// Requests of the desktop whose answers come to an end, unlike event streams.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { LOOPBACK_HOSTS } from "@tidewell/base/http-url.ts";
 import { loopbackFetch, type Transport } from "@tidewell/base/transports.ts";
 import { AGENT_CONTEXT_DIAGNOSTICS_RESPONSE_MAX_BYTES } from "../../server/diagnostics-fetch.ts";
 
-/** To this computer directly, whatever proxy is set, and never on to another address. */
+/** Sends the request. One to this computer goes there directly, whatever proxy is set. Redirects are never followed. */
 export async function fetchFiniteDesktopHttp(
   url: string,
   init: RequestInit,
@@ -16,7 +16,7 @@ export async function fetchFiniteDesktopHttp(
   return loopbackFetch(url, { ...init, redirect: "error" });
 }
 
-/** Nothing that a page asks for is longer than a diagnostics report. */
+/** Reads an answer up to the size of a diagnostics report, the longest that a page asks for. */
 export async function readFiniteAnswer({ body }: Response): Promise<string> {
   const bytes = await readBoundedBody(body, AGENT_CONTEXT_DIAGNOSTICS_RESPONSE_MAX_BYTES);
   if (!bytes) throw new Error("The server's answer is too large.");

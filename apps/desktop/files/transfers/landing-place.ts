@@ -12,7 +12,7 @@ import { TransferError } from "./transfer-error.ts";
 
 export interface LandingPlace {
   path: string;
-  /** Puts the finished file there in one step. */
+  /** Puts the finished file at its destination in one step. */
   land(file: string, signal: AbortSignal): Promise<void>;
 }
 
@@ -50,7 +50,7 @@ export async function openLandingPlace(
           const own = await lstat(beside);
           await appear(beside, path);
           await requireSameFolder().catch(async (error) => {
-            // It may have come to lie in a folder that has taken the other's place.
+            // Another folder may have taken the workspace's place meanwhile. The file must not stay there.
             if (isSameFile(own, await lstat(path).catch(ifMissing))) await rm(path);
             throw error;
           });
@@ -61,7 +61,7 @@ export async function openLandingPlace(
   };
 }
 
-/** Returns undefined if it is not a folder. */
+/** Returns the folder's identity, or undefined if there is no folder. */
 async function identify(folder: string): Promise<string | undefined> {
   try {
     const [real, found] = await Promise.all([realpath(folder), stat(folder)]);
@@ -83,20 +83,20 @@ async function moveFile(from: string, to: string): Promise<void> {
   try {
     await rename(from, to);
   } catch (error) {
-    // Another disk.
+    // EXDEV: the destination lies on another disk, so the file has to be copied.
     if (errorCode(error) !== "EXDEV") throw error;
     await copyFile(from, to, constants.COPYFILE_EXCL);
   }
 }
 
-/** A second name never takes the place of anything, and follows no link. */
+/** Gives the file its final name with a hard link, which never replaces anything and follows no link. */
 async function appear(file: string, path: string): Promise<void> {
   try {
     await link(file, path);
   } catch (error) {
     await requireNothingAt(path);
     if (errorCode(error) === "EEXIST") throw error;
-    // Some disks know no second names.
+    // Some disks have no hard links.
     await rename(file, path);
   }
 }

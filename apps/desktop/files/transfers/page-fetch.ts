@@ -8,8 +8,10 @@ import { fetchAgentContextDiagnosticsResponse } from "../../server/diagnostics-f
 import { fetchFiniteDesktopHttp, readFiniteAnswer } from "./finite-http-fetch.ts";
 import type { TransferRegistry, TransferSender } from "./transfer-registry.ts";
 
-/** Questions and stops may be given up. Whatever else a page has sent is not taken back halfway. */
-const STOPS = /\/session\/[^/]+\/abort$|\/permission\/[\w-]+\/reply$/;
+/**
+ * The only POST requests that a page may cancel halfway: stops, and answers to the agent's questions about permissions.
+ */
+const CANCELLABLE_POSTS = /\/session\/[^/]+\/abort$|\/permission\/[\w-]+\/reply$/;
 
 export async function fetchForPage(
   transfers: TransferRegistry,
@@ -49,7 +51,7 @@ function requestInit({ method, headers, body }: Record<string, unknown>): Reques
 
 function isCancellable(url: string, method = "GET"): boolean {
   if (method === "GET" || method === "PATCH") return true;
-  return method === "POST" && URL.canParse(url) && STOPS.test(new URL(url).pathname);
+  return method === "POST" && URL.canParse(url) && CANCELLABLE_POSTS.test(new URL(url).pathname);
 }
 
 async function readAnswer(response: Response): Promise<DesktopFetchAnswer> {

@@ -1,4 +1,4 @@
-// What pages have begun and may cancel. Nobody waits for it once the page shows another document or is gone.
+// The transfers that pages have begun and may cancel. A transfer ends when its page shows another document or is gone.
 import { randomUUID } from "node:crypto";
 import type { Notices, PageEvents } from "../../shell/index.ts";
 
@@ -11,7 +11,7 @@ export type TransferRegistry = ReturnType<typeof createDesktopTransferRegistry>;
 export function createDesktopTransferRegistry() {
   const running = new WeakMap<object, Map<string, AbortController>>();
   return {
-    /** Without an id it can't be cancelled by the page. */
+    /** Runs a transfer. The page can't cancel one without an id. */
     async run<T>(
       { page }: TransferSender,
       transferId: string,
@@ -37,7 +37,7 @@ export function createDesktopTransferRegistry() {
       }
     },
 
-    /** True when this page had it running. */
+    /** Returns true when this page had the transfer running. */
     cancel({ page }: TransferSender, transferId: string): boolean {
       const controller = running.get(page)?.get(transferId);
       if (!controller || controller.signal.aborted) return false;

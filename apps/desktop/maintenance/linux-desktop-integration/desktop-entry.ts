@@ -42,14 +42,14 @@ export function buildTidewellDesktopEntry(facts: EntryFacts): string {
   return `[Desktop Entry]\n${lines.join("")}`;
 }
 
-/** For one argument of a command line in an entry. */
+/** Quotes one argument for the command line of an entry. */
 export function quoteDesktopExec(value: string): string {
   return `"${cleanDesktopValue(value)
     .replaceAll("%", "%%")
     .replace(/[\\`"$]/g, "\\$&")}"`;
 }
 
-/** The file's own escapes come on top of those of a command line: desktops pass over an entry with unknown ones. */
+/** Adds the entry file's own escapes to those of the command line. Desktops ignore an entry with unknown escapes. */
 function escaped(value: string): string {
   return value.replaceAll("\\", "\\\\");
 }
@@ -71,7 +71,7 @@ export class DesktopEntry {
     }
   }
 
-  /** Written by this app. */
+  /** True if this app has written the entry. */
   get isManaged(): boolean {
     return this.#values.get(OWNERSHIP_MARKER) === "true";
   }
@@ -94,7 +94,7 @@ export class DesktopEntry {
     const isProgram = (value: string) => value !== "" && resolve(unquoteDesktopValue(value)) === appImage;
     const inShell = `'${appImage.replaceAll("'", `'\\''`)}'`;
     const forms = [appImage, quoteDesktopExec(appImage), inShell];
-    // Other tools leave the file's escapes out.
+    // Compare both forms: other tools leave the file's escapes out.
     return (
       [program, unescaped(program)].some(isProgram) ||
       [command, unescaped(command)].some((text) => forms.some((form) => text.includes(form)))
@@ -102,7 +102,7 @@ export class DesktopEntry {
   }
 }
 
-/** Of entries and of the lists of handlers, which have the same form. */
+/** Reads the lines of an entry, or of a list of handlers, which has the same form. */
 export function* entryLines(text: string): Iterable<{ group: string; key: string; value: string }> {
   let group = "";
   for (const line of text.split("\n").map((part) => part.trim())) {

@@ -15,7 +15,7 @@ export interface CommandResult {
   stderr: string;
 }
 
-/** Never fails. */
+/** Runs a command. Never throws. */
 export type CommandRunner = (command: string, args: string[]) => Promise<CommandResult>;
 
 export interface DesktopFolders {
@@ -38,8 +38,8 @@ export const defaultCommandRunner: CommandRunner = async (command, args) => {
 };
 
 /**
- * The files come first: outside a desktop session the tool passes over every launcher whose command stands in quotes, and
- * ours does.
+ * Finds the program that opens the app's links. The desktop's files are read first: outside a desktop session
+ * `xdg-mime` ignores every launcher whose command stands in quotes, as ours does.
  */
 export async function findSchemeHandler(folders: DesktopFolders, run: CommandRunner): Promise<string | null> {
   for (const list of handlerLists(folders)) {
@@ -49,7 +49,7 @@ export async function findSchemeHandler(folders: DesktopFolders, run: CommandRun
   return (ok && stdout.trim()) || null;
 }
 
-/** Nothing for an id that is none. */
+/** Returns the entry's path; undefined if there is none, or the id is a path. */
 export async function locateDesktopEntry(folders: DesktopFolders, id: string): Promise<string | undefined> {
   if (!id || /[/\\]/.test(id)) return undefined;
   for (const data of dataFolders(folders)) {
@@ -59,7 +59,7 @@ export async function locateDesktopEntry(folders: DesktopFolders, id: string): P
   return undefined;
 }
 
-/** From the lists that belong to the user. */
+/** Removes the association from the lists that belong to the user. */
 export async function removeDesktopAssociation(
   { configHome, dataHome }: DesktopFolders,
   id: string,
@@ -72,12 +72,12 @@ export async function removeDesktopAssociation(
   }
 }
 
-/** Nothing for a file that is missing or can't be read. */
+/** Returns undefined for a file that is missing or can't be read. */
 export async function readEntryFile(path: string): Promise<string | undefined> {
   return readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES }).catch(() => undefined);
 }
 
-/** In the order in which desktops ask them. */
+/** Lists the files with handlers, in the order in which desktops read them. */
 function handlerLists(folders: DesktopFolders): string[] {
   const { configHome, env } = folders;
   const desktops = listOf(env.XDG_CURRENT_DESKTOP, "").map((name) => `${name.toLowerCase()}-mimeapps.list`);

@@ -6,7 +6,7 @@ import { createLinuxDesktopIntegration, ICON_SIZES } from "./integration.ts";
 
 const SCHEME = "x-scheme-handler/tidewell";
 
-/** A desktop whose tools do as the real ones, but answer no question. */
+/** A desktop whose tools work like the real ones, but answer no question. */
 async function desktop() {
   const home = await temporaryFolder();
   const put = async (path: string, text: string) => {

@@ -37,7 +37,7 @@ export interface LinuxDesktopIntegrationOptions {
   desk: Pick<Desk, "messageBox">;
   appName: string;
   distribution: Flavor;
-  /** The profile is soon gone, and a launcher would outlive it. */
+  /** True for a throw-away profile, which gets no launcher: the launcher would outlive it. */
   isThrowAway: boolean;
   /** The app's own files. */
   resourcesPath: string;
@@ -80,7 +80,7 @@ export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOp
   }));
 
   const makeHandler = (id: string) => runCommand("xdg-mime", ["default", id, SCHEME_MIME_TYPE]);
-  /** Desktops without these tools look by themselves. */
+  /** Desktops without these tools notice new entries by themselves. */
   const refreshCaches = async () => {
     await runCommand("update-desktop-database", [applications]);
     await runCommand("gtk-update-icon-cache", ["-f", "-t", iconTheme]);
@@ -124,7 +124,7 @@ export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOp
     return { ...common, state: "not_integrated", ownership: "none", desktopEntryPath: null, issues };
   }
 
-  /** Other tools make launchers for such files as well. */
+  /** Finds a launcher that another tool has made for this file. */
   async function findExternalEntry(program: string, handler: string | null) {
     const inspect = async (path: string | undefined) => {
       const entry = path && (await readEntry(path));
@@ -208,7 +208,7 @@ export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOp
     });
   }
 
-  /** With the status after the attempt. */
+  /** Runs the attempt and adds the status that holds afterwards. */
   async function outcome(
     attempt: () => Promise<void>,
     wanted?: DesktopIntegrationStatus["state"],
@@ -281,7 +281,7 @@ function promptFor(appImage: string) {
   } as const;
 }
 
-/** The one file that an installed copy was started from; nothing for one that consists of many. */
+/** Returns the one file that an installed copy was started from, or undefined if the copy consists of many files. */
 export function appImageOf(options: {
   app: Pick<App, "isPackaged">;
   env: NodeJS.ProcessEnv;

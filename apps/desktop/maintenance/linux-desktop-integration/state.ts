@@ -5,9 +5,9 @@ import { readEntryFile } from "./handlers.ts";
 
 export interface IntegrationState {
   version: 1;
-  /** Nobody is asked about these again. */
+  /** Program files for which the person wants no launcher, and isn't asked again. */
   dismissedAppImages: string[];
-  /** Gets the app's links back when the launcher is removed. */
+  /** The program that gets the app's links back when the launcher is removed. */
   previousProtocolHandler: string | null;
 }
 

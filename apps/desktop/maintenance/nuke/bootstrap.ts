@@ -1,4 +1,4 @@
-// How an organisation has set this machine up can stay through a fresh start, without the one-time links and grants that
+// An organisation's set-up of this machine can survive a fresh start, but without the one-time links and grants that
 // may stand beside it.
 import { rm } from "node:fs/promises";
 import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
@@ -22,7 +22,7 @@ export interface SanitizedBootstrap {
   writtenAt: string;
 }
 
-/** Null when it names no control plane. */
+/** Returns the part of the set-up that may stay, or null when no control plane is named. */
 export function sanitizeDesktopBootstrapConfig(
   input: unknown,
   writtenAt = new Date().toISOString(),
@@ -40,12 +40,12 @@ export function sanitizeDesktopBootstrapConfig(
   };
 }
 
-/** Whether a set-up was kept. Files that hold none go. */
+/** Cleans the files of the set-up, and deletes those that hold none. Returns whether a set-up was kept. */
 export async function sanitizeDesktopBootstrapOnDisk(plan: NukePlan): Promise<boolean> {
   const { manifest, ownsBootstrap, legacyBootstrapPath, surroundings } = plan;
   const canonical = manifest.preserveBootstrapPath;
   if (canonical === null || !ownsBootstrap) return false;
-  // The environment may name a file that is no set-up at all: neither read nor written, it stays as it is.
+  // The environment may name a file that is no set-up at all. Such a file is neither read nor written.
   const isOurs = (path: string) => !objectionTo(bootstrapFile(surroundings, path), surroundings);
   if (!isOurs(canonical)) return false;
   const files = [canonical, ...(legacyBootstrapPath ? [legacyBootstrapPath] : [])];

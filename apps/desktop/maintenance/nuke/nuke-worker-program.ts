@@ -12,7 +12,9 @@ try {
 }
 await removeOwnCopy().catch(() => {});
 
-/** An app that was started from one file has left copies of its programs to this process alone. */
+/**
+ * Removes the copies of the app's programs. A one-file app has left them for this process, which alone can remove them.
+ */
 async function removeOwnCopy(): Promise<void> {
   const folder = dirname(script);
   if (dirname(folder) !== tmpdir() || !basename(folder).startsWith("tidewell-nuke-worker-")) return;

@@ -7,7 +7,7 @@ import { resolveNukePlan } from "./plan.ts";
 import { buildNukeWorkerPayload, validateNukeWorkerPayload } from "./worker-payload.ts";
 import { testWorld, type World } from "./world.fixture.ts";
 
-/** A payload for a program that notes what it was started with. */
+/** Makes a payload for a program that notes what it was started with. */
 function payloadFor({ home, input }: World, parentPid: number) {
   const started = join(home, "started");
   const program = join(home, "app");
@@ -38,7 +38,7 @@ it("hands over places alone, no credential and no switch", () => {
     buildNukeWorkerPayload({ ...facts, appArgv, nukeInput: { ...input, env } });
   const payload = build(["tidewell://connect?token=secret", "/x/tidewell-desktop.js"]);
   expect(JSON.stringify(payload)).not.toContain("secret");
-  // Relative to where the app was started, not to where the clean-up is.
+  // Relative paths count from the folder of the app, not from that of the clean-up.
   const places = { TIDEWELL_TOKEN_STORE: join(process.cwd(), "own/tokens.json"), XDG_CONFIG_HOME: home };
   expect(payload).toMatchObject({ appArgv: [], nukeInput: { env: places } });
   expect(build(["/x/tidewell-desktop.js", "--flag"]).appArgv).toEqual(["/x/tidewell-desktop.js"]);

@@ -49,7 +49,7 @@ async function openApp({ appExecutablePath, appArgv, nukeInput }: NukeWorkerPayl
     detached: true,
     stdio: "ignore",
     windowsHide: true,
-    // The folder that the app was started in may have gone with it.
+    // The folder in which the app was started may be deleted by now.
     cwd: [currentFolder(), nukeInput.homedir].find((folder) => existsSync(folder)) ?? tmpdir(),
   });
   await once(app, "spawn");

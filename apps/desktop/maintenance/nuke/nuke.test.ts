@@ -10,7 +10,7 @@ import { resolveNukePlan } from "./plan.ts";
 import { removePlace } from "./removal.ts";
 import { assertHarmless, lostFiles, OWN_TEXTS, testWorld, type World } from "./world.fixture.ts";
 
-/** A usual home in which the product has been at work. */
+/** Makes a usual home in which the product has been at work. */
 function usedHome() {
   const world = testWorld();
   const at = (path: string) => join(world.home, path);
@@ -24,7 +24,7 @@ function usedHome() {
     ".tidewell/tidewell-server/audit/key": "key",
   };
   for (const [path, text] of Object.entries(own)) world.write(at(path), text);
-  // A workspace, and one that the app was told to forget.
+  // "garden" is a workspace, "old" one that the app was told to forget.
   for (const path of ["garden/letter.txt", "old/letter.txt", "old/.opencode/skills/mine/SKILL.md"]) {
     world.write(at(`.local/share/opencode/${path}`), "mine");
     world.persons.set(at(`.local/share/opencode/${path}`), "mine");
@@ -70,7 +70,7 @@ it("deletes at once what nobody uses, and the running profile once the app has e
   const { world, at } = usedHome();
   const app = services();
   const receipt = await executeNukeFreshStart(app.services, world.input, (plan, place, options) => {
-    // If the app is killed now, its next start has to know.
+    // The place must be written down already: if the app is killed now, its next start has to delete it.
     expect(pendingOf(world).read().paths).toContain(place.path);
     return removePlace(plan, place, options);
   });

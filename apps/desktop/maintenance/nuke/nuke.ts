@@ -19,17 +19,17 @@ export interface NukeServices {
     "dispose" | "prepareFreshRuntime" | "sandboxCleanupTidewellContainers"
   >;
   uiControlServer: { stop(): Promise<unknown> };
-  /** Of what carries the organisation's name in the Start Menu. */
+  /** Removes the app's entry with the organisation's name from the Start Menu. */
   removeWindowsBrandShortcut(): Promise<void>;
-  /** Of the app's own windows and of the built-in browser, by the names in the manifest. */
+  /** Clears the storage of the app's own windows or of the built-in browser, by their names in the manifest. */
   clearPartition(name: string): Promise<void>;
-  /** Starts what goes on once the app has ended, and then opens it again. */
+  /** Starts the process that goes on once the app has ended, and then opens the app again. */
   scheduleCleanupWorker(input: NukeInput, plan: NukePlan): Promise<unknown>;
-  /** Asks the app to end, and to start again by itself when nobody else will do that. */
+  /** Asks the app to end. With `relaunch`, the app also starts itself again, as no clean-up process will. */
   leave(options: { relaunch: boolean }): void;
 }
 
-/** So that the page hears the answer first. */
+/** How long the app stays open, so that the page hears the answer first. */
 const LEAVE_MS = 100;
 
 export async function executeNukeFreshStart(
@@ -56,11 +56,11 @@ export async function executeNukeFreshStart(
   const preservedBootstrap =
     (await attempt(wanted.manifest.bootstrapPath, () => sanitizeDesktopBootstrapOnDisk(wanted))) ?? false;
 
-  // A set-up that could not be cleaned of its secrets doesn't stay.
+  // A set-up that could not be cleaned of its secrets is deleted.
   const plan = resolveNukePlan({ ...input, preserveBootstrap: preservedBootstrap });
   const isInUse = ({ path }: { path: string }) =>
     isWithin(plan.surroundings, path, plan.surroundings.userData);
-  // Should the app be killed from here on, its next start goes on with this.
+  // If the app is killed from here on, its next start goes on with this file.
   await writePendingNukeFile(plan).catch(() => {});
   const removal = await removePlaces(
     plan.places.filter((place) => !isInUse(place)),
@@ -68,7 +68,7 @@ export async function executeNukeFreshStart(
   );
   errors.push(...removal.errors, ...plan.objections);
   const pendingRetry = [...plan.places.filter(isInUse).map(({ path }) => path), ...removal.pendingRetry];
-  // With the present time: whatever is there by now goes as well.
+  // Written anew with the present time, so that whatever is there by now goes as well.
   await attempt(plan.pendingPath, () => writePendingNukeFile(plan));
   const workerScheduled =
     (await attempt("nuke-cleanup-worker", async () => {
@@ -84,7 +84,7 @@ export async function executeNukeFreshStart(
     workerScheduled,
   };
   await attempt("nuke-receipt", () =>
-    // Others may write to this folder as well.
+    // Exclusive, as other users may write to this folder as well.
     writeFile(join(tmpdir(), `tidewell-nuke-receipt-${Date.now()}.json`), jsonFileText(receipt), {
       flag: "wx",
       mode: 0o600,
@@ -96,7 +96,7 @@ export async function executeNukeFreshStart(
 
 type QuiesceStep = [label: string, limitMs: number, step: () => Promise<unknown>];
 
-/** A step past its limit goes on; the next one doesn't wait for it. */
+/** The steps that end the services. The next step doesn't wait for one that has passed its limit. */
 function quiesceSteps(services: NukeServices, { scopeToProfile, manifest }: NukePlan): QuiesceStep[] {
   const { runtimeManager, uiControlServer, removeWindowsBrandShortcut, clearPartition } = services;
   const clearAll = async () => {
@@ -106,7 +106,7 @@ function quiesceSteps(services: NukeServices, { scopeToProfile, manifest }: Nuke
     ["ui-control-server", 3_000, () => uiControlServer.stop()],
     ["runtime-dispose", 12_000, () => runtimeManager.dispose()],
     ["packaged-sidecar-reaper", 16_000, () => runtimeManager.prepareFreshRuntime()],
-    // Containers of all profiles look alike.
+    // Containers of all profiles look alike, so a separate profile leaves them alone.
     ...(scopeToProfile
       ? []
       : ([

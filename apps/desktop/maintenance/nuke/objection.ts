@@ -14,12 +14,12 @@ import { mountPoints } from "@tidewell/base/mount-points.ts";
 import { isInProject, type Place } from "./places.ts";
 import { isWithin, platformOf, type Surroundings } from "./surroundings.ts";
 
-/** Signs stand near the beginning; a database tells its tables there. */
+/** How much of a file to search for a sign. A database describes its tables near the beginning. */
 const SIGN_BYTES = 1024 * 1024;
 const MOUNTED = "Another folder is mounted there";
 const VERSIONED = "Somebody keeps its versions with Git";
 
-/** Nothing for a place that may go, or where nothing is. */
+/** Returns why the place must stay, or undefined if it may go or nothing is there. */
 export function objectionTo(place: Place, surroundings: Surroundings): string | undefined {
   const { home, realHome, path } = surroundings;
   const engine = path.join(home, ".opencode");
@@ -28,15 +28,15 @@ export function objectionTo(place: Place, surroundings: Surroundings): string | 
     return "The engine's program lies there";
   }
   if (place.isCommonName && !isProgramsOwn(place.path, surroundings)) return "It may be a folder of your own";
-  // A plan for another system is for reading only.
+  // A plan for another system is only read, never carried out.
   return surroundings.platform === platformOf(process.platform)
     ? objectionOnDisk(place, surroundings)
     : undefined;
 }
 
 /**
- * Programs keep their folders out of people's sight. The environment can have them elsewhere, in a project or among
- * documents: what bears our name there may be somebody's work.
+ * Whether a place looks like a program's own folder, hidden from people. The environment can move the product's files
+ * into a project or among documents, where a file with our name may be somebody's work.
  */
 function isProgramsOwn(place: string, surroundings: Surroundings): boolean {
   const { env, realHome, platform, path } = surroundings;
@@ -66,13 +66,13 @@ function objectionOnDisk(place: Place, surroundings: Surroundings): string | und
     if (foreign) return foreign;
     return isSigned(place) ? undefined : "The app has not written this file";
   }
-  // A link goes itself, never what it leads to.
+  // Only the link itself is deleted, never its target.
   if (factsOf(place.path)?.isSymbolicLink()) return undefined;
   if (mountPoints().has(realpathSync(place.path))) return MOUNTED;
   return existsSync(surroundings.path.join(place.path, ".git")) ? VERSIONED : undefined;
 }
 
-/** For files that projects may have as well: in a folder under version control they are taken for the project's. */
+/** For files that projects may have as well: in a folder under version control, such a file counts as the project's. */
 function objectionToFolder(folder: string, { path }: Surroundings): string | undefined {
   if (mountPoints().has(realpathSync(folder))) return MOUNTED;
   for (let around = folder; ; around = path.dirname(around)) {
@@ -81,7 +81,10 @@ function objectionToFolder(folder: string, { path }: Surroundings): string | und
   }
 }
 
-/** Links to the home, or that stand at the top like "/tmp", belong to the system. */
+/**
+ * Finds a link above the place. Links to the home, and those at the top such as "/tmp", belong to the system and don't
+ * count.
+ */
 function linkOnTheWay(place: string, surroundings: Surroundings): string | undefined {
   const { realHome, path } = surroundings;
   const { root } = path.parse(place);
@@ -119,7 +122,7 @@ export function factsOf(path: string, look = lstatSync): Stats | undefined {
   try {
     return look(path, { throwIfNoEntry: false });
   } catch {
-    // A file stands where a folder was expected, or nobody may look.
+    // A file stands where a folder was expected, or the folder can't be read.
     return undefined;
   }
 }

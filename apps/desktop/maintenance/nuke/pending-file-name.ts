@@ -1,11 +1,14 @@
-// Asked for by the app's first steps, which load nothing else of a fresh start.
+// In a file of its own: the app's first steps need this name, and load nothing else of a fresh start.
 import { posix, win32 } from "node:path";
 import { desktopBootstrapPath, type PathInputs } from "@tidewell/paths";
 
-/** Lies in the profile or in the product's folder until everything is gone that a fresh start takes away. */
+/**
+ * Name of the file that lists what a fresh start still has to delete. The file lies in the profile or in the product's
+ * folder.
+ */
 export const PENDING_NUKE_FILENAME = ".nuke-pending.json";
 
-/** Where the app's settings lie, unless a variable names a place for them alone. */
+/** Returns the folder of the app's settings. A variable can name another place for the settings alone. */
 export function settingsFolder(inputs: PathInputs = {}): string {
   const { env = process.env, platform = process.platform } = inputs;
   const unnamed = { ...env, TIDEWELL_DESKTOP_BOOTSTRAP_PATH: "", TIDEWELL_DEV_MODE: "" };

@@ -1,5 +1,5 @@
-// What a fresh start could not finish while the app ran is written down, and done by whoever comes next: the clean-up
-// process once the app has ended, else the app itself at its start.
+// Work that a fresh start could not finish while the app ran. It is written to a file, and done by the clean-up process
+// once the app has ended, else by the app's next start.
 import { rm } from "node:fs/promises";
 import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
@@ -10,9 +10,9 @@ import { removePlace, removePlaces } from "./removal.ts";
 import type { NukeInput } from "./surroundings.ts";
 
 export interface PendingNukeCleanupResult {
-  /** Something was to be done. */
+  /** True if there was something to do. */
   ran: boolean;
-  /** The file could not be understood, and is gone. */
+  /** True if the file made no sense and was deleted. */
   invalid: boolean;
   deleted: string[];
   pendingRetry: string[];
@@ -22,16 +22,16 @@ export interface PendingNukeCleanupResult {
 interface PendingNuke {
   paths: string[];
   preserveBootstrap: boolean;
-  /** The list of workspaces is gone by then, and what lies in them must stay. */
+  /** Folders of workspaces, whose contents must stay. The app's own list of them is deleted by then. */
   workspacePaths: string[];
   createdAt: string;
   attemptedAt: string;
 }
 
 export interface PendingNukeOptions {
-  /** Written down as the time of this attempt. */
+  /** The time of this attempt, as it is written down. */
   nowIso?: string;
-  /** Spares what was touched since this time, or since the reset: the app may have been in use. */
+  /** Spares files that were touched since this time, or since the reset: the app may have been in use. */
   since?: number | "reset";
   remove?: typeof removePlace;
 }
@@ -53,7 +53,7 @@ export async function runPendingNukeCleanup(
     return { ...nothing, invalid: true };
   }
 
-  // The places are worked out anew: a changed file can choose among them, but add none.
+  // The places are worked out anew. A changed file can choose among them, but add none.
   const plan = resolveNukePlan({
     ...input,
     preserveBootstrap: pending.preserveBootstrap,
@@ -89,7 +89,7 @@ async function write(path: string, pending: PendingNuke): Promise<void> {
   await writeFileAtomic(path, jsonFileText(pending), { mode: 0o600, dirMode: 0o700, replaceLink: true });
 }
 
-/** Empty for a file that can't be read. */
+/** Returns undefined for a file that can't be read. */
 async function readText(path: string): Promise<string | undefined> {
   return readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES })
     .catch(ifMissing)
@@ -111,8 +111,9 @@ function parsePending(text: string): PendingNuke | undefined {
 }
 
 /**
- * A clock that was set back makes all that is old look new. Right after the reset nothing can come from the future; once
- * an attempt has left something behind, people may have worked by either time, and what could be theirs stays.
+ * Says which files count as newer than the reset. If the clock was set back, all old files look new: right after the
+ * reset, a time in the future can't be real. After an attempt that has left something behind, people may have worked by
+ * either time, so whatever could be theirs stays.
  */
 function laterThan(
   { createdAt, attemptedAt }: PendingNuke,

@@ -1,5 +1,5 @@
-// Every place where the product and its engine keep something: nothing else is ever deleted by a fresh start. Whoever
-// stores something at a new place below the profile or beside the server's files adds it here.
+// Every place where the product and its engine keep something. A fresh start deletes nothing else. New places below the
+// profile or beside the server's files must be added here.
 import {
   desktopBootstrapPath,
   globalOpencodeConfigDir,
@@ -19,13 +19,22 @@ import { isWithin, type Surroundings } from "./surroundings.ts";
 
 export interface Place {
   path: string;
-  /** Goes with all that is in it. At the place of a file, a folder is somebody else's. */
+  /**
+   * True for a folder that is deleted with all that is in it. A folder that stands where the product would have a file
+   * is somebody else's.
+   */
   isFolder: boolean;
-  /** Named like others may name a folder, so that its surroundings must tell whose it is. */
+  /** True for a name that others may give a folder, too. Its surroundings must then tell whose it is. */
   isCommonName?: boolean;
-  /** What the file holds when the product has written it: people name places for it where a file of theirs may lie. */
+  /**
+   * A pattern that the product's own file matches. The person can name a path for this file, where a file of theirs may
+   * lie.
+   */
   sign?: RegExp;
-  /** Projects have a file of this name, too. Where Git keeps versions, it is taken for theirs. */
+  /**
+   * True for a name that files of projects bear, too. In a folder under version control, the file counts as the
+   * project's.
+   */
   isInProjects?: boolean;
   /** The database that this file is a part of. */
   database?: Place;
@@ -41,7 +50,7 @@ const SERVER_FILES = {
   "env.json": /"schemaVersion".*"variables"\s*:\s*\[/s,
   "run-modes.json": /"mode"\s*:/,
 };
-/** These lie beside the server's database, wherever that is. */
+/** Files beside the server's database, wherever that lies, each with its sign. */
 const STORAGE_FILES = {
   "runtime-opencode-config.json": /"default_agent"\s*:/,
   "engine-instances.json": /"entries"\s*:\s*\[/,
@@ -51,7 +60,7 @@ const STORAGE_FILES = {
   "local-managed-mcp-vault.json": /"aes-256-gcm"/,
   "opencode-v2/engine-instances.json": /"entries"\s*:\s*\[/,
 };
-/** Other programs have a "baseUrl" in their settings, too. */
+/** More than "baseUrl", which other programs have in their settings, too. */
 const BOOTSTRAP_SIGN = /^(?=.*"baseUrl"\s*:)(?=.*"requireSignin"\s*:)/s;
 const RUNTIME_DATABASE_SIGN = /^SQLite format 3\0.*workspace_id TEXT PRIMARY KEY/s;
 const ENGINE_DATABASE_SIGN = /^SQLite format 3\0.*\bsession\b/s;
@@ -80,9 +89,12 @@ const PROFILE_FILES = [
   "web/app/Local State",
   "web/browser/Local State",
 ];
-/** Of early versions; other programs have a file of this name. */
+/** Files of early versions. Other programs have a file of this name, hence the sign. */
 const EARLY_PROFILE_FILES = { "workspace-state.json": /"workspaces"\s*:/ };
-/** For a profile in a folder that bears another name than the app's, and may hold anything. */
+/**
+ * The product's folders in a profile. They are deleted one by one if the profile's folder doesn't bear the app's name,
+ * as it may then hold anything.
+ */
 const PROFILE_FOLDERS = [
   "tidewell-dev-data",
   "app-recovery-cache",
@@ -114,12 +126,15 @@ export function profilePlaces(surroundings: Surroundings): Place[] {
   ];
 }
 
-/** For a profile below the system's settings, Chromium may have its cache at the same place below the system's caches. */
+/**
+ * The places where Chromium may keep the cache of a profile. For a profile below the system's settings, Chromium uses
+ * the same path below the system's caches.
+ */
 function chromiumCaches({ env, realHome, userData, platform, path }: Surroundings, isOwn: boolean): Place[] {
   if (platform === "win32") return [];
   const { join } = path;
   const isMac = platform === "darwin";
-  // Chromium starts before a development copy gets folders of its own.
+  // Chromium starts before a development copy gets folders of its own, so these variables don't count there.
   const { XDG_CONFIG_HOME, XDG_CACHE_HOME } = env.TIDEWELL_DEV_MODE === "1" || isMac ? {} : env;
   const settings = XDG_CONFIG_HOME || join(realHome, isMac ? "Library/Application Support" : ".config");
   const caches = XDG_CACHE_HOME || join(realHome, isMac ? "Library/Caches" : ".cache");
@@ -129,7 +144,7 @@ function chromiumCaches({ env, realHome, userData, platform, path }: Surrounding
   return names.map((one) => folder(join(caches, one)));
 }
 
-/** Outside the profile. */
+/** Places outside the profile. */
 export function sharedPlaces(surroundings: Surroundings): Place[] {
   return [
     ...serverPlaces(surroundings),
@@ -146,27 +161,30 @@ export function bootstrapPlaces({ inputs }: Surroundings) {
   };
 }
 
-/** The environment may name any file; only the usual name tells of itself whose it is. */
+/**
+ * Describes the file of the organisation's set-up. The environment may name any file: one with another name than the
+ * usual must show by its text that it is ours.
+ */
 export function bootstrapFile({ path }: Surroundings, place: string): Place {
   return file(place, path.basename(place) === BOOTSTRAP_FILE ? undefined : BOOTSTRAP_SIGN);
 }
 
-/** Where the app's settings lie, and those of the server. They differ on Windows alone. */
+/** Returns the folders of the app's settings and of the server's. They differ on Windows alone. */
 export function productFolders({ inputs }: Surroundings): [string, string] {
   return [settingsFolder(inputs), tidewellConfigDir(inputs)];
 }
 
-/** Lie in folders that go, or bear a name that goes. */
+/** Places that stay, although they lie in a folder that is deleted or bear a name that is. */
 export function preservedPlaces({ home, userData, workspaces, path, inputs }: Surroundings): string[] {
   return [
     path.join(home, ".opencode/bin"),
     // Documents of the person's own. A development copy has its first workspace in its profile.
     path.join(home, FIRST_WORKSPACE_NAME),
     path.join(userData, "velmora-templates"),
-    // Files that have left their projects: there is no other copy.
+    // Settings that were moved out of projects: there is no other copy.
     migratedWorkspaceConfigsDir(inputs),
     ...workspaces,
-    // What the person and the agent have given each other.
+    // Files that the person and the agent have given each other.
     ...workspaces.flatMap((root) =>
       ["inbox", "outbox"].map((name) => path.join(root, ".opencode/tidewell", name)),
     ),
@@ -218,7 +236,7 @@ function enginePlaces(surroundings: Surroundings): Place[] {
   return [
     ...programFolders([...data, ...(isNamed ? [] : [config]), ...opencodeCacheDirs(inputs), ...state]),
     ...databases.flatMap((place) => databaseFiles(place, ENGINE_DATABASE_SIGN)),
-    // In a project it is the project's configuration.
+    // In a project, this file is the project's own configuration.
     ...(isInProject(surroundings, config)
       ? []
       : ["opencode.jsonc", "opencode.json"].map((name) => ({
@@ -240,14 +258,14 @@ function dataPlaces(surroundings: Surroundings): Place[] {
     : ["tidewell-orchestrator", "tidewell-server"].map((name) => join(own, name));
   return [
     ...folders.map(folder),
-    // All that the server puts there.
+    // The server's files in the folder that `TIDEWELL_DATA_DIR` names.
     ...(named ? audit.map((name) => file(join(named, "audit", name), AUDIT_SIGN)) : []),
     ...(named ? [folder(readDocumentsDir(inputs))] : []),
     ...(platform === "darwin" ? [folder(join(home, "Library/Caches", `${APP_IDENTIFIER}.ShipIt`))] : []),
   ];
 }
 
-/** An entry, or the key that marks tokens. */
+/** An audit log begins with an entry. The other form is the key that marks tokens. */
 const AUDIT_SIGN = /^(\{.*"workspaceId"|[0-9a-f]{64}$)/s;
 
 function workspacePlaces({ workspaces, path }: Surroundings): Place[] {
@@ -274,7 +292,7 @@ function programFolders(places: string[]): Place[] {
   return places.map((place) => ({ ...folder(place), isCommonName: true }));
 }
 
-/** A workspace around the home holds just everything. */
+/** A workspace around the home doesn't count: everything would lie in a project. */
 export function isInProject(surroundings: Surroundings, place: string): boolean {
   const { workspaces, realHome } = surroundings;
   return workspaces.some(

@@ -8,7 +8,7 @@ import { removePlace } from "./removal.ts";
 import { assertHarmless, lostFiles, randomWorld, type World } from "./world.fixture.ts";
 
 const WORLDS = 2000;
-/** Carrying a plan out takes longer than judging it. */
+/** Carry out every tenth plan only, as that takes longer than judging one. */
 const CARRIED_OUT = 10;
 
 it("no plan, and no replay of one, costs anybody a file, wherever environment and links lead", async () => {
@@ -33,12 +33,12 @@ it("no plan, and no replay of one, costs anybody a file, wherever environment an
   expect(harm).toEqual([]);
 }, 600_000);
 
-/** Places with something of a person's in them that the plan doesn't spare. */
+/** Returns places with something of a person's in them that the plan doesn't spare. */
 function foreignPlaces({ places, manifest }: NukePlan, { persons, home }: World): string[] {
   const spared = manifest.preservePaths.flatMap((path) => (existsSync(path) ? [realpathSync(path)] : []));
   return places.flatMap(({ path }) => {
     if (liesWithin(path, home)) return [path];
-    // A link goes alone.
+    // Deleting a link leaves its target alone.
     if (!existsSync(path) || lstatSync(path).isSymbolicLink()) return [];
     const place = realpathSync(path);
     const isLost = (file: string) =>

@@ -53,7 +53,7 @@ it("follows the rules of Windows, wherever it is made", () => {
     userDataPath: "C:\\Roaming\\com.marblefinch.tidewell",
   };
   const { deletePaths, preserveBootstrapPath } = buildNukeManifest(input);
-  // Where the app's first steps look for it.
+  // The app's first steps look for the file there.
   const settings = settingsFolder({ env: input.env, homeDir: input.homedir, platform: "win32" });
   expect(pendingNukePath(input)).toBe(`${settings}\\.nuke-pending.json`);
   expect(settings).toBe("C:\\Local\\tidewell");

@@ -15,7 +15,7 @@ import { isWithin, type NukeInput, type Surroundings, surroundingsOf } from "./s
 
 const NUKE_PARTITIONS = ["default", "persist:tidewell-browser"];
 
-/** They move a profile's storage away from where that of the usual profile lies. */
+/** Variables that move a profile's storage away from that of the usual profile. */
 export const PROFILE_SCOPED_ENV_KEYS = [
   "OPENCODE_CONFIG_DIR",
   "OPENCODE_DB",
@@ -36,17 +36,17 @@ export const PROFILE_SCOPED_ENV_KEYS = [
 
 export interface NukePlan {
   manifest: NukeManifest;
-  /** In the manifest's order. */
+  /** The places to delete, in the manifest's order. */
   places: Place[];
-  /** What is there and will stay, against what the person may expect. */
+  /** Places that exist and will stay, though the person may expect them to go. */
   objections: NukeError[];
-  /** Where it is written what a fresh start could not finish. */
+  /** The file that lists what a fresh start could not finish. */
   pendingPath: string;
-  /** The profile is apart from the usual one, whose files it spares. */
+  /** True for a profile apart from the usual one, whose files are then spared. */
   scopeToProfile: boolean;
-  /** Another profile's set-up is not ours to change. */
+  /** False if the organisation's set-up belongs to another profile, and must not be changed. */
   ownsBootstrap: boolean;
-  /** Null when there is none of our own. */
+  /** The set-up at its older place, or null when this profile has none there. */
   legacyBootstrapPath: string | null;
   surroundings: Surroundings;
 }
@@ -102,7 +102,7 @@ export function resolveNukePlan(input: NukeInput): NukePlan {
   };
 }
 
-/** Without a look at the disk: every start of the app asks for it. */
+/** Returns the path without a look at the disk, as every start of the app asks for it. */
 export function pendingNukePath(input: NukeInput): string {
   const surroundings = surroundingsOf({ ...input, workspacePaths: [] });
   const [settings] = productFolders(surroundings);
@@ -119,7 +119,9 @@ function isScoped({ env = {}, scopeToProfile }: NukeInput): boolean {
   );
 }
 
-/** Which places belong to a separate profile: its own folder, and elsewhere whatever the usual profile doesn't use. */
+/**
+ * Says which places belong to a separate profile: its own folder, and elsewhere whatever the usual profile doesn't use.
+ */
 function profileScope(input: NukeInput, surroundings: Surroundings): (path: string) => boolean {
   const env = { ...input.env };
   for (const key of PROFILE_SCOPED_ENV_KEYS) delete env[key];

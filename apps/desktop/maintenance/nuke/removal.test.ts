@@ -11,7 +11,7 @@ vi.mock("@tidewell/base/mount-points.ts", async (original) => {
   return { mountPoints: vi.fn(mountPoints) };
 });
 
-/** Which of the files are left, and what is said. */
+/** Carries the plan out. Returns which of the files are left, and what was reported. */
 async function carryOut(world: World, files: string[]) {
   for (const path of files) world.write(join(world.home, path), "{}");
   const plan = resolveNukePlan(world.input);

@@ -1,4 +1,5 @@
-// Deletes places, and nothing that only lies behind them: no target of a link, no other disk, no folder that stays.
+// Deletes places, and nothing that can only be reached through them: no target of a link, no other disk, no folder that
+// must stay.
 import type { BigIntStats } from "node:fs";
 import { lstat, readdir, realpath, rmdir, stat, unlink } from "node:fs/promises";
 import { dirname, join, sep } from "node:path";
@@ -12,20 +13,23 @@ import type { Place } from "./places.ts";
 import type { NukePlan } from "./plan.ts";
 
 export interface RemovalOptions {
-  /** Whether what was touched then, in milliseconds since 1970, belongs to somebody who came since. */
+  /** Whether a file last touched at this time, in milliseconds since 1970, was made after the reset and must stay. */
   isLater?: (time: number) => boolean;
-  /** Stay, besides what the plan spares. */
+  /** Places to spare, besides those that the plan spares. */
   spared?: readonly string[];
 }
 
-/** What another program has open, or just looks at. On Windows that passes. */
-const PASSING = new Set(["EBUSY", "EPERM", "ENOTEMPTY"]);
-/** Somebody works in a folder that holds one of these. */
+/** Errors that pass, on Windows: another program has the file open, or is just looking at it. */
+const PASSING_ERRORS = new Set(["EBUSY", "EPERM", "ENOTEMPTY"]);
+/** Names that mark a folder as a project, in which somebody works. */
 const PROJECT_SIGNS = new Set([".opencode", ".git"]);
 const ATTEMPTS = 4;
 const TRY_AGAIN_MS = 250;
 
-/** Nothing when all is gone that should go. What can't be deleted doesn't keep the rest. */
+/**
+ * Deletes a place. Returns undefined when all is gone that should go. An entry that can't be deleted doesn't stop the
+ * rest.
+ */
 export async function removePlace(
   plan: NukePlan,
   place: Place,
@@ -33,14 +37,14 @@ export async function removePlace(
 ): Promise<NukeError | undefined> {
   for (let attempt = 1; ; attempt++) {
     const failure = await tryToRemove(plan, place, options);
-    const mayPass = process.platform === "win32" && PASSING.has(errorCode(failure) ?? "");
+    const mayPass = process.platform === "win32" && PASSING_ERRORS.has(errorCode(failure) ?? "");
     if (failure === undefined) return undefined;
     if (!mayPass || attempt === ATTEMPTS) return nukeError(place.path, failure);
     await setTimeout(TRY_AGAIN_MS);
   }
 }
 
-/** One after another; a failure is noted, and the rest goes on. */
+/** Deletes one place after another. A failure is noted, and the rest goes on. */
 export async function removePlaces(
   places: Place[],
   remove: (place: Place) => Promise<NukeError | undefined>,
@@ -59,7 +63,7 @@ export function nukeError(path: string, error: unknown): NukeError {
   return { path, message: errorMessage(error), code: errorCode(error) };
 }
 
-/** The first failure, or nothing. */
+/** Returns the first failure, or undefined. */
 async function tryToRemove(plan: NukePlan, place: Place, options: RemovalOptions): Promise<unknown> {
   try {
     if (!(await lstat(place.path).catch(ifMissing))) return undefined;
@@ -74,7 +78,7 @@ async function tryToRemove(plan: NukePlan, place: Place, options: RemovalOptions
 }
 
 class Walk {
-  /** The first of those that did not end the walk. */
+  /** The first failure that did not end the walk. */
   failure: unknown;
   readonly #spared: ReadonlySet<string>;
   readonly #isLater: (time: number) => boolean;
@@ -90,24 +94,24 @@ class Walk {
     await this.#visit(path, await realpath(dirname(path)), true);
   }
 
-  /** Whether something stays there. `parent` is the real folder around it. */
+  /** Deletes what lies at `path`, and returns whether something stays there. `parent` is the real folder around it. */
   async #visit(path: string, parent: string, isPlace = false): Promise<boolean> {
     const facts = await lstat(path, { bigint: true }).catch(ifMissing);
     if (!facts) return false;
     if (this.#spared.has(idOf(facts)) || this.#mountPoints.has(path)) return true;
     if (!facts.isDirectory()) {
-      // Unlike the modification time, programs can't set this one.
+      // Programs can't set the change time, unlike the modification time.
       if (this.#isLater(Number(facts.ctimeMs))) return true;
       await unlink(path).catch(ifMissing);
       return false;
     }
     this.#device ??= facts.dev;
     if (facts.dev !== this.#device) return true;
-    // Since we looked, a link may have taken the folder's place.
+    // Since the check above, a link may have taken the folder's place.
     const folder = await realpath(path);
     if (dirname(folder) !== parent) throw new Error("A link has taken the place of a folder");
     const names = await readdir(folder);
-    // Also one that the app no longer knows as a workspace.
+    // A project stays, also one that the app no longer knows as a workspace.
     if (!isPlace && names.some((name) => PROJECT_SIGNS.has(name))) return true;
     let holdsSomething = false;
     for (const name of names) {
@@ -128,16 +132,16 @@ class Walk {
   }
 }
 
-/** By their identity: a folder can be reached under several names. */
+/** Identifies the spared places by device and inode: a folder can be reached under several names. */
 async function sparedIds(
   { manifest, surroundings }: NukePlan,
   { spared = [] }: RemovalOptions,
 ): Promise<Set<string>> {
-  // The home too, and all that it lies in.
+  // The home is spared too, with all folders around it.
   const home = await realpath(surroundings.realHome).catch(() => surroundings.realHome);
   const around = home.split(sep).map((_, depth, names) => join(names.slice(0, depth + 1).join(sep), sep));
   const ids = [...manifest.preservePaths, ...spared, ...around].flatMap((path) =>
-    // A link stays as well as what it leads to. What we can't look at we can't delete either.
+    // Spares a link as well as its target. A place that can't be read here can't be deleted either.
     [lstat, stat].map((look) => look(path, { bigint: true }).then(idOf, () => "")),
   );
   return new Set(await Promise.all(ids));

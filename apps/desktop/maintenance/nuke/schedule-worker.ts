@@ -14,9 +14,9 @@ import { buildNukeWorkerPayload } from "./worker-payload.ts";
 export interface RunningProgram {
   /** The built clean-up script. */
   workerScript: string;
-  /** The one file that the app was started from. The programs in it can't be reached once the app has ended. */
+  /** The one file that the app was started from. The programs in this file can't be reached once the app has ended. */
   appImage: string | undefined;
-  /** What the app was started with, before it set variables for itself and for all that it starts. */
+  /** The environment that the app was started with, before it set variables for itself and for all that it starts. */
   env: NodeJS.ProcessEnv;
 }
 
@@ -26,7 +26,8 @@ export interface ScheduledWorker {
 }
 
 export function createWorkerSchedule({ workerScript, appImage, env }: RunningProgram) {
-  // A script of the source tree may have loaded the app, and isn't there to be started by this alone.
+  // The built program beside the clean-up. In a checkout another script may have loaded the app, and could not start it
+  // alone.
   const mainScript = join(dirname(workerScript), "tidewell-desktop.js");
   return async (nukeInput: NukeInput, { pendingPath }: NukePlan): Promise<ScheduledWorker> => {
     const name = `tidewell-nuke-worker-${Date.now()}-${randomBytes(6).toString("hex")}`;
@@ -67,7 +68,7 @@ async function copyPrograms(
 }
 
 async function start(program: string, args: string[], given: NodeJS.ProcessEnv): Promise<ChildProcess> {
-  // A port that was opened for developers stays closed after a fresh start.
+  // Without the port for developers, which stays closed after a fresh start.
   const { TIDEWELL_DESKTOP_REMOTE_DEBUG_PORT: _port, ...env } = given;
   const child = spawn(program, args, {
     detached: true,

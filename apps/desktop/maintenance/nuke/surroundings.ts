@@ -7,31 +7,33 @@ export interface NukeInput {
   env?: Readonly<Record<string, string | undefined>>;
   homedir: string;
   platform: string;
-  /** The folder of the running profile. */
+  /** Folder of the running profile. */
   userDataPath: string;
   workspacePaths?: readonly string[];
-  /** Only false lets the organisation's set-up go too. */
+  /** Only `false` deletes the organisation's set-up too. */
   preserveBootstrap?: boolean;
-  /** Only false ignores that a profile is isolated. */
+  /** Only `false` ignores that a profile is isolated. */
   scopeToProfile?: boolean;
 }
 
 export interface Surroundings {
   env: Record<string, string | undefined>;
-  /** Where the product looks for its files; a development copy has one of its own. */
+  /** The home in which the product looks for its files. A development copy has a home of its own. */
   home: string;
-  /** The person's. */
+  /** The person's home. */
   realHome: string;
   userData: string;
   platform: PathPlatform;
-  /** The rules of that platform, which need not be the one this runs on. */
+  /** The path rules of `platform`, which may differ from the system that runs this. */
   path: PlatformPath;
   workspaces: string[];
-  /** The same for `@tidewell/paths`. */
+  /** The same facts, as the functions of `@tidewell/paths` take them. */
   inputs: PathInputs;
 }
 
-/** Each names one file or folder; the other variables name folders in which every program has its own. */
+/**
+ * Variables that each name one file or folder of the product. The other variables name folders that all programs share.
+ */
 const PLACE_KEYS = [
   "TIDEWELL_DATA_DIR",
   "TIDEWELL_DESKTOP_BOOTSTRAP_PATH",
@@ -43,8 +45,8 @@ const PLACE_KEYS = [
 ];
 
 /**
- * Relative paths lead elsewhere in another process, so that they are made absolute here, before anything else. Blanks at
- * the ends of a name belong to it.
+ * Makes relative paths absolute, before anything else: in another process they would lead elsewhere. Blanks at the ends
+ * of a name belong to it.
  */
 export function withAbsolutePaths<Input extends NukeInput>(input: Input): Input {
   const { resolve } = rulesOf(platformOf(input.platform));
@@ -56,7 +58,7 @@ export function withAbsolutePaths<Input extends NukeInput>(input: Input): Input 
   return { ...input, env, workspacePaths: [...new Set(workspaces)] };
 }
 
-/** A link to a workspace may go before the folder that it lies in. */
+/** Resolves links now: a link to a workspace may be deleted before the folder in which it lies. */
 function realPlace(path: string): string {
   try {
     return realpathSync(path);
@@ -92,7 +94,7 @@ export function surroundingsOf(input: NukeInput): Surroundings {
   };
 }
 
-/** Whatever it has inherited, a development copy's data lies in its profile. */
+/** The places of a development copy. They lie in its profile, whatever variables the copy has inherited. */
 function developmentPlaces(root: string, { join }: PlatformPath): Record<string, string> {
   return {
     HOME: join(root, "home"),
@@ -115,8 +117,8 @@ function rulesOf(platform: PathPlatform): PlatformPath {
 }
 
 /**
- * Whether a place is the folder or lies in it; it looks at the texts only. Most disks of a Mac, too, take small and large
- * letters for the same.
+ * Whether a place is the folder or lies in it, by the texts of the paths alone. Upper and lower case count as the same
+ * on Windows and on a Mac, where most disks ignore case.
  */
 export function isWithin(
   { path, platform }: Pick<Surroundings, "path" | "platform">,

@@ -9,7 +9,7 @@ export interface NukeWorkerPayload {
   parentPid: number;
   nukeInput: NukeInput;
   appExecutablePath: string;
-  /** The app's main script where it has one, and whether it opens on a throw-away profile. */
+  /** Arguments for the new start: the app's main script if there is one, and `--blank-slate` if it was given. */
   appArgv: string[];
   pendingPath: string;
   parentWaitDeadlineAt: number;
@@ -56,7 +56,7 @@ export function buildNukeWorkerNukeInput(input: NukeInput): NukeInput {
   };
 }
 
-/** Links, switches and addresses of the start before have no place in a fresh one. */
+/** Drops links, switches and addresses of the last start, which have no place in a fresh one. */
 export function safeNukeWorkerAppArgv(argv: readonly string[]): string[] {
   return argv.filter(
     (argument, index) => (index === 0 && MAIN_SCRIPT.test(argument)) || argument === BLANK_SLATE,
@@ -97,7 +97,7 @@ export function validateNukeWorkerPayload(value: unknown): NukeWorkerPayload {
   };
 }
 
-/** Without a time there is nothing to wait for. */
+/** Without a time, begins now. */
 function timeOf(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? value : Date.now();
 }

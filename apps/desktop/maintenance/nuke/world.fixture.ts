@@ -20,14 +20,14 @@ export interface World {
   root: string;
   home: string;
   input: NukeInput;
-  /** Path and text of everything that is not the product's. */
+  /** Path and text of every file that is not the product's. */
   persons: Map<string, string>;
   write(path: string, text: string): boolean;
   link(path: string, target: string): void;
   remove(): void;
 }
 
-/** What the product writes, so that it knows its files again. */
+/** Texts that the product writes, by which it recognises its files. */
 export const OWN_TEXTS = {
   server: '{ "workspaces": [], "authorizedRoots": [] }',
   tokens: '{ "schemaVersion": 1, "tokens": [] }',
@@ -77,7 +77,7 @@ export function testWorld(homeName?: string): World {
   return world;
 }
 
-/** No deletion is ever tried where something real could lie. */
+/** Throws if a plan names a real place: no deletion is ever tried where something real could lie. */
 export function assertHarmless({ places }: NukePlan, { root }: World): void {
   for (const { path } of places) {
     if (relative(root, path).startsWith("..") && existsSync(path)) throw new Error(`${path} is real`);
@@ -96,7 +96,7 @@ function readText(path: string): string | undefined {
   }
 }
 
-/** The same for the same number. */
+/** Makes the same world for the same seed. */
 export function randomWorld(seed: number): World {
   const { chance, pick } = chances(seed);
   const world = createWorld(
@@ -168,7 +168,7 @@ export function randomWorld(seed: number): World {
     preserveBootstrap: chance(0.5),
   };
 
-  // The product writes where nobody else has a file.
+  // `write` leaves the files of others alone, as the product would.
   const config = join(env.XDG_CONFIG_HOME ?? at(".config"), "tidewell");
   world.write(env.TIDEWELL_TOKEN_STORE ?? join(config, "tokens.json"), OWN_TEXTS.tokens);
   world.write(env.TIDEWELL_ENV_STORE ?? join(config, "env.json"), OWN_TEXTS.env);

@@ -1,4 +1,4 @@
-// Settings that a running Chromium takes from an extension alone.
+// Settings that a running Chromium accepts only from an extension.
 import type { ProxyServer } from "../partition.ts";
 import type { HelperExtension } from "./helper-extension.ts";
 
@@ -12,7 +12,10 @@ export async function applyProxy(helper: HelperExtension, proxy: ProxyServer | n
   await helper.run(`chrome.proxy.settings.set({ scope: "regular", value: ${JSON.stringify(value)} })`);
 }
 
-/** By the browser's own filter: it sees every request of every page, frame and worker, redirects and sockets too. */
+/**
+ * Blocks ports with the browser's own filter, which sees every request of every page, frame and worker, redirects and
+ * sockets too.
+ */
 export async function applyBlockedPorts(helper: HelperExtension, ports: readonly number[]): Promise<void> {
   const rule = {
     id: 1,

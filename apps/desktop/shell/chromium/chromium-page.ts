@@ -1,4 +1,4 @@
-// A page, driven over the sessions of its processes.
+// One page of a partition, driven through a session with each process that draws a part of it.
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { Emitter } from "../emitter.ts";
 import type { Frame, Page, PageEvents, PageInput, PageScript } from "../page.ts";
@@ -20,18 +20,24 @@ export interface ChromiumPageOptions {
   targetId: string;
   scripts: Iterable<[string, PageScript]>;
   isOutOfSight: boolean;
-  /** Of all pages of the process. */
+  /** The zoom, which all pages of the process share. */
   pageZoom: PageZoom;
 }
 
-/** The layer's own world, for what a page must neither see nor forge. */
+/** The script world that belongs to this layer. Scripts that a page must neither see nor imitate run there. */
 export const SHELL_WORLD = "tidewell";
 
-/** A page that hangs or has crashed does not answer, and can be left all the same. */
+/**
+ * How long to wait for a page's answer before loading another document in it. A page that hangs or has crashed never
+ * answers.
+ */
 const SETTLE_MS = 1_000;
-/** Longer than the browser waits for a page that hangs: each time it begins anew. */
+/**
+ * How long to wait before asking again to close a page. Longer than the browser waits for a page that hangs, as each
+ * request starts that wait anew.
+ */
 const CLOSE_AGAIN_MS = 5_000;
-/** Where the display's pixels are no whole part of the page's. */
+/** Tolerated difference in size, as a display's pixels may be no whole part of a page's. */
 const ROUNDED_PX = 1;
 
 export class ChromiumPage extends Emitter<PageEvents> implements Page {
@@ -52,13 +58,13 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   readonly #pageZoom: PageZoom;
   readonly #loads = new PageLoads();
   readonly #dataRequests = new DataRequests();
-  /** Loads that this process asked for and that have not begun to show; nobody is asked about them. */
+  /** Number of loads that this process asked for and that don't show yet. Such a load needs no permission. */
   #ownLoads = 0;
   #hasNavigated = false;
-  /** The document on its way was asked for with what a form holds. */
+  /** True if the next document was requested by sending a form. */
   #isFormSent = false;
   #devTools: string | undefined;
-  /** In CSS pixels; the window's when absent. */
+  /** The page's size in CSS pixels; the window's size when absent. */
   #size: { width: number; height: number; deviceScaleFactor: number } | undefined;
 
   constructor(options: ChromiumPageOptions) {
@@ -96,12 +102,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     return this.#frames.get(id);
   }
 
-  /** Whose script speaks, among those of the main frame's process. */
+  /** Returns the frame and the world to which a script context of the main frame's process belongs. */
   contextOf(id: number): { frame: PageFrame; world: string } | undefined {
     return this.#frames.context(this.session, id);
   }
 
-  /** Prepares a process of this page; to be called while its target waits to run. */
+  /** Prepares a process of this page. Must be called while the process's target waits to run. */
   follow(session: Session): void {
     this.#frames.follow(session);
     void session.send("Target.setAutoAttach", {
@@ -115,7 +121,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === "toShell") this.#receive(session, payload, executionContextId);
     });
-    // What is embedded in the app's own page leads nowhere by itself.
+    // Frames in the app's own page may open no windows.
     const mayOpen = this.#isOutOfSight || session === this.session;
     session.on("Page.windowOpen", ({ url, userGesture }) => {
       if (mayOpen) this.emit("new-window", { url, userGesture, inBackground: false });
@@ -144,7 +150,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.#scripts.forget(session);
   }
 
-  /** Whether a document may come into the main frame. Asked before its request leaves. */
+  /** Whether the main frame may load a document. Asked before the request leaves. */
   mayNavigate(url: string, method = "GET"): boolean {
     this.#isFormSent = method !== "GET";
     const isAllowed = this.#ownLoads > 0 || this.#askNavigation(url, false);
@@ -161,17 +167,18 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   async load(url: string, signal?: AbortSignal): Promise<void> {
-    // Scripts set just before must be in the page when the browser, which does not wait for them, changes it.
+    // Wait until the page has the scripts that were set just before: the browser would change the page without waiting
+    // for them.
     await withDeadline(SETTLE_MS, () => this.session.send("Runtime.enable")).catch(() => {});
     signal?.throwIfAborted();
     this.#ownLoads++;
     this.files.opened();
-    // Answered when the document begins to show; where its scripts then lead is no load of ours.
+    // The answer comes when the document begins to show. Where its scripts lead from there is no load of this process.
     const { loaderId, errorText } = await this.session.send("Page.navigate", { url }).finally(() => {
       this.#ownLoads--;
     });
     if (errorText) throw new Error(`${errorText}: ${url}`);
-    // Without one it was a move within the document.
+    // An answer without a loader's id means a move within the document.
     if (loaderId) await this.#loads.settled(loaderId);
   }
 
@@ -233,7 +240,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.emit("zoom", factor);
   }
 
-  /** The one that the browser has remembered. */
+  /** Reads the zoom factor that the browser has remembered. */
   async readZoom(): Promise<number> {
     const { cssVisualViewport } = await this.session.send("Page.getLayoutMetrics");
     const { zoom = 1 } = cssVisualViewport;
@@ -247,7 +254,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   async startScreencast(kind: "exact" | "quick"): Promise<void> {
-    // A running screencast can't change its format.
+    // A running screencast can't change its format, so it is stopped first.
     void this.session.send("Page.stopScreencast");
     const { width: maxWidth, height: maxHeight } = this.#size ?? {};
     const picture =
@@ -297,7 +304,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     return this.#context(frame, PAGE_WORLD).session.sendOther(method, params);
   }
 
-  /** The browser's window around this page; every page has one of its own. */
+  /** Returns the browser's own window around this page. Every page has one. */
   browserWindow(): Promise<Commands["Browser.getWindowForTarget"][1]> {
     return this.#chromium.send("Browser.getWindowForTarget", { targetId: this.id });
   }
@@ -310,7 +317,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   async toggleDevTools(): Promise<void> {
     const targetId = this.#devTools;
     this.#devTools = undefined;
-    // The user may have closed them since.
+    // The user may have closed the developer tools since.
     const wasOpen =
       targetId && (await this.#chromium.send("Target.closeTarget", { targetId }).catch(() => false));
     if (!wasOpen)
@@ -324,7 +331,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   async close(): Promise<void> {
     if (this.destroyed) return;
     const gone = this.next("destroyed");
-    // A document that arrives at this moment takes the place of the one that was told to close.
+    // Repeat until the page is gone: a document that arrives at this moment takes the place of the one that was told to
+    // close.
     while (!this.destroyed) {
       await this.#chromium.send("Target.closeTarget", { targetId: this.id }).catch((error) => {
         if (!this.destroyed) throw error;
@@ -337,7 +345,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     return this.#betweenDocuments(() => this.session.send("Page.getNavigationHistory"));
   }
 
-  /** For a moment after a new document has come, the browser is between the two and refuses some commands. */
+  /** Repeats a command that the browser refuses. For a moment after a new document has come, some commands fail. */
   async #betweenDocuments<Result>(command: () => Promise<Result>): Promise<Result> {
     for (let attempt = 1; ; attempt++) {
       try {
@@ -396,7 +404,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     void this.session.send("Security.enable");
   }
 
-  /** What fills the screen, and what has filled it, gets the size of the browser's own window, which nobody sees. */
+  /**
+   * Restores the page's size after a part of it has filled the screen. The browser gives such a page the size of its
+   * own window, which nobody sees.
+   */
   #keepSize({ deviceWidth, deviceHeight }: { deviceWidth: number; deviceHeight: number }): void {
     if (!this.#size) return;
     const { width, height, deviceScaleFactor } = this.#size;
@@ -404,7 +415,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     if (!isKept) void this.setSize(width, height, deviceScaleFactor).catch(() => {});
   }
 
-  /** Every page begins with an empty one, to which no step back should lead. */
+  /** Removes the empty document with which every page begins, as no step back should lead there. */
   #forgetBlankPage(): void {
     this.#betweenDocuments(() => this.session.send("Page.resetNavigationHistory")).catch(() => {});
   }
@@ -433,13 +444,13 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     const [name, value] = JSON.parse(payload);
     const { frame, world } = context;
     if (world === SHELL_WORLD && frame === this.mainFrame && this.#hearGuard(name, value)) return;
-    // The layer's own world says only what the layer's own scripts made.
+    // This message can be trusted: only the layer's own scripts run in that world.
     if (world === SHELL_WORLD && name === "context-menu") this.emit("context-menu", value);
     this.emit("message", { frame, world, name, value });
   }
 
   #hearGuard(name: string, value: unknown): boolean {
-    // Already stopped in the page: the network would never have seen it.
+    // The page's guard has stopped this navigation already, so the network never saw it.
     if (name === "navigation-refused") {
       const { url, userGesture } = Object(value);
       this.#askNavigation(String(url), userGesture === true);

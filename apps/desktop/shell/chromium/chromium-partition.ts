@@ -1,4 +1,4 @@
-// The life of one partition's Chromium process, and of the pages in it.
+// One partition's Chromium process from start to end, and the pages in it.
 
 import { randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
@@ -38,13 +38,16 @@ interface Process {
   chromium: Chromium;
   helper: HelperExtension;
   pageZoom: PageZoom;
-  /** Where somebody decides on every request. */
+  /** The gate, if somebody decides on every request. */
   gate: RequestGate | undefined;
 }
 
 interface ExpectedPage {
   options: PageOptions;
-  /** The app's first window shows at once that the app is starting; others stay hidden until they have content. */
+  /**
+   * True for the app's first window, which shows at once that the app is starting. Others stay hidden until they have
+   * content.
+   */
   isFirst: boolean;
   arrived(page: ChromiumPage): void;
   lost(reason: Error): void;
@@ -54,19 +57,18 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   readonly name: string;
   readonly cookies: CookieStore;
   wasLost = false;
-  /** Of the running browser. */
   processId: number | undefined;
   readonly #host: ShellHost;
   readonly #pages = new Map<string, ChromiumPage>();
   readonly #scripts = new Map<string, PageScript>();
   readonly #expected = new Map<string, ExpectedPage>();
   readonly #documents = new Documents();
-  /** Of the empty window that stays open, and is none of the pages. No site can guess it. */
+  /** Address of the empty window that stays open and counts as no page. Random, so that no site can guess it. */
   readonly #keptUrl = `about:blank#kept-${randomBytes(12).toString("hex")}`;
-  /** The last page that asked for a window. */
+  /** The page that last asked for a window. */
   #asking: ChromiumPage | undefined;
   #process: Promise<Process> | undefined;
-  /** The page that opened together with Chromium, until `createPage` hands it out. */
+  /** The page that opened together with Chromium, kept until `createPage` hands it out. */
   #firstPage: Promise<ChromiumPage> | undefined;
   #decideCertificate: ((problem: CertificateProblem) => boolean | Promise<boolean>) | undefined;
   #proxy: ProxyServer | null = null;
@@ -80,7 +82,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     this.cookies = this.#cookieStore();
     this.setScript("guard", { world: SHELL_WORLD, source: callOf("guard.js", { isApp: this.#isApp }) });
     if (this.#isApp) {
-      // What is embedded in the app's page could reach any host by it, past its content policy.
+      // Frames in the app's page could reach any host through a WebRTC connection, past the page's content policy.
       const source = "delete globalThis.RTCPeerConnection; delete globalThis.webkitRTCPeerConnection;";
       this.setScript("no-calls", { world: PAGE_WORLD, source });
       return;
@@ -131,7 +133,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     const arrived = new Promise<ChromiumPage>((resolve, lost) => {
       this.#expected.set(token, { options, isFirst, arrived: resolve, lost });
     });
-    // The caller may not be waiting yet, and an unhandled failure would end the process.
+    // The caller may not be waiting yet. Without a handler, a failure would then end the process.
     arrived.catch(() => {});
     return { token, arrived };
   }
@@ -142,7 +144,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
 
   async clear(origin = "*"): Promise<void> {
     if (!this.wasStarted) return;
-    // The browser does this only on behalf of a page.
+    // The browser clears storage only through a page.
     const [open] = this.pages;
     const page = open ?? (await this.createPage());
     await page.session.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" });
@@ -160,7 +162,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     const running = await this.#process?.catch(() => undefined);
     if (!running) return;
     await applyBlockedPorts(running.helper, ports).catch((error) => {
-      // A process that has ended meanwhile needs none; the next one gets them at its start.
+      // If the process has ended meanwhile, the ports don't matter. The next process gets them at its start.
       if (this.#process) throw error;
     });
   }
@@ -214,7 +216,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   }
 
   async #startProcess(): Promise<Process> {
-    // The app's first window opens together with Chromium; other partitions open pages on demand.
+    // The app's first window opens together with Chromium. Other partitions open pages on demand.
     const first = this.#isApp ? this.#expectPage({}, true) : undefined;
     const chromium = await launchChromium(this.name, this.#host, first?.token);
     this.processId = chromium.pid;
@@ -231,7 +233,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     this.#follow(running);
     try {
       const downloads = `${chromium.dataDir}-downloads`;
-      // Nobody can take any more what an earlier run left there.
+      // Downloads of an earlier run: nobody can take them any more.
       await rm(downloads, { recursive: true, force: true });
       followDownloads(
         chromium,
@@ -247,7 +249,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       if (this.#blockedPorts.length > 0) await applyBlockedPorts(running.helper, this.#blockedPorts);
       if (!this.#isApp) await keepWindowOpen(chromium, this.#keptUrl);
     } catch (error) {
-      // No browsing without the gate, the proxy and the blocked ports.
+      // Without the gate, the proxy and the blocked ports there is no browsing.
       await chromium.close();
       throw error;
     }
@@ -258,7 +260,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     this.#process = undefined;
     this.processId = undefined;
     this.wasLost = this.#pages.size > 0 || this.#expected.size > 0;
-    // Before "closed" is told: its listeners may already ask the next process for pages.
+    // Before "closed" is emitted, as its listeners may already ask the next process for pages.
     for (const { lost } of this.#expected.values()) lost(new Error("Chromium has ended"));
     this.#expected.clear();
     this.emit("closed", undefined);
@@ -289,7 +291,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     this.#documents.follow(chromium, (frameId) => this.#pageOf(frameId));
   }
 
-  /** A new target waits until it is told to run. `page` is the one that it belongs to, for frames and workers. */
+  /** Prepares a new target, which waits until it is told to run. `page` is the page of a frame or worker. */
   #attached(
     running: Process,
     { sessionId, targetInfo }: ProtocolEvents["Target.attachedToTarget"],
@@ -310,7 +312,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
 
   #pageAttached(running: Process, session: Session, target: TargetInfo): void {
     const { chromium, pageZoom } = running;
-    // Asked for by this process; no page can open one.
+    // Opened by this process. No page can open these addresses.
     if (target.url.startsWith("devtools://") || [SETTINGS_PAGE, this.#keptUrl].includes(target.url)) {
       void session.send("Runtime.runIfWaitingForDebugger");
       return;
@@ -318,7 +320,8 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     const token = TOKEN.exec(target.url)?.[0] ?? "";
     const expected = this.#expected.get(token);
     if (!expected && this.#isApp) {
-      // Pages of the app open no windows. Closed while it waits, one would stop its opener for good.
+      // Pages of the app open no windows. The new window must run before it is closed: closed while it waits, it would
+      // block its opener for good.
       this.#documents.refuse(target.targetId);
       void session.send("Runtime.runIfWaitingForDebugger");
       void chromium.send("Target.closeTarget", { targetId: target.targetId });
@@ -336,7 +339,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     this.#pages.set(page.id, page);
     this.wasLost = false;
     const opener = this.#pages.get(target.openerId ?? "");
-    // The browser does not always tell who has asked for a new window.
+    // The browser does not always tell which page has asked for a new window.
     if (!expected) page.files.opener = (opener ?? this.#asking)?.files;
     this.#asking = undefined;
     page.on("new-window", () => {
@@ -346,14 +349,14 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       void page.setBrowserWindow({ windowState: "minimized" }).catch(() => {});
     this.#prepare(running, session, page);
     const runs = session.send("Runtime.runIfWaitingForDebugger");
-    // A load asked for earlier would overtake the scripts on their way into the new page.
+    // Load only now: a load asked for earlier would overtake the scripts on their way into the new page.
     if (expected) void runs.then(() => expected.arrived(page)).catch(() => {});
     else this.emit("page-opened", { page, opener });
   }
 
   #frameAttached(running: Process, session: Session, page: ChromiumPage, target: TargetInfo): void {
     page.follow(session);
-    // A `srcdoc` document is there already; no further event names its address.
+    // A `srcdoc` document is there already, and no later event tells its address.
     const frame = page.frame(target.targetId);
     if (frame && target.url) frame.url = target.url;
     this.#prepare(running, session, page);
@@ -402,7 +405,8 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       },
       remove: async (cookie) => {
         const { chromium } = await this.#start();
-        // Replaced by an expired one, which must be valid itself: some cookies need a value, others `httpOnly`.
+        // The browser is given an expired cookie in its place. The new one must be valid itself: some cookies need a
+        // value, others `httpOnly`.
         const expired = { ...cookie, value: "-", httpOnly: true, expires: 1 };
         await chromium.send("Storage.setCookies", { cookies: [expired] });
       },

@@ -1,4 +1,4 @@
-// One Chromium process, driven over two pipes. It ends by itself when this process is gone.
+// One Chromium process, driven over two pipes. Chromium ends by itself when this process is gone.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync } from "node:fs";
@@ -15,20 +15,20 @@ import type { Commands, ProtocolEvents, ProtocolMessage } from "./protocol.ts";
 export interface ChromiumOptions {
   dataDir: string;
   headless: boolean;
-  /** Added to those that every process gets; null is a switch without value. */
+  /** Switches added to those that every process gets. Null stands for a switch without value. */
   switches?: ReadonlyMap<string, string | null>;
-  /** What pages write into their consoles is passed over unread: a site could write without end. */
+  /** Skips what pages write into their consoles, as a site could write without end. */
   ignoresConsole?: boolean;
 }
 
 /** A conversation with one target, or with the browser itself. */
 export interface Session extends Notices<ProtocolEvents> {
-  /** Fails when the target goes away first. Nobody has to wait for the answer. */
+  /** Sends a command. Throws if the target goes away before it answers; nobody has to wait for the answer. */
   send<Name extends keyof Commands>(
     method: Name,
     ...params: Record<never, never> extends Commands[Name][0] ? [Commands[Name][0]?] : [Commands[Name][0]]
   ): Promise<Commands[Name][1]>;
-  /** A command outside the table of those that the layer knows. */
+  /** Sends a command that is missing in the table `Commands`. */
   sendOther(method: string, params: Record<string, unknown>): Promise<Record<string, unknown>>;
 }
 
@@ -37,7 +37,7 @@ export interface Chromium extends Session {
   readonly dataDir: string;
   readonly headless: boolean;
   session(id: string): Session;
-  /** Ends the process in order; whatever pages stored is kept. */
+  /** Ends the process in order, so that it keeps what pages have stored. */
   close(): Promise<void>;
   readonly exited: Promise<void>;
 }
@@ -51,7 +51,7 @@ export class ChromiumMissing extends Error {
 export class DevToolsPortTaken extends Error {}
 
 const START_MS = 30_000;
-/** The wait before SIGTERM, and again before SIGKILL; together less than a quitting app waits. */
+/** The wait before SIGTERM, and again before SIGKILL. Both together are shorter than a quitting app waits. */
 const CLOSE_MS = 1_500;
 const LISTEN_MS = 5_000;
 /** How long a Chromium whose program was killed may still hold the data folder. */
@@ -64,11 +64,13 @@ const CONSOLE_EVENTS = ["consoleAPICalled", "exceptionThrown"].map((name) =>
   Buffer.from(`{"method":"Runtime.${name}"`),
 );
 
-/** Ended before it answered. */
+/** Chromium ended before it answered. */
 class ChromiumFailed extends Error {
-  /** Another Chromium, with the same data folder, was asked to do this one's work. */
+  /**
+   * True if another Chromium runs with the same data folder. The new process hands its work over to that one and ends.
+   */
   readonly isFolderInUse: boolean;
-  /** By a crash, or from outside. */
+  /** True if the process ended by a crash, or by a signal from outside. */
   readonly wasKilled: boolean;
 
   constructor(status: number | null, log: string) {
@@ -82,7 +84,9 @@ class ChromiumFailed extends Error {
   }
 }
 
-/** The process is on its way when this returns: the caller may then keep the thread busy. */
+/**
+ * Starts Chromium. The process is already on its way when this returns, so the caller may then keep the thread busy.
+ */
 export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
   mkdirSync(options.dataDir, { recursive: true, mode: 0o700 });
   clearOldLock(options.dataDir);
@@ -103,13 +107,13 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
 
 async function startOnce(options: ChromiumOptions): Promise<Chromium> {
   const switches = allSwitches(options);
-  // What was in the memory of a crashed page. Nobody reads it; elsewhere it would outlast the profile.
+  // Crash reports hold what was in a page's memory. Nobody reads them, and elsewhere they would outlast the profile.
   const crashes = join(options.dataDir, "Crash Reports");
   await rm(crashes, { recursive: true, force: true }).catch(() => {});
   const child = spawn("chromium", switchArguments(switches), {
     env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashes },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-    // Ctrl+C in a terminal is for this process, which then closes the windows in order.
+    // Without this, Ctrl+C in a terminal would end Chromium too. This process closes the windows in order.
     detached: true,
   });
   await started(child);
@@ -127,22 +131,25 @@ async function startOnce(options: ChromiumOptions): Promise<Chromium> {
 
 const UNUSED_FEATURES = [
   ...["NetworkTimeServiceQuerying", "OptimizationHints", "BackForwardCache", "Prerender2"],
-  // Pages below an address bar, which no window here has. They take more time to start than all the rest.
+  // Pages that belong to an address bar, which no window here has. They take more time to start than all the rest.
   ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup", "WebUIOmniboxFullPopup"],
-  // Would describe each form to its maker.
+  // Would describe each form to Chromium's vendor.
   "AutofillServerCommunication",
 ];
 
-/** Switches whose values are lists: what the caller adds joins them, as Chromium reads only the last of each. */
+/**
+ * Switches whose values are lists. The caller's values join the usual ones, as Chromium reads only the last switch of
+ * each name.
+ */
 const LISTS = new Set(["disable-features", "enable-features", "disable-blink-features"]);
 
 function allSwitches(options: ChromiumOptions): Map<string, string | null> {
   const switches = new Map<string, string | null>([
     ["remote-debugging-pipe", null],
     ["user-data-dir", options.dataDir],
-    // Otherwise it lies elsewhere in the person's home, and stays there when the profile goes.
+    // Otherwise the cache lies elsewhere in the person's home, and stays there when the profile is deleted.
     ["disk-cache-dir", options.dataDir],
-    // After a crash Chromium would offer the pages of before.
+    // After a crash Chromium would offer to open the last pages again.
     ["hide-crash-restore-bubble", null],
     ["no-first-run", null],
     ["no-default-browser-check", null],
@@ -156,7 +163,7 @@ function allSwitches(options: ChromiumOptions): Map<string, string | null> {
     ["disable-renderer-backgrounding", null],
     ["disable-backgrounding-occluded-windows", null],
     ["disable-features", UNUSED_FEATURES.join(",")],
-    // Chromium asks its vendor's hosts even with the switches above; these lead nowhere.
+    // Chromium asks its vendor's hosts even with the switches above. These addresses lead nowhere.
     ["gaia-url", "http://127.0.0.1:1"],
     ["component-updater", "url-source=http://127.0.0.1:1/u"],
     ["disable-blink-features", "WebMCP"],
@@ -185,7 +192,10 @@ function started(child: ChildProcess): Promise<void> {
   });
 }
 
-/** With its port taken, Chromium listens on another address in silence; nobody would find it there. */
+/**
+ * Throws if Chromium doesn't listen on the DevTools port. If the port is taken, Chromium silently listens on another
+ * address, where nobody would find it.
+ */
 function checkListener(address: string): void {
   const { hostname, port } = new URL(address);
   if (hostname !== "127.0.0.1") throw new DevToolsPortTaken(`The DevTools port ${port} is taken`);
@@ -226,7 +236,7 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
     this.#toChromium = toChromium;
     this.exited = new Promise((resolve) => child.once("exit", () => resolve()));
     void this.exited.then(() => this.#rejectPending(() => true, "Chromium has ended"));
-    // A process that is just ending refuses what we write; its exit tells the rest.
+    // A process that is just ending refuses what we write. Its exit is reported elsewhere.
     toChromium.on("error", () => {});
     fromChromium.on("error", () => {});
     fromChromium.on("data", (data: Buffer) => this.#receive(data));
@@ -244,7 +254,7 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
     return this.command(method, params);
   }
 
-  /** The protocol's own table says what comes back; the answer of the browser is not checked again. */
+  /** Sends a command. The type of the answer comes from the protocol's own table; the answer itself isn't checked. */
   command<Result>(method: string, params: object | undefined, session?: string): Promise<Result> {
     const answer = new Promise<Result>((resolve, reject) => {
       if (this.#child.exitCode !== null || this.#child.signalCode !== null) {
@@ -268,7 +278,7 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
     return withDeadline(LISTEN_MS, () => this.#listensOn);
   }
 
-  /** The end of what a process that is gone has said. */
+  /** Returns the last lines of the log of a process that has ended. */
   async log(): Promise<string> {
     const { stderr } = this.#child;
     if (stderr && !stderr.readableEnded)
@@ -323,9 +333,9 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
     if (message.method === "Target.detachedFromTarget") this.#forget(message.params.sessionId);
   }
 
-  /** What was still asked of a target that is gone may never be answered. */
+  /** Gives up the commands to a target that is gone, as they may never be answered. */
   #forget(session: string): void {
-    // Chromium is silent about the frames and workers within a frame that goes.
+    // When a frame goes, Chromium doesn't report the frames and workers within it.
     for (const [sessionId, { parent }] of this.#sessions) {
       if (parent !== session) continue;
       this.#dispatch({ method: "Target.detachedFromTarget", sessionId: session, params: { sessionId } });
@@ -342,7 +352,10 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
     }
   }
 
-  /** Reads Chromium's log to its end, as a full pipe would stop the process; answers where it listens. */
+  /**
+   * Reads Chromium's log to its end, as a full pipe would stop the process. Returns the address on which Chromium
+   * listens.
+   */
   #readLog(): Promise<string> {
     return new Promise((resolve) => {
       this.#child.stderr?.setEncoding("utf8").on("data", (text: string) => {
@@ -355,7 +368,7 @@ class ChromiumProcess extends Emitter<ProtocolEvents> implements Chromium {
 }
 
 class TargetSession extends Emitter<ProtocolEvents> implements Session {
-  /** The session of the page or frame that the target is within. */
+  /** The session of the page or frame that contains the target. */
   readonly parent: string | undefined;
   readonly #chromium: ChromiumProcess;
   readonly #id: string;

@@ -1,12 +1,12 @@
-// What a page's scripts have asked a site for and not got yet: until then, the page may show next to nothing.
+// Requests of a page's scripts that are still unanswered. Until the answers come, the page may show next to nothing.
 import type { Session } from "./chromium.ts";
 
-/** Some are open as long as the page, for news. */
+/** Older requests don't count: some stay open as long as the page, to wait for news. */
 const FORGET_MS = 60_000;
 /** Parts of the page's program count, too: what they will show is still to come. */
 const AWAITED = new Set(["Fetch", "XHR", "Script", "EventSource"]);
 
-/** Left to itself, the browser would keep all that the page is sent. */
+/** Turns on notices of the network. Without the limits of 0, the browser would keep all that the page is sent. */
 export function hearNetwork(session: Session): void {
   void session.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
 }
@@ -14,7 +14,7 @@ export function hearNetwork(session: Session): void {
 export class DataRequests {
   readonly #begun = new Map<string, number>();
 
-  /** Heard only where the session tells of the network. */
+  /** Counts the session's requests. Works only after `hearNetwork`. */
   follow(session: Session): void {
     session.on("Network.requestWillBeSent", ({ requestId, type }) => {
       if (!AWAITED.has(type ?? "")) return;
@@ -28,12 +28,12 @@ export class DataRequests {
     session.on("Network.loadingFailed", ({ requestId }) => void this.#begun.delete(requestId));
   }
 
-  /** They were of a document that is gone, and not all of them are told to have ended. */
+  /** Forgets the requests of a document that is gone. The browser doesn't report the end of all of them. */
   forget(): void {
     this.#begun.clear();
   }
 
-  /** How long ago the last one began. */
+  /** How long ago the last unanswered request began. */
   get waitedMs(): number {
     return performance.now() - Math.max(-Infinity, ...this.#begun.values());
   }

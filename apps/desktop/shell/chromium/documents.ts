@@ -1,4 +1,4 @@
-// Every document that the pages of a partition are about to get: who may have it, and what its response says.
+// Every document that the pages of a partition are about to load: whether they may, and what its response says.
 
 import type { Protocol } from "devtools-protocol";
 import type { PageRequest, ResponseHeaders } from "../partition.ts";
@@ -11,7 +11,7 @@ type Paused = ProtocolEvents["Fetch.requestPaused"];
 type PageOf = (frameId: string) => ChromiumPage | undefined;
 
 export class Documents {
-  /** Asked about everything that pages send; without it, only documents pass here. */
+  /** Decides on every request of the pages. Without it, only documents pass through here. */
   decide: ((request: PageRequest) => Promise<boolean>) | undefined;
   readonly #headerHandlers = new Set<(response: ResponseHeaders) => void>();
   readonly #refused = new Set<string>();
@@ -21,7 +21,7 @@ export class Documents {
     return () => this.#headerHandlers.delete(handler);
   }
 
-  /** For a window that will be closed at once: nothing may leave in its name meanwhile. */
+  /** Blocks all requests of a window that is about to be closed. */
   refuse(targetId: string): void {
     this.#refused.add(targetId);
   }
@@ -36,7 +36,7 @@ export class Documents {
       const answer = (authChallengeResponse: Protocol.Fetch.AuthChallengeResponse) =>
         void chromium.send("Fetch.continueWithAuth", { requestId, authChallengeResponse });
       const page = pageOf(frameId);
-      // Without a window, the browser would ask nobody and fail.
+      // Hand the question to the listeners of "login": without a window, the browser itself asks nobody and fails.
       if (authChallenge.source !== "Server" || !page?.has("login")) answer({ response: "Default" });
       else {
         page.emit("login", {
@@ -56,7 +56,7 @@ export class Documents {
     });
   }
 
-  /** Documents that a site's own service worker answers with never pass the interception. */
+  /** Reports responses from a site's own service worker, as the interception never sees them. */
   followPage(session: Session, page: ChromiumPage): void {
     if (this.#headerHandlers.size === 0) return;
     session.on("Network.responseReceived", ({ requestId: documentId, type, frameId, response }) => {
@@ -69,7 +69,7 @@ export class Documents {
     hearNetwork(session);
   }
 
-  /** Nothing here may wait for the page: its commands are held back until the request goes on. */
+  /** Decides on a request. Nothing here may wait for the page: its commands are held back until the request goes on. */
   #requested(chromium: Chromium, paused: Paused, page: ChromiumPage | undefined): void {
     const { requestId, frameId, request, resourceType } = paused;
     const isNavigation = page?.id === frameId && resourceType === "Document";
@@ -87,7 +87,7 @@ export class Documents {
     const { url, method, hasPostData: hasUpload = false } = request;
     const isAllowed = await decide({ url, method, hasUpload }).catch(() => false);
     if (isAllowed) void chromium.send("Fetch.continueRequest", { requestId });
-    // The user reads that it was blocked.
+    // With this reason, the browser tells the user that the request was blocked.
     else fail(chromium, requestId, "BlockedByClient");
   }
 
@@ -121,7 +121,10 @@ function fail(
   void chromium.send("Fetch.failRequest", { requestId, errorReason });
 }
 
-/** Where a site sends its visitor on to another program: the browser would ask the user about it. */
+/**
+ * Returns the address if a site redirects its visitor to another program. The browser would ask the user about it,
+ * where nobody sees the question.
+ */
 function otherProgram({ responseHeaders, request }: Paused): string | undefined {
   const location = responseHeaders?.find(({ name }) => name.toLowerCase() === "location")?.value;
   if (!location || !URL.canParse(location, request.url)) return undefined;

@@ -1,4 +1,4 @@
-// Files that pages hand over. They wait in a folder of the profile until someone has taken them.
+// Files that pages hand over. They lie in a folder of the profile until the app takes them.
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Download } from "../partition.ts";
@@ -18,7 +18,7 @@ export function followDownloads(
   chromium.on("Browser.downloadWillBegin", ({ frameId, guid, url, suggestedFilename }) => {
     const page = pageOf(frameId);
     const cancel = async () => {
-      // A small file may have arrived before it could be refused.
+      // A small file may have arrived before the download was cancelled.
       void finished.then((path) => rm(path, { force: true })).catch(() => {});
       await chromium.send("Browser.cancelDownload", { guid });
     };

@@ -2,7 +2,7 @@
 import type { Session } from "./chromium.ts";
 import type { Commands, RemoteValue } from "./protocol.ts";
 
-/** Without a context it runs in the document on screen, whichever that has become meanwhile. */
+/** Runs a script. Without a context, it runs in the document on screen, even if that has changed meanwhile. */
 export async function evaluate(
   session: Session,
   expression: string,
@@ -12,7 +12,9 @@ export async function evaluate(
   return plainValue(await session.send("Runtime.evaluate", facts));
 }
 
-/** The context's `shell` hears `name`; `element` is a node of its document. */
+/**
+ * Calls the handler that a context has set with `shell.on` for `name`. `element` is a node of the context's document.
+ */
 export async function tellContext(
   { session, uniqueContextId, executionContextId }: ContextPlace,
   name: string,
@@ -35,7 +37,7 @@ export async function tellContext(
   );
 }
 
-/** Contexts have two names, and some commands take only one of them. */
+/** A script context by both of its names, as some commands take only one of them. */
 export interface ContextPlace {
   session: Session;
   uniqueContextId: string;

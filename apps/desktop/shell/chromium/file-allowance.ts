@@ -1,10 +1,10 @@
-// How many files a page may hand over because somebody has asked for them.
+// How many files a page may hand over, after a press or a load by the user.
 
-/** A click on "Download all", for instance, brings several. */
+/** More than one, as a click on "Download all", for instance, brings several files. */
 const FILES_OF_PRESS = 5;
 
 export class FileAllowance {
-  /** Of the page that asked for this one, which has had no press of its own yet. */
+  /** The allowance of the page that opened this one. Counts while this page has had no press of its own. */
   opener: FileAllowance | undefined;
   #left = 0;
 
@@ -12,12 +12,12 @@ export class FileAllowance {
     this.#left = FILES_OF_PRESS;
   }
 
-  /** The address that was opened may be one of a file. */
+  /** Allows one file, as the address that was opened may be that of a file. */
   opened(): void {
     this.#left = Math.max(this.#left, 1);
   }
 
-  /** False when nobody has asked for one more. */
+  /** Uses up one file of the allowance. Returns false when none is left. */
   take(): boolean {
     if (this.#left === 0) return this.opener?.take() ?? false;
     this.#left--;

@@ -1,10 +1,11 @@
-// The frames of one page, kept from the browser's notices: frames of other sites run in processes of their own.
+// The frames of one page, kept up to date from the browser's notices. Frames of other sites run in processes of their
+// own.
 
 import type { Frame } from "../page.ts";
 import type { Session } from "./chromium.ts";
 import type { FrameFacts } from "./protocol.ts";
 
-/** The page's own world, among the names of worlds. */
+/** Name for the world of the page's own scripts. */
 export const PAGE_WORLD = "page";
 
 export class PageFrame implements Frame {
@@ -15,7 +16,7 @@ export class PageFrame implements Frame {
   origin = "null";
   documentId = "";
   detached = false;
-  /** World to the browser's names of its script context: the number holds within one session only. */
+  /** The script context of each world, by the browser's two names. The number is valid within one session only. */
   readonly contexts = new Map<string, { id: number; uniqueId: string }>();
   session: Session;
 
@@ -34,7 +35,7 @@ interface Context {
 export class FrameTree {
   readonly main: PageFrame;
   readonly #frames = new Map<string, PageFrame>();
-  /** Context numbers mean something within one session only. */
+  /** Script contexts by their number, which is valid within one session only. */
   readonly #contexts = new WeakMap<Session, Map<number, Context>>();
 
   constructor(mainId: string, session: Session) {
@@ -42,7 +43,7 @@ export class FrameTree {
     this.#frames.set(mainId, this.main);
   }
 
-  /** To be called before the session's target runs. */
+  /** Follows the frames of a process. Must be called before the session's target runs. */
   follow(session: Session): void {
     const contexts = new Map<number, Context>();
     this.#contexts.set(session, contexts);
@@ -55,7 +56,7 @@ export class FrameTree {
       if (frame) frame.url = url;
     });
     session.on("Page.frameDetached", ({ frameId, reason }) => {
-      // A frame that moves to another process leaves this one and is still there.
+      // "swap": the frame has moved to another process and still exists.
       if (reason !== "swap") this.#detach(frameId);
     });
     session.on("Runtime.executionContextCreated", ({ context }) => {
@@ -76,7 +77,7 @@ export class FrameTree {
     return this.#frames.get(id);
   }
 
-  /** Whose script this is, as the browser tells it. */
+  /** Returns the frame and the world that a script context belongs to. */
   context(session: Session, id: number): Context | undefined {
     return this.#contexts.get(session)?.get(id);
   }
@@ -111,7 +112,7 @@ export class FrameTree {
     for (const child of frame.children) this.#detach(child.id);
     frame.session = session;
     frame.url = facts.url + (facts.urlFragment ?? "");
-    // Opaque origins come as "://".
+    // Chromium writes "://" for an opaque origin.
     frame.origin = facts.securityOrigin === "://" ? "null" : facts.securityOrigin;
     frame.documentId = facts.loaderId;
   }

@@ -1,4 +1,4 @@
-// A tiny extension in a Chromium process, for what can be done there by extensions alone.
+// A tiny extension inside a Chromium process. It does what Chromium allows extensions alone.
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { pageScriptPath } from "../page-scripts.ts";
 import type { Chromium, Session } from "./chromium.ts";
@@ -7,7 +7,7 @@ import { evaluate } from "./evaluation.ts";
 const START_MS = 10_000;
 const LOOK_AGAIN_MS = 20;
 
-/** Loaded when first needed. */
+/** The extension, loaded when first needed. */
 export class HelperExtension {
   readonly #chromium: Chromium;
   readonly #folder: string;
@@ -21,7 +21,7 @@ export class HelperExtension {
     this.#workerFile = workerFile;
   }
 
-  /** To be told of every service worker that starts; answers whether it is this one's. */
+  /** Must be called for every service worker that starts. Returns whether the worker belongs to this extension. */
   workerAttached(session: Session, url: string): boolean {
     const isOwn = url.startsWith("chrome-extension://") && url.endsWith(`/${this.#workerFile}`);
     if (isOwn) this.#found(session);
@@ -33,7 +33,8 @@ export class HelperExtension {
     try {
       return await this.#run(expression);
     } catch (error) {
-      // The browser may end the worker of an extension that has long had nothing to do.
+      // The browser may have ended the worker, as it does when an extension is idle for long. Then a new one is
+      // started.
       this.#worker = undefined;
       if (isNew) throw error;
       return this.#run(expression);
@@ -52,7 +53,7 @@ export class HelperExtension {
       });
       await this.#chromium.send("Extensions.loadUnpacked", { path: pageScriptPath(this.#folder) });
       const worker = await attached;
-      // The worker is there a little before the browser's functions are, and nothing tells when they come.
+      // The worker starts a little before the browser's functions are there, and no notice tells when they come.
       while (!signal.aborted && !(await evaluate(worker, "Boolean(self.chrome?.tabs)")))
         await sleep(LOOK_AGAIN_MS, signal);
       return worker;

@@ -1,4 +1,4 @@
-// The scripts of one page, kept the same in all of its processes.
+// The scripts of one page, kept the same in all processes of the page.
 
 import type { PageScript } from "../page.ts";
 import { callOf } from "../page-scripts.ts";
@@ -7,7 +7,7 @@ import { PAGE_WORLD } from "./frames.ts";
 
 interface Installed {
   script: PageScript;
-  /** Under which identifier each session has it, once the browser has told. */
+  /** The identifier of the script in each session, known once the browser has answered. */
   identifiers: Map<Session, { known?: string; answer: Promise<string | undefined> }>;
 }
 
@@ -20,7 +20,7 @@ export class InstalledScripts {
     for (const [key, script] of scripts) this.set(key, script);
   }
 
-  /** Sends everything at once, in order; to be called while the session's target waits to run. */
+  /** Sends all scripts at once, in order. Must be called while the session's target waits to run. */
   install(session: Session): void {
     this.#sessions.add(session);
     for (const world of this.#worlds) addWorld(session, world);
@@ -32,7 +32,10 @@ export class InstalledScripts {
     for (const { identifiers } of this.#scripts.values()) identifiers.delete(session);
   }
 
-  /** For documents from the next one on. The script keeps its place: the first one also hears of events first. */
+  /**
+   * Sets a script for all later documents. A replaced script keeps its place in the order, which is also the order in
+   * which scripts hear of events.
+   */
   set(key: string, script: PageScript): void {
     const previous = this.#scripts.get(key);
     if (previous?.script.world === script.world && previous.script.source === script.source) return;
@@ -71,7 +74,7 @@ function add(session: Session, { script, identifiers }: Installed, runImmediatel
   const added = session.send("Page.addScriptToEvaluateOnNewDocument", {
     source: script.source,
     ...(script.world !== PAGE_WORLD && { worldName: script.world }),
-    // A window that a site opens and fills by script shows a document that was there before.
+    // Needed for a window that a site opens and fills by script: its document was there before.
     runImmediately,
   });
   const answer = added.then(
@@ -85,7 +88,7 @@ function add(session: Session, { script, identifiers }: Installed, runImmediatel
   identifiers.set(session, entry);
 }
 
-/** Sent at once where possible: the next document may be about to start. */
+/** Removes a script, at once where possible, as the next document may be about to start. */
 function remove(session: Session, { identifiers }: Installed): void {
   const entry = identifiers.get(session);
   const send = (identifier: string | undefined) => {

@@ -20,7 +20,7 @@ import { REQUEST_GATE_ID } from "./request-gate.ts";
 
 /** The partition whose pages are windows of the app; all others work out of sight. */
 export const APP_PARTITION = "app";
-/** Beside this module in a build; in a checkout the one of the last build. */
+/** The worker's file: beside this module in a build, else in the last build of the checkout. */
 const NAME_WORKER = new URL(
   import.meta.url.endsWith(".ts") ? "../../../../dist/window-name-worker.js" : "window-name-worker.js",
   import.meta.url,
@@ -28,12 +28,15 @@ const NAME_WORKER = new URL(
 const FOLDERS: Record<string, string> = { "persist:tidewell-browser": "browser" };
 
 /**
- * Passkeys, sign-ins and wallets of the browser, shared screens, colours from the screen: their questions would open where
- * nobody sees them, and some would stop the page. Without them sites offer another way.
+ * Passkeys, sign-ins and wallets of the browser, shared screens, colours from the screen. Their questions would open
+ * where nobody sees them, and some would stop the page. Without these features, sites offer another way.
  */
 const ASKING_FEATURES = "WebAuth,FedCm,WebIdentityDigitalCredentials,GetDisplayMedia,EyeDropperAPI";
 
-/** With a token, the first page comes along; asking a running process for one takes as long again. */
+/**
+ * Starts Chromium. With a token, the first page opens together with it: asking the running process for one takes as
+ * long again.
+ */
 export async function launchChromium(
   partition: string,
   host: ShellHost,
@@ -46,20 +49,20 @@ export async function launchChromium(
     switches.set(name, [switches.get(name), value].filter(Boolean).join(","));
   if (isApp) {
     switches.set("class", host.appName);
-    // Otherwise Chromium starts a spare page process, which slows down the one that the first window waits for.
+    // Without this, Chromium starts a spare page process, which slows down the process of the first window.
     add("disable-features", "SpareRendererForSitePerProcess");
-    // No network process of its own: this partition loads little but the app's own page. An extension that filters
-    // requests would cut off all of them here.
+    // Run the network in the main process: this partition loads little but the app's own page. An extension that
+    // filters requests would cut off all of them here.
     add("enable-features", "NetworkServiceInProcess2");
   } else {
     switches.set("allowlisted-extension-id", REQUEST_GATE_ID);
-    // It needs a window, and without one the document that is to be printed crashes.
+    // The print preview needs a window. Without one, the document that is to be printed crashes.
     switches.set("disable-print-preview", null);
     add("disable-blink-features", ASKING_FEATURES);
   }
-  // Without a window Chromium names itself otherwise, and some sites turn such visitors away.
+  // Without a window, Chromium gives another name for itself, and some sites turn such visitors away.
   if (!isApp && !switches.has("user-agent")) switches.set("user-agent", await plainUserAgent());
-  // Without a display it would send pictures of pages in CSS pixels only.
+  // Without a display, Chromium would send pictures of pages in CSS pixels only.
   if (!isApp && host.displayScale && !switches.has("force-device-scale-factor"))
     switches.set("force-device-scale-factor", String(host.displayScale));
   const dataDir = dataFolder(partition, host);
@@ -69,15 +72,15 @@ export async function launchChromium(
   return startOnFreePort({ dataDir, headless, switches, ignoresConsole: !isApp });
 }
 
-/** Where Chromium keeps what a partition stores. */
+/** Returns the folder in which Chromium keeps a partition's data. */
 export function dataFolder(partition: string, { userData }: ShellHost): string {
   return join(userData, "web", FOLDERS[partition] ?? partition.replace(/[^\w-]+/g, "-"));
 }
 
-/** Shown in a window until its page comes. It is a file like that page, so both share one process. */
+/** Returns the page that a window shows until the app's page comes. Both are files, so they share one process. */
 function startPage({ appName, headless }: ShellHost, token: string): string {
   const page = pathToFileURL(pageScriptPath("start.html"));
-  // Windows of another kind than X's bear the names of files for a moment.
+  // On an X display, a new window would bear the file's name for a moment. Other displays don't need this.
   if (!headless && process.env.DISPLAY) nameWindow(page.pathname, appName);
   page.search = encodeURIComponent(appName);
   page.hash = token;
@@ -86,11 +89,11 @@ function startPage({ appName, headless }: ShellHost, token: string): string {
 
 function nameWindow(path: string, title: string): void {
   const worker = new Worker(NAME_WORKER, { workerData: { path, title }, execArgv: [] });
-  // Without it the window is there all the same.
+  // Without the worker, the window only bears the wrong name for a moment.
   worker.on("error", () => {}).unref();
 }
 
-/** The page that comes carries the token in its address. */
+/** Asks a running Chromium for a page, which then has the token in its address. */
 export async function requestPage(
   chromium: Chromium,
   token: string,
@@ -106,7 +109,8 @@ export async function requestPage(
     });
     return;
   }
-  // Only a second start makes a window without tabs and address bar; it hands over to the running process.
+  // Only a second start of Chromium makes a window without tabs and address bar. The second process hands the request
+  // to the running one.
   const switches = new Map<string, string | null>([
     ["user-data-dir", chromium.dataDir],
     ["class", host.appName],
@@ -114,16 +118,23 @@ export async function requestPage(
     ["app", startPage(host, token)],
   ]);
   if (process.getuid?.() === 0) switches.set("no-sandbox", null);
-  // It ends with this process: without a running one to hand over to, it would stay, as a browser of its own.
+  // The second process ends with this one. With no running Chromium to hand over to, it would otherwise stay, as a
+  // browser of its own.
   void runTool("chromium", switchArguments(switches)).catch(() => {});
 }
 
-/** With its last window, Chromium drops the cookies that have no date of expiry: people would be signed out of sites. */
+/**
+ * Opens an empty window that stays. When its last window closes, Chromium drops the cookies without a date of expiry,
+ * and people would be signed out of sites.
+ */
 export async function keepWindowOpen(chromium: Chromium, url: string): Promise<void> {
   await chromium.send("Target.createTarget", { url, newWindow: true, background: true });
 }
 
-/** Another program may have taken the DevTools port since it was chosen; pages matter more than the port. */
+/**
+ * Starts again without the DevTools port if another program has taken the port meanwhile. Pages matter more than the
+ * port.
+ */
 async function startOnFreePort(options: ChromiumOptions): Promise<Chromium> {
   try {
     return await startChromium(options);

@@ -1,9 +1,12 @@
-// Reads what Chromium sends. Pictures are by far the longest messages and come many times a second, so theirs are taken
-// out as bytes, before the rest becomes text.
+// Reads what Chromium sends. Pictures are by far the longest messages and come many times a second. So their data is
+// taken out as bytes, before the rest becomes text.
 import type { ProtocolMessage } from "./protocol.ts";
 
 const PICTURE = Buffer.from(`{"method":"Page.screencastFrame","params":{"data":"`);
-/** Strings of this length are made and dropped at no cost; much longer ones are not. */
+/**
+ * Length of the strings in which a picture is decoded. Strings of this length cost next to nothing; much longer ones
+ * do.
+ */
 const PIECE = 65_536;
 
 export function parseMessage(message: Buffer): ProtocolMessage {
@@ -14,7 +17,10 @@ export function parseMessage(message: Buffer): ProtocolMessage {
   return parsed;
 }
 
-/** Another version of Chromium may write the parts of a picture's message in another order. */
+/**
+ * Reads any message. Pictures too: another version of Chromium may write the parts of a picture's message in another
+ * order.
+ */
 function parseText(text: string): ProtocolMessage {
   const parsed = JSON.parse(text);
   if (parsed.method === "Page.screencastFrame")

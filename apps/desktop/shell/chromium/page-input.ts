@@ -21,7 +21,7 @@ export function pageInput(session: Session, onPress: () => void): PageInput {
       await session.send("Input.imeSetComposition", { text, selectionStart: end, selectionEnd: end });
     },
     async edit(command: EditCommand) {
-      // The browser takes editing commands only together with a key; this one does nothing by itself.
+      // The browser takes editing commands only together with a key. This key does nothing by itself.
       await session.send("Input.dispatchKeyEvent", {
         type: "rawKeyDown",
         key: "Unidentified",

@@ -1,6 +1,6 @@
-// How the loading of a page's documents ends.
+// Tells when and how the loading of a document ends.
 
-/** By the browser's name of it. Answers and notices come in any order. */
+/** The loads by the browser's name for each. An answer may come before or after the notices about its load. */
 export class PageLoads {
   readonly #loads = new Map<string, PromiseWithResolvers>();
 

@@ -8,13 +8,13 @@ export function followDialogs(session: Session, page: Emitter<PageEvents>): void
     const answer = (accept: boolean, promptText?: string) => {
       void session.send("Page.handleJavaScriptDialog", { accept, promptText });
     };
-    // Unanswered, it would stop the page for good.
+    // Nobody listens: dismiss the dialog, as an open one would stop the page for good.
     if (page.has("dialog")) page.emit("dialog", { kind, message, defaultText, answer });
     else answer(kind === "beforeunload");
   });
 }
 
-/** In place of the browser's own, which would open where nobody sees them. */
+/** Reports that a site wants files. The browser's own chooser would open where nobody sees it. */
 export function followFileChoosers(session: Session, page: Emitter<PageEvents>): void {
   void session.send("Page.setInterceptFileChooserDialog", { enabled: true });
   session.on("Page.fileChooserOpened", async ({ mode, backendNodeId }) => {

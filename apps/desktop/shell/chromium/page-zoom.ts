@@ -1,17 +1,20 @@
-// How large a Chromium process draws its pages; it remembers this for its next start. Set for a single page, it would lay
-// a notice with buttons of its own over it, and forget the zoom together with the document.
+// The zoom of all pages in a Chromium process, which Chromium remembers for its next start. Set for a single page, the
+// zoom would show a notice with buttons over the page, and end with the document.
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import { evaluate } from "./evaluation.ts";
 
-/** The lightest one among the browser's own pages that may change its settings. No site can open it. */
+/** The lightest of the browser's own pages that may change its settings. No site can open such a page. */
 export const SETTINGS_PAGE = "chrome://password-manager/strings.m.js";
 const LIMIT_MS = 10_000;
 const LOOK_AGAIN_MS = 10;
 
 export class PageZoom {
   readonly #chromium: Chromium;
-  /** Opened for the first change, and kept: another one often follows at once. */
+  /**
+   * The session of the settings page. The page stays open after the first change, as another change often follows at
+   * once.
+   */
   #settings: Promise<Session> | undefined;
 
   constructor(chromium: Chromium) {

@@ -1,12 +1,15 @@
-// What Chromium takes from the file of its profile alone, and not from its command line.
+// Settings that Chromium reads from the file of its profile alone, and not from its command line.
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { ensurePlainObject, parseJsonOrNothing } from "@tidewell/base/values.ts";
 
-/** Of `net.network_prediction_options`: no connection ahead of a request. */
+/** Value of `net.network_prediction_options`: no connection ahead of a request. */
 const NEVER = 2;
 
-/** A page could tell any host something by such a connection, past its content policy. Chromium must not run yet. */
+/**
+ * Turns off connections ahead of requests. Through such a connection, a page could tell any host something, past its
+ * content policy. Must be called before Chromium starts.
+ */
 export function forbidConnectionsAhead(dataDir: string): void {
   const path = join(dataDir, "Default/Preferences");
   const preferences = ensurePlainObject(parseJsonOrNothing(readOrEmpty(path)));

@@ -1,5 +1,5 @@
-// The lock that a Chromium which is gone has left in its folder, or one that bears another computer's name. Chromium
-// would ask the person about it, though only the holder of the app's own lock starts one here.
+// Removes the lock of a Chromium that is gone, or one with another computer's name. Chromium would ask the person about
+// such a lock. That is needless, as only the holder of the app's own lock starts a Chromium here.
 import { readFileSync, readlinkSync, rmSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
@@ -9,12 +9,12 @@ const FILES = ["SingletonLock", "SingletonSocket", "SingletonCookie"];
 
 export function clearOldLock(dataDir: string): void {
   const [, host, pid] = /^(.*)-(\d+)$/.exec(lockOf(dataDir)) ?? [];
-  // The one of a program that was just killed may still be ending.
+  // The lock's process may still be ending, if its program was just killed.
   if (host === undefined || (host === hostname() && isRunningOn(dataDir, Number(pid)))) return;
   for (const name of FILES) rmSync(join(dataDir, name), { force: true });
 }
 
-/** The link itself says whose it is. */
+/** Reads the lock: the target of the link names the holder. */
 function lockOf(dataDir: string): string {
   try {
     return readlinkSync(join(dataDir, "SingletonLock"));
@@ -23,7 +23,10 @@ function lockOf(dataDir: string): string {
   }
 }
 
-/** Since a crash of the computer, the id may be another program's. */
+/**
+ * Whether the process is a Chromium with this folder. After a crash of the computer, the id may belong to another
+ * program.
+ */
 function isRunningOn(dataDir: string, pid: number): boolean {
   if (!processAlive(pid)) return false;
   try {

@@ -9,7 +9,7 @@ export type RemoteValue = Protocol.Runtime.RemoteObject;
 
 type Mapped = ProtocolMapping.Commands;
 
-/** [parameters, result] */
+/** The parameters and the result of each command. */
 export type Commands = {
   [Name in keyof Mapped]: [
     Mapped[Name]["paramsType"] extends [(infer Params)?] ? NonNullable<Params> : Record<never, never>,
@@ -24,7 +24,7 @@ type MappedEvents = {
 };
 
 export interface ProtocolEvents extends Omit<MappedEvents, "Page.screencastFrame"> {
-  /** Its picture has left the text already. */
+  /** The picture, which is taken out of the message before the rest is parsed. */
   "Page.screencastFrame": Omit<Protocol.Page.ScreencastFrameEvent, "data"> & { data: Buffer };
 }
 

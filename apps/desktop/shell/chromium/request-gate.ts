@@ -1,11 +1,13 @@
-// Asks about web sockets and their like, which the interception of requests never sees. Only an extension can hold
-// them back.
+// Decides on web sockets and the like, which the interception of requests never sees. Only an extension can hold them
+// back.
 import type { PageRequest } from "../partition.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import { HelperExtension } from "./helper-extension.ts";
 import type { ProtocolEvents } from "./protocol.ts";
 
-/** Follows from the key in its manifest. Chromium lets no other extension hold requests back. */
+/**
+ * Id of the extension, which follows from the key in its manifest. Chromium lets no other extension hold requests back.
+ */
 export const REQUEST_GATE_ID = "ebanfmpaleegnambgallpnfhbcboonag";
 
 export class RequestGate {
@@ -17,14 +19,14 @@ export class RequestGate {
     this.#decide = decide;
   }
 
-  /** Fails if this browser would let them pass unasked. */
+  /** Loads the extension. Throws if this browser would let the requests pass unasked. */
   async load(): Promise<void> {
     const permissions = JSON.stringify({ permissions: ["webRequestBlocking"] });
     const mayBlock = await this.#extension.run(`chrome.permissions.contains(${permissions})`);
     if (mayBlock !== true) throw new Error("This Chromium lets nobody decide on web sockets");
   }
 
-  /** To be told of every service worker that starts, before it runs. */
+  /** Must be called for every service worker that starts, before the worker runs. */
   workerAttached(session: Session, url: string): void {
     if (!this.#extension.workerAttached(session, url)) return;
     session.on("Debugger.paused", (paused) => void this.#answer(session, paused));
@@ -39,7 +41,7 @@ export class RequestGate {
       const { result } = await evaluate("request");
       if (await this.#decide(result.value)) await evaluate("isAllowed = true");
     } catch {
-      // It stays refused.
+      // After a failure the request stays refused.
     }
     void session.send("Debugger.resume");
   }

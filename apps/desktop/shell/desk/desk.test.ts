@@ -33,7 +33,7 @@ function appFor(env: NodeJS.ProcessEnv): App {
   return app;
 }
 
-/** A program that keeps its arguments, one a line, and does what the script says. */
+/** Makes a program that keeps its arguments, one a line, and then runs the script. */
 async function fakeTool(name: string, script: string): Promise<() => Promise<string[]>> {
   const bin = join(folder, "bin");
   const log = join(folder, `${name}.log`);
@@ -273,7 +273,7 @@ async function strike(page: Page, key: string, windowsVirtualKeyCode: number, mo
   await page.input.key({ type: "keyUp", key, code: key, windowsVirtualKeyCode, modifiers });
 }
 
-/** What a screen reader finds there, whoever has drawn it. */
+/** Returns the texts that a screen reader finds in the page, whichever script has drawn them. */
 async function textsOf(page: Page): Promise<string[]> {
   const { nodes } = await page.send("Accessibility.getFullAXTree");
   return (Array.isArray(nodes) ? nodes : [])

@@ -27,7 +27,7 @@ export interface DesktopNotification {
   title: string;
   body?: string;
   silent?: boolean;
-  /** Path of an image file. */
+  /** Path of the notification's image file. */
   icon?: string;
   onClick?: () => void;
 }
@@ -37,35 +37,34 @@ export interface DeskEvents {
   "unlock-screen": undefined;
 }
 
-/** Reached through a window of the app; without one, there is none. */
+/** The system's clipboard. It is reached through a window of the app, so it needs one. */
 export interface Clipboard {
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;
-  /** The bytes of an image file that Chromium can show. */
+  /** Copies an image. Takes the bytes of any image file that Chromium can show. */
   writeImage(file: Uint8Array): Promise<void>;
 }
 
 export interface Desk extends Notices<DeskEvents> {
-  /** The index of the chosen button. */
+  /** Shows a box, and returns the index of the chosen button. */
   messageBox(box: MessageBox): Promise<number>;
-  /** The chosen paths; null when cancelled. */
+  /** Returns the chosen paths, or null when the dialog was cancelled. */
   openDialog(dialog: OpenDialog): Promise<string[] | null>;
   saveDialog(dialog: SaveDialog): Promise<string | null>;
   notificationsSupported(): Promise<boolean>;
   notify(notification: DesktopNotification): Promise<void>;
-  /** At a point in CSS pixels of the window at zoom factor 1. */
+  /** Opens a menu at a point, in CSS pixels of the window at zoom factor 1. */
   popupMenu(window: AppWindow, items: MenuItem[], point: { x: number; y: number }): Popup;
   /** Opens a file or folder with the program that the system has for it. */
   openPath(path: string): Promise<void>;
   openExternal(url: string): Promise<void>;
-  /** Shows the file in its folder. */
   showInFolder(path: string): Promise<void>;
   readonly clipboard: Clipboard;
   readonly secureStorage: SecureStorage;
   close(): void;
 }
 
-/** `sealedFiles`: where the app keeps what the secure storage has sealed. */
+/** Makes the desk. `sealedFiles` are the files in which the app keeps what the secure storage has sealed. */
 export function createDesk(app: App, sealedFiles: string[] = []): Desk {
   return new ShellDesk(app, sealedFiles);
 }
@@ -133,7 +132,7 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
   }
 
   async openExternal(url: string): Promise<void> {
-    // A text that is not an address could be taken for an option.
+    // The tool could take a text that is not an address for an option.
     if (!URL.canParse(url)) throw new Error("Not an address");
     await this.#open(url);
   }
@@ -152,7 +151,7 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
     return window && (await canAskIn(window)) ? askIn(window, box) : showOwnBox(box, this.#app);
   }
 
-  /** The first questions come before the window does. */
+  /** The process whose window dialogs belong to. Looked up late, as the first questions come before the window does. */
   readonly #owner = () => openPartition("app", this.#app).processId;
 
   async #open(target: string): Promise<void> {
@@ -161,7 +160,7 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
   }
 }
 
-/** Settles once it is on screen; the command itself lasts until the notification is gone. */
+/** Shows a notification, and settles once it is on screen. The command itself lasts until the notification is gone. */
 function showNotification(notification: DesktopNotification, appName: string): Promise<void> {
   const { title, body, icon, silent, onClick } = notification;
   const args = [
@@ -201,7 +200,7 @@ function createClipboard(app: App): Clipboard {
     },
     writeImage: async (file) => {
       const base64 = Buffer.from(file).toString("base64");
-      // Clipboards take PNG alone, and drawings must be drawn first.
+      // The clipboard takes only PNG, so other images are drawn first.
       await inWindow(`(async () => {
         const drawing = Object.assign(new Image(), { src: "data:image/svg+xml;base64,${base64}" });
         const image = await createImageBitmap(new Blob([Uint8Array.fromBase64("${base64}")]))

@@ -1,4 +1,4 @@
-// Dialogs of the Linux desktop, as arguments of zenity, and what its answers mean.
+// Dialogs of the Linux desktop: the arguments for zenity, and the meaning of its answers.
 import { runTool } from "../tools.ts";
 import { tieWindow } from "./x-window.ts";
 
@@ -7,16 +7,16 @@ export interface MessageBox {
   title?: string;
   message: string;
   detail?: string;
-  /** "OK" alone when absent. */
+  /** Texts of the buttons. Only "OK" when absent. */
   buttons?: string[];
   defaultId?: number;
-  /** Answered when the box is closed or Escape pressed; the last button when absent. */
+  /** Index of the button that counts when the box is closed or Escape pressed. The last button when absent. */
   cancelId?: number;
 }
 
 export interface FileFilter {
   name: string;
-  /** Without dots; "*" for every file. */
+  /** Endings without dots. "*" stands for every file. */
   extensions: string[];
 }
 
@@ -34,7 +34,7 @@ export interface SaveDialog {
   filters?: FileFilter[];
 }
 
-/** Between several chosen paths: a line end may be part of a name, this never is. */
+/** Stands between several chosen paths. A line end may be part of a name, this text never is. */
 const SEPARATOR = "/\u0001/";
 const ICONS: Record<string, string> = {
   none: "dialog-information",
@@ -44,7 +44,7 @@ const ICONS: Record<string, string> = {
   error: "dialog-error",
 };
 
-/** The process whose window a dialog belongs to, as soon as there is one. */
+/** Returns the process whose window a dialog belongs to, once there is one. */
 export type Owner = () => number | undefined;
 
 export async function showMessageBox(box: MessageBox, title: string, owner: Owner): Promise<number> {
@@ -75,7 +75,7 @@ export function buttonsOf(box: MessageBox): { buttons: string[]; cancelId: numbe
   const last = buttons.length - 1;
   const wanted = box.cancelId ?? last;
   const cancelId = wanted >= 0 && wanted <= last ? wanted : last;
-  // Of two buttons, the one that does not cancel.
+  // With two buttons, Enter chooses the one that does not cancel.
   return { buttons, cancelId, acceptId: buttons.length === 2 ? 1 - cancelId : 0 };
 }
 
@@ -95,7 +95,7 @@ export function showSaveDialog(dialog: SaveDialog, owner: Owner): Promise<string
 }
 
 function runDialog(args: string[], owner: Owner) {
-  // Its own way to do this doesn't work for files.
+  // Zenity's own option to tie a dialog to a window doesn't work for choosers of files.
   const onStart = (dialog: number) => void tieWindow(dialog, owner);
   return runTool("zenity", ["--modal", ...args], { onStart });
 }
@@ -121,12 +121,12 @@ function filterArguments(filters: FileFilter[] = []): string[] {
   });
 }
 
-/** The dialog's patterns know upper and lower case apart; people's file names don't. */
+/** Makes a pattern for both cases: the dialog's patterns tell upper from lower case, people's file names don't. */
 function anyCase(extension: string): string {
   return extension.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`);
 }
 
-/** Texts are read as markup, after backslashes have been taken for escapes. */
+/** Escapes a text for zenity, which reads texts as markup, after it has taken backslashes for escapes. */
 export function markup(text: string): string {
   return text
     .replaceAll("&", "&amp;")
@@ -135,7 +135,7 @@ export function markup(text: string): string {
     .replaceAll("\\", "\\\\");
 }
 
-/** A dialog that cannot open ends like a cancelled one, but says why. */
+/** Throws if the dialog could not open. Its status alone looks like that of a cancelled one. */
 function failIfBroken(status: number, stderr: string): void {
   const reason = /cannot open display.*|This option is not available.*/i.exec(stderr)?.[0];
   if (status !== 0 && reason) throw new Error(`The dialog could not be shown: ${reason}`);

@@ -1,5 +1,5 @@
-// Message boxes drawn by a browser of their own, where the system has no program for them. They show also when the
-// profile's folder or its browser is what has failed.
+// Message boxes drawn by a separate browser, where the system has no program for them. They work even when the
+// profile's folder or its browser has failed.
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -13,7 +13,7 @@ import { tieWindow } from "./x-window.ts";
 
 const SIZE = { width: 520, height: 340 };
 
-/** Those on screen. */
+/** The browsers whose boxes are on screen. */
 const open = new Set<ShellHost>();
 
 const NO_ROOM = ["ENOSPC", "EDQUOT", "EROFS"];
@@ -21,7 +21,7 @@ const MEMORY = "/dev/shm";
 
 export function showOwnBox(box: MessageBox, app: ShellHost): Promise<number> {
   return showFrom(tmpdir(), box, app).catch((error) => {
-    // The box may be there to say that the disk is full.
+    // The disk may be full, which the box may be about to say.
     if (!NO_ROOM.includes(errorCode(error) ?? "")) throw error;
     return showFrom(MEMORY, box, app);
   });
@@ -48,7 +48,7 @@ async function showFrom(place: string, box: MessageBox, app: ShellHost): Promise
   }
 }
 
-/** For a program that ends and waits for no answer any more. */
+/** Closes all boxes, for a program that ends and waits for no answer any more. */
 export async function closeOwnBoxes(): Promise<void> {
   await Promise.all([...open].map(takeAway));
 }

@@ -1,4 +1,4 @@
-// Pop-up menus, drawn over the window's page where the page can neither see nor answer them.
+// Pop-up menus, drawn over the window's page. The page can neither see nor answer them.
 import { randomUUID } from "node:crypto";
 import { SHELL_WORLD } from "../chromium/chromium-page.ts";
 import type { Page } from "../page.ts";
@@ -15,9 +15,9 @@ export type MenuItem =
     };
 
 export interface Popup {
-  /** The id of the chosen item, or null. */
+  /** Settles with the id of the chosen item, or with null. */
   readonly chosen: Promise<string | null>;
-  /** Chooses an enabled item without submenu, as a click would. */
+  /** Chooses an item as a click would. The item must be enabled and have no submenu. */
   choose(id: string): boolean;
   close(): void;
 }
@@ -47,7 +47,7 @@ export function popupMenu(page: Page, items: MenuItem[], point: { x: number; y: 
     end(null);
     void page.tell(SHELL_WORLD, "menu-close").catch(() => {});
   };
-  // The page measures in its own pixels, which grow with the zoom.
+  // Convert the point: the page's own pixels grow with the zoom.
   const place = { x: point.x / page.zoom, y: point.y / page.zoom };
   page.tell(SHELL_WORLD, "menu", { items, ...place, token }).catch(() => end(null));
   return {
@@ -62,7 +62,7 @@ export function popupMenu(page: Page, items: MenuItem[], point: { x: number; y: 
   };
 }
 
-/** An item below a disabled one cannot be reached. */
+/** Whether an item can be chosen. One below a disabled item cannot be reached. */
 function isChoosable(items: MenuItem[], id: string): boolean {
   return items.some((item) => {
     if (item.type === "separator" || item.enabled === false) return false;

@@ -1,14 +1,14 @@
-// Waking up and unlocking, as the Linux login service tells them.
+// Notices of waking up and unlocking, from the Linux login service.
 import { spawn } from "node:child_process";
 import { createInterface } from "node:readline";
 
 export type PowerEvent = "resume" | "unlock-screen";
 
-/** Answers the function that ends the watch. Without the service nothing is ever told. */
+/** Begins the watch, and returns the function that ends it. Without the service, no notice ever comes. */
 export function watchPower(tell: (event: PowerEvent) => void): () => void {
   if (process.platform !== "linux") return () => {};
   const monitor = ["gdbus", "monitor", "--system", "--dest", "org.freedesktop.login1"];
-  // The watcher must not outlive this process, however that ends.
+  // `setpriv` ends the watcher with this process, however this process ends.
   const child = spawn("setpriv", ["--pdeathsig", "TERM", ...monitor], {
     stdio: ["ignore", "pipe", "ignore"],
   });

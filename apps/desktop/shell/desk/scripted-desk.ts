@@ -1,10 +1,11 @@
-// Without a display nobody can answer: development runs write down what would have been shown, and read answers.
+// Dialogs without a display, where nobody can answer. Development runs write down what would have been shown, and read
+// the answers from a file.
 import { appendFile, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
-/** One line for each thing shown, `{ kind, ... }`. */
+/** Gets one line for each thing shown: `{ kind, ... }`. */
 const TRACE_FILE = "shell-trace.jsonl";
-/** One line for each answer, `{ kind, answer }`; used in their order for each kind. */
+/** Holds one line for each answer: `{ kind, answer }`. The answers of one kind are used in their order. */
 const ANSWERS_FILE = "shell-answers.jsonl";
 
 export class ScriptedDesk {
@@ -23,7 +24,7 @@ export class ScriptedDesk {
     await appendFile(join(this.#folder, TRACE_FILE), line, { mode: 0o600 });
   }
 
-  /** Returns undefined if there is no answer: the dialog counts as cancelled. */
+  /** Returns the next answer, or undefined if there is none: the dialog then counts as cancelled. */
   async ask(kind: string, facts: object): Promise<unknown> {
     await this.note(kind, facts);
     if (!this.#isOn) return undefined;

@@ -20,7 +20,9 @@ beforeEach(async () => {
 
 afterEach(() => void vi.unstubAllEnvs());
 
-/** A store as `secret-tool` shows it: one that is closed, and that nobody opens, looks up nothing and says nothing. */
+/**
+ * Fakes a password store as `secret-tool` shows it. A store that stays closed finds no secret, and reports no error.
+ */
 async function passwordStore(state: "open" | "closed" | "silent" | "missing"): Promise<void> {
   const bin = join(folder, "bin");
   await mkdir(bin, { recursive: true });
@@ -35,7 +37,7 @@ async function passwordStore(state: "open" | "closed" | "silent" | "missing"): P
       search) [ ! -e '${secret}' ] || printf '[/1]\\nlabel = key\\n';;
       store) cat > '${secret}';;
     esac`,
-    // As it ends when its time is over.
+    // Killed, as the real tool is when its time is over.
     silent: `[ "$1" = store ] && cat > '${secret}'; kill $$; sleep 5`,
     missing: "echo 'Cannot autolaunch D-Bus' >&2; exit 1",
   }[state];
@@ -44,7 +46,7 @@ async function passwordStore(state: "open" | "closed" | "silent" | "missing"): P
   vi.stubEnv("PATH", `${bin}${delimiter}${process.env.PATH}`);
 }
 
-/** `answers`: what the person presses, and what happens with the store before. */
+/** Makes a storage. `answers` are the buttons that the person presses, each with what happens to the store before. */
 function storage(...answers: [string, (() => Promise<void>)?][]) {
   return createSecureStorage({
     application: "Test",
@@ -82,7 +84,7 @@ it.each(["closed", "silent"] as const)("never takes a %s store for an empty one"
   const later = storage(["Not now"]);
   await expect(later.decrypt(sealed)).rejects.toThrow("key to your sign-ins");
   await expect(later.decrypt(sealed)).rejects.toThrow("key to your sign-ins");
-  // Asked once, and found all the same when the store was opened for something else.
+  // The person was asked only once. The key is found all the same after the store was opened for another reason.
   expect(asked).toHaveLength(4);
   await open();
   expect(await later.decrypt(sealed)).toBe("the sign-in");

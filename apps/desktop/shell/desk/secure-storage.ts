@@ -1,10 +1,9 @@
-// Small secrets on disk, under a key that only the system's password store has.
+// Small secrets on disk, encrypted with a key that only the system's password store has.
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
 import { runTool, type Tool } from "../tools.ts";
 import type { MessageBox } from "./dialogs.ts";
 
-/** Small secrets, encrypted with a key that the system's password store keeps. */
 export interface SecureStorage {
   available(): Promise<boolean>;
   encrypt(text: string): Promise<Buffer>;
@@ -14,7 +13,10 @@ export interface SecureStorage {
 export interface SecureStorageOptions {
   application: string;
   hasDisplay: boolean;
-  /** What lies sealed under the key. As long as one is there, no new key takes the place of the old one unasked. */
+  /**
+   * Files that are sealed with the key. As long as one exists, no new key replaces the old one unless the person
+   * agrees.
+   */
   sealedFiles: string[];
   messageBox(box: MessageBox): Promise<number>;
 }
@@ -23,12 +25,12 @@ const CIPHER = "aes-256-gcm";
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 const KEY_BYTES = 32;
-/** The store may ask the person for its password. */
+/** Long, as the store may ask the person for its password. */
 const ANSWER_MS = 120_000;
-/** A look that never asks for the password. */
+/** Limit for a search, which never asks for the password. */
 const LOOK_MS = 10_000;
 
-/** Each with what a person can do about it. */
+/** The states of the store in which there is no key, each with what a person can do about it. */
 const PROBLEMS = {
   closed: "It has the key to your sign-ins. Open it, and try again.",
   silent:
@@ -40,7 +42,7 @@ export function createSecureStorage(options: SecureStorageOptions): SecureStorag
   const { application, hasDisplay, sealedFiles, messageBox } = options;
   const attributes = ["application", application, "purpose", "storage-key"];
   let key: Promise<Buffer> | undefined;
-  /** The person has said "Not now": from then on only what needs no question counts. */
+  /** False once the person has said "Not now". From then on, the key is only searched for, which asks nothing. */
   let mayAsk = true;
 
   const readKey = async (): Promise<Buffer> => {
@@ -91,12 +93,12 @@ export function createSecureStorage(options: SecureStorageOptions): SecureStorag
 
 type Found = Buffer | "absent" | "closed" | "silent";
 
-/** May make the store ask for its password. */
+/** Reads the key. The store may ask for its password. */
 async function lookUp(attributes: string[]): Promise<Found> {
   const answer = await secretTool(["lookup", ...attributes], ANSWER_MS);
   if (answer === "silent") return answer;
   if (answer.stdout) return keyOf(answer.stdout);
-  // A store that the person doesn't open says the same as one without the key: nothing.
+  // No answer: either the person hasn't opened the store, or it has no such key. A search tells these apart.
   return look(attributes);
 }
 
@@ -106,7 +108,7 @@ async function look(attributes: string[]): Promise<Found> {
   const [, secret] = /^secret = (.+)$/m.exec(answer.stdout) ?? [];
   if (secret) return keyOf(secret);
   if (answer.stdout.trim()) return "closed";
-  // Without a store at all, the tool says why.
+  // If there is no store at all, the tool writes the reason.
   if (answer.stderr.trim()) throw new Error(answer.stderr.trim());
   return "absent";
 }
@@ -138,7 +140,7 @@ async function ask(messageBox: SecureStorageOptions["messageBox"], problem: keyo
     message: "The password store can't be read",
     detail: PROBLEMS[problem],
     buttons,
-    // Enter must not give them up.
+    // The default button must not be the one that gives up the sign-ins.
     defaultId: buttons.indexOf("Try again"),
   });
   return buttons[answer];

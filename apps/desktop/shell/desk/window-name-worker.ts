@@ -1,4 +1,4 @@
-// Beside the app's own thread: that is loading the app when its window comes.
+// Names the app's window, in a worker: when the window comes, the main thread is still busy loading the app.
 import { workerData } from "node:worker_threads";
 import { nameWindow } from "./x-window.ts";
 

@@ -13,12 +13,12 @@ vi.mock("node:net", async (original) => {
 const [ROOT, WINDOW] = [7, 8];
 const WM_NAME = 39;
 
-/** As much of a display as is asked for here; it has one window. */
+/** A fake display that can do as much as these tests need. It has one window. */
 async function startDisplay() {
   const atoms: string[] = [];
   const shown = new Map<string, string>();
   const heardOf = new Set<number>();
-  /** Names that were asked for. */
+  /** Names that the client has read. */
   const read = new Set<string>();
   let client: Socket | undefined;
   const nameOf = (atom: number) => atoms[atom - 101] ?? `${atom}`;
@@ -78,7 +78,7 @@ async function startDisplay() {
     read,
     isWatched: () => heardOf.has(ROOT),
     open: () => client?.write(tell(16, ROOT, WINDOW)),
-    /** As Chromium does it. */
+    /** Sets the names of the window in the order in which Chromium does. */
     show(title: string) {
       name(101 + atoms.indexOf("_NET_WM_NAME"), title);
       name(WM_NAME, title);
@@ -90,7 +90,7 @@ it("a new window bears the app's name from the start, whatever Chromium calls it
   const { shown, read, isWatched, open, show } = await startDisplay();
   const named = nameWindow("/app/start.html", "Möwe", 0, { DISPLAY: ":1", XAUTHORITY: "/dev/null" });
   await until(isWatched);
-  // Another program's is left alone.
+  // The window of another program keeps its name.
   show("start.html");
   open();
   await until(() => read.has("start.html"));

@@ -1,17 +1,17 @@
-// What the app does with windows of other programs on an X display. A dialog is tied to the app's window: loose, it could
-// end up behind that, and the app would seem to hang. And a window of Chromium gets its title before its page has one.
+// Changes windows of other programs on an X display. A dialog is tied to the app's window: otherwise it could end up
+// behind that window, and the app would seem to hang. A window of Chromium gets its title before its page has one.
 import { readFile } from "node:fs/promises";
 import { connect, type Socket } from "node:net";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 
-/** On a busy computer windows take their time. What shows up later stays as it is. */
+/** Long, as windows take their time on a busy computer. A window that comes even later is left as it is. */
 const LIMIT_MS = 120_000;
 const LOOK_AGAIN_MS = 50;
-/** All else is a title, such as the name that an organisation has given the app. */
+/** Matches a file's name. Any other text is a title, such as the name that an organisation has given the app. */
 const FILE_NAME = /^\w+\.html(?:\?|$)/;
-/** By then the app's page has taken the place of the one that the window opens with. */
+/** How long to watch the window. After that, the app's page has replaced the one with which the window opens. */
 const REST_MS = 10_000;
 const COOKIE = "MIT-MAGIC-COOKIE-1";
 
@@ -19,12 +19,12 @@ const CHANGE_ATTRIBUTES = 2;
 const INTERN_ATOM = 16;
 const CHANGE_PROPERTY = 18;
 const GET_PROPERTY = 20;
-/** What comes back. */
+/** Codes of the display's messages: two kinds of answers, then two kinds of events. */
 const [FAILED, ANSWERED, CREATED, CHANGED] = [0, 1, 16, 28];
-/** Of which events a window tells. */
-const EVENTS = 0x800;
+/** Code of the attribute that selects events, and the events for new windows and changed properties. */
+const EVENT_MASK = 0x800;
 const [NEW_WINDOWS, NEW_PROPERTIES] = [0x80000, 0x400000];
-/** Names that every display knows by number. */
+/** Atoms with fixed numbers, which need not be asked for. */
 const WINDOW = 33;
 const WM_NAME = 39;
 const WM_TRANSIENT_FOR = 68;
@@ -32,11 +32,11 @@ const WM_TRANSIENT_FOR = 68;
 interface Display {
   socket: Socket;
   read(length: number): Promise<Buffer>;
-  /** Holds all windows. */
+  /** The root window, which contains all others. */
   root: number;
 }
 
-/** Both are processes. Where it can't be done, the dialog is there all the same. */
+/** Ties a dialog to a window. Both are given by their process. If this fails, the dialog is only not tied. */
 export function tieWindow(dialog: number, owner: () => number | undefined, env = process.env): Promise<void> {
   return withDisplay(env, async (display, signal) => {
     const windowOf = await searcher(display);
@@ -55,8 +55,9 @@ export function tieWindow(dialog: number, owner: () => number | undefined, env =
 }
 
 /**
- * For the next window that Chromium opens with the page at `path`: until a page has a title, the window would bear its
- * file's name. Desktops go by the newer of a window's two names; the older one stays Chromium's.
+ * Names the next window that Chromium opens with the page at `path`. Until a page has a title, its window bears the
+ * file's name. Only the newer of a window's two names is changed: desktops show that one, and the older one tells what
+ * Chromium has set.
  */
 export function nameWindow(path: string, title: string, restMs = REST_MS, env = process.env): Promise<void> {
   return withDisplay(env, async (display) => {
@@ -98,7 +99,7 @@ export function nameWindow(path: string, title: string, restMs = REST_MS, env = 
         } else if (isFile) {
           askName(own, newer);
         } else if (name) {
-          // Ours may just have taken this one's place.
+          // Chromium has set the real title. Write it again, as our name may just have replaced it.
           rename(own, name);
           setTimeout(() => socket.destroy(), restMs);
         }
@@ -114,7 +115,7 @@ async function withDisplay(
   const number = /^(?:unix)?:(\d+)/.exec(env.DISPLAY ?? "")?.[1];
   if (number === undefined) return;
   const socket = connect(`/tmp/.X11-unix/X${number}`);
-  // Whoever reads from it hears of the failure.
+  // Ignored here: the next read fails with the same error.
   socket.on("error", () => {});
   try {
     await withDeadline(LIMIT_MS, async (signal) => {
@@ -123,7 +124,7 @@ async function withDisplay(
       const head = await read(8);
       const setup = await read(head.readUInt16LE(6) * 4);
       if (head[0] !== 1) throw new Error("The display refuses the connection");
-      // The first screen follows the vendor's name and the formats of pictures.
+      // The description of the first screen follows the vendor's name and the formats of pictures.
       const root = setup.readUInt32LE(32 + padded(setup.readUInt16LE(16)) + 8 * (setup[21] ?? 0));
       await work({ socket, read, root }, signal);
     });
@@ -141,7 +142,7 @@ function isRunning(pid: number): boolean {
   }
 }
 
-/** Answers the topmost window of a process. */
+/** Returns a function that finds the topmost window of a process. */
 async function searcher(display: Display): Promise<(pid: number | undefined) => Promise<number | undefined>> {
   const numbers = async (window: number, property: number) => {
     const { rest } = await ask(display, getProperty(window, property));
@@ -232,12 +233,15 @@ function hearOf(window: number, events: number): Buffer {
   request[0] = CHANGE_ATTRIBUTES;
   request.writeUInt16LE(4, 2);
   request.writeUInt32LE(window, 4);
-  request.writeUInt32LE(EVENTS, 8);
+  request.writeUInt32LE(EVENT_MASK, 8);
   request.writeUInt32LE(events, 12);
   return request;
 }
 
-/** The key to the display. Each record: family, address, display, name and value, with their lengths. */
+/**
+ * Reads the key to the display from the X authority file. Each record holds family, address, display, name and value,
+ * with their lengths.
+ */
 async function cookieOf(display: string, env: NodeJS.ProcessEnv): Promise<Buffer> {
   const file = await readFile(env.XAUTHORITY || join(env.HOME || homedir(), ".Xauthority")).catch(() =>
     Buffer.alloc(0),

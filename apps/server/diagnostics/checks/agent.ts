@@ -1,4 +1,4 @@
-// Whether the engine takes the product's agent for its default, with the prompt that this server gave it.
+// Checks whether the engine's default agent is the product's own, with the prompt that this server gave it.
 import type { AgentContextDiagnosticCheck } from "@tidewell/types";
 import { type AgentEvidence, isPrimaryAgent, TIDEWELL_AGENT_NAME } from "../evidence/agent.ts";
 import type { EngineEvidence } from "../evidence/engine.ts";
@@ -40,7 +40,7 @@ const INTENT_ONLY: Finding & Pick<Verdict, "owner"> = {
   message: "Only the configured TideWell agent intent was available; effective resolution was not observed.",
 };
 
-/** With the engine's word for it, and without. */
+/** Findings about the prompt: "effective" if the engine itself has told its prompt, else "configured". */
 const PROMPT_FINDINGS = {
   canonical: {
     effective: {

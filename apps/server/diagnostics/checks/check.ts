@@ -1,4 +1,4 @@
-// What every check of a report is made of: a verdict, which is fixed text, and the details that led to it.
+// The parts of every check in a report: a verdict, which is fixed text, and the details that led to it.
 import type { AgentContextDiagnosticCheck, AgentContextDiagnosticCheckId } from "@tidewell/types";
 
 export type Verdict = Omit<AgentContextDiagnosticCheck, "id" | "details" | "durationMs">;

@@ -1,4 +1,4 @@
-// What this server's own handshake with the cloud's endpoint found, and who can mend it.
+// Judges what this server's own handshake with the cloud's endpoint found, and who can mend it.
 import type { AgentContextDiagnosticCheck } from "@tidewell/types";
 import {
   type CloudCatalogProbeResult,
@@ -9,7 +9,10 @@ import { diagnosticCheck, NO_ACTION, type Verdict } from "./check.ts";
 
 type Finding = Omit<Verdict, "code" | "evidenceKind">;
 
-/** Failed, unless it says otherwise. Where no kind is given, it follows from whether a request went out. */
+/**
+ * A verdict whose status is "failed" unless given. Without a kind of evidence, the kind follows from whether a request
+ * was sent.
+ */
 type Failure = Pick<Verdict, "owner" | "message" | "action"> & Partial<Verdict>;
 
 const RECOVERED_STEP = "recovered after transient 401";
@@ -208,7 +211,7 @@ const FAILURES: Record<Exclude<CloudProbeCode, "catalog_observed">, Failure> = {
   },
 };
 
-/** The linked origin itself is not for the report. */
+/** Doesn't name the linked origin, which a report must not show. */
 const OTHER_ORIGIN_LINKED: Pick<Finding, "message" | "action"> = {
   message:
     "The runtime endpoint probe was not performed because the organization's linked control-plane origin differs from the configured TideWell Cloud MCP origin. No request was sent, so this is a configuration mismatch, not a network, TLS, or MCP failure.",

@@ -1,4 +1,4 @@
-// This server's view of the cloud's endpoint beside the engine's: the side that fails alone has the fault.
+// Compares this server's view of the cloud's endpoint with the engine's. If only one side fails, the fault lies there.
 import type { AgentContextDiagnosticCheck } from "@tidewell/types";
 import type { CloudCatalogProbeResult } from "../probe/contracts.ts";
 import { type CloudVerdict, differentialCloudVerdict } from "../probe/failure-classification.ts";

@@ -1,4 +1,4 @@
-// What stops the way to the cloud's endpoint below HTTP: a name, a port, a TLS version, a certificate.
+// Judges what blocks the way to the cloud's endpoint below HTTP: a name, a port, a TLS version, a certificate.
 import type { AgentContextDiagnosticCheck } from "@tidewell/types";
 import {
   type CloudEndpointTransportResult,
@@ -7,7 +7,7 @@ import {
 import { EXTRA_CA_VARIABLE } from "../probe/cloud-catalog.ts";
 import { diagnosticCheck, NO_ACTION, type Verdict } from "./check.ts";
 
-/** In the name of an issuer, each tells of a device that opens connections to look into them. */
+/** Words in an issuer's name that point to a device on the way, which opens connections to inspect them. */
 const INSPECTION = /corporate|interception|proxy|mitm/i;
 
 const NOT_REQUIRED: Verdict = {
@@ -85,7 +85,7 @@ const UNKNOWN_AUTHORITY = {
   action: `Provide the corporate CA chain to TideWell with ${EXTRA_CA_VARIABLE} or fix the server to present its full certificate chain; the served-chain evidence below shows what the endpoint sent.`,
 };
 
-/** With these no further authority helps. */
+/** Faults of a certificate that no further trusted authority would mend. */
 const FAULTS: Record<string, typeof UNKNOWN_AUTHORITY> = {
   CERT_HAS_EXPIRED: {
     reason: "its certificate has expired, or this computer's clock is wrong",

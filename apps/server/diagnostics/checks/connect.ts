@@ -1,4 +1,4 @@
-// Whether the agent is steered to the cloud in the way that the workspace's own configuration allows.
+// Checks whether the agent is told about the cloud in the way that the workspace's own configuration allows.
 import type { AgentContextDiagnosticCheck } from "@tidewell/types";
 import type { ConnectSteering } from "../evidence/connect.ts";
 import { diagnosticCheck, NO_ACTION, type Verdict } from "./check.ts";

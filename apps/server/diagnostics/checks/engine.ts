@@ -1,4 +1,4 @@
-// Whether the engine told what it runs with.
+// Checks whether the engine has told what it runs with.
 import type { AgentContextDiagnosticCheck } from "@tidewell/types";
 import { TIDEWELL_AGENT_NAME } from "../evidence/agent.ts";
 import type { EngineEvidence, UnobservedEngineStatus } from "../evidence/engine.ts";

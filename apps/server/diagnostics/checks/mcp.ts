@@ -1,4 +1,4 @@
-// Which MCP entries there are, and whether the engine connected those that this server gave it.
+// Checks which MCP entries there are, and whether the engine has connected those that this server gave it.
 import type { AgentContextDiagnosticCheck } from "@tidewell/types";
 import type { McpLayerInventory } from "../../mcp/entries/layer-inventory.ts";
 import type { EngineEvidence } from "../evidence/engine.ts";
@@ -198,7 +198,7 @@ function layersVerdict({ layers, totalCount }: McpInventoryEvidence): Verdict {
   return collisions.length > 0 ? LAYERS_COLLIDE : LAYERS_INVENTORIED;
 }
 
-/** Each line passes the gate as a whole: behind a name, a colon can make it read as a secret. */
+/** Judge each line as a whole: a name with a colon behind it can look like a secret. */
 function collisionDetails(collisions: McpLayerInventory["collisions"], gate: DiagnosticTextGate): string[] {
   return collisions
     .slice(0, MAX_REPORTED_COLLISIONS)

@@ -1,4 +1,4 @@
-// What the client saw of the organisation's connections, and who has to act on them.
+// Judges what the client has reported about the organisation's connections, and who has to act.
 import type {
   AgentContextDiagnosticCheck,
   AgentContextDiagnosticsRequest,

@@ -1,4 +1,5 @@
-// Whether the engine has the plugin that tells the agent about the cloud. That it runs, only a turn could prove.
+// Checks whether the engine has the plugin that tells the agent about the cloud. Only a turn could prove that the
+// plugin runs.
 import type { AgentContextDiagnosticCheck } from "@tidewell/types";
 import type { EngineEvidence } from "../evidence/engine.ts";
 import type { PluginEvidence } from "../evidence/plugins.ts";

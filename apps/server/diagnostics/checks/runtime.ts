@@ -1,4 +1,4 @@
-// Whether the workspace has an engine, and whether the configuration that this server keeps for it can be read.
+// Checks whether the workspace has an engine, and whether the configuration that this server keeps for it can be read.
 import type { AgentContextDiagnosticCheck } from "@tidewell/types";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import type { RuntimeEvidence } from "../evidence/runtime-rows.ts";

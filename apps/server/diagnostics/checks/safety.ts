@@ -1,4 +1,4 @@
-// The first and the last check: what came in was sound, and what goes out holds no secret.
+// The first and the last check: the request was sound, and the report holds no secret.
 import type { AgentContextDiagnosticCheck, AgentContextDiagnosticsRequest } from "@tidewell/types";
 import type { EngineEvidence } from "../evidence/engine.ts";
 import type { RegistrationEvidence } from "../evidence/registrations.ts";

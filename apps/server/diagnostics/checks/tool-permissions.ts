@@ -1,4 +1,4 @@
-// Whether a permission rule hides the cloud's tools from the agent.
+// Checks whether a permission rule hides the cloud's tools from the agent.
 import type { AgentContextDiagnosticCheck } from "@tidewell/types";
 import type { McpLayerInventory } from "../../mcp/entries/layer-inventory.ts";
 import type { EngineEvidence } from "../evidence/engine.ts";

@@ -1,4 +1,4 @@
-// What the engine says it runs with, reduced to what may be looked at: no credential, no option object.
+// Reads what the engine runs with, and keeps only what a report may use: no credential, no object of options.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
@@ -31,10 +31,10 @@ export interface EffectiveEngineSnapshot {
   mcps: EngineMcpEntry[];
 }
 
-/** Holds a configuration and every agent's prompt many times over. */
+/** Large, as an answer holds the configuration, and the prompts of all agents many times over. */
 const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
 
-/** A fetch that follows no redirect and buffers no more than the cap. */
+/** Makes a fetch that follows no redirect and buffers no more than `maxBytes`. */
 export function createAgentDiagnosticsEngineFetch(fetch: Transport, maxBytes = MAX_ANSWER_BYTES): Transport {
   return async (input, init) => {
     const response = await fetch(input, { ...init, redirect: "manual" });
@@ -53,7 +53,7 @@ export function createAgentDiagnosticsEngineFetch(fetch: Transport, maxBytes = M
   };
 }
 
-/** Returns null if the engine's answers cannot be read as what they should be. */
+/** Reads the engine's answers. Returns null if they don't have the expected form. */
 export function validateEffectiveEngineSnapshot(payload: {
   config: unknown;
   agents: unknown;
@@ -68,7 +68,7 @@ export function validateEffectiveEngineSnapshot(payload: {
   };
 }
 
-/** Whether the rules leave a tool visible. Rules for particular resources have no say in that. */
+/** Returns the rule that decides whether a tool is visible. Rules for particular resources don't count. */
 export function effectiveToolDecision(
   rules: readonly PermissionRule[],
   toolId: string,
@@ -78,7 +78,7 @@ export function effectiveToolDecision(
   })?.action;
 }
 
-/** A plugin stands alone or with its options behind it. */
+/** Reads the name of a plugin, which stands alone or before its options. */
 function pluginSpec(entry: unknown): string[] {
   const spec: unknown = Array.isArray(entry) ? entry[0] : entry;
   return typeof spec === "string" ? [spec] : [];
@@ -109,7 +109,7 @@ function readMcpEntry([name, config]: [string, unknown]): EngineMcpEntry[] {
   return isRecord(config) ? [{ name, config: mcpConfigShape(config) }] : [];
 }
 
-/** An MCP entry without its headers, its command and its environment. */
+/** Describes an MCP entry without its headers, command and environment. */
 export function mcpConfigShape({ type, url, enabled, headers, oauth }: JsonRecord): McpConfigShape {
   return {
     ...(typeof type === "string" && { type }),

@@ -1,4 +1,4 @@
-// The workspace's default agent: as the engine resolved it, or else as this server configured it.
+// The workspace's default agent: as the engine has resolved it, else as this server has configured it.
 import { join } from "node:path";
 import { hashToken } from "@tidewell/base/digests.ts";
 import { readJsoncFile } from "@tidewell/base/jsonc.ts";
@@ -12,9 +12,9 @@ import type { EffectiveEngineSnapshot } from "./agent-context-engine-inspection.
 
 export const TIDEWELL_AGENT_NAME = "tidewell";
 
-/** What in the workspace's folder may change the configured agent. */
+/** Files in the workspace's folder that may change the configured agent. */
 export interface ProjectAgentEvidence {
-  /** Whether the folder could be looked at. */
+  /** False if the folder could not be read. */
   available: boolean;
   defaultAgentOverride: boolean;
   agentConfigOverride: boolean;
@@ -22,7 +22,7 @@ export interface ProjectAgentEvidence {
 }
 
 export interface AgentEvidence {
-  /** From the configuration that this server gives the engine. */
+  /** The agent in the configuration that this server gives the engine. */
   configured: JsonRecord | null;
   effective: EngineAgent | null;
   defaultAgent: string | null;
@@ -31,7 +31,7 @@ export interface AgentEvidence {
   project: ProjectAgentEvidence;
 }
 
-/** Parts of the prompt that every version of it has. */
+/** Texts that every version of the prompt contains. */
 const PROMPT_MARKERS = {
   searchCapabilities: "velmora-legal",
   executeCapability: "## Legal source of truth",
@@ -66,7 +66,7 @@ export async function inspectAgent(
   };
 }
 
-/** What an agent needs to be the default is the engine's own rule. */
+/** Whether the engine accepts the agent as the default. The engine itself has this rule. */
 export function isPrimaryAgent({ mode }: EngineAgent): boolean {
   return mode === "primary" || mode === "all";
 }
@@ -85,7 +85,7 @@ export function promptEvidence(agent: { prompt?: unknown } | null): PromptEviden
   };
 }
 
-/** Fails only with the signal's reason. */
+/** Looks for files that change the agent. Throws only if the signal fires. */
 async function inspectProjectAgent(
   { path, workspaceType }: WorkspaceInfo,
   signal: AbortSignal | undefined,

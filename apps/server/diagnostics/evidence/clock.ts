@@ -1,4 +1,4 @@
-// The time of one run, and its end.
+// The time of one run.
 
 export interface RunClock {
   now: () => number;

@@ -1,4 +1,4 @@
-// The state by which the agent is steered to the organisation's cloud.
+// The state that decides what the agent is told about the organisation's cloud.
 import { type ConnectSnapshot, inspectConnectSnapshot } from "../../organisation/cloud/connect-snapshot.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -7,14 +7,14 @@ import { type RuntimeOpencodeConfig, runtimeMcpMap } from "../../platform/store/
 export type ConnectBranch = "cloud-active" | "cloud-disconnected" | "extensions-only";
 
 export interface ConnectSteering {
-  /** Other than the snapshot's own status, it also tells whether all rows could be read. */
+  /** The snapshot's status, or "unreadable" if some of the evidence could not be read. */
   status: ConnectSnapshot["status"];
   isAvailable: boolean;
   snapshot: ConnectSnapshot;
   branch: ConnectBranch;
-  /** Whether this workspace's engine is given the cloud's entry. */
+  /** True if this workspace's engine gets the cloud's entry. */
   isCloudSelected: boolean;
-  /** Another workspace has the entry, and this one does not. */
+  /** True if another workspace has the cloud's entry, and this one does not. */
   hasDrifted: boolean;
 }
 
@@ -51,7 +51,7 @@ export async function inspectConnectSteering(
   };
 }
 
-/** As the engine's plugin decides it: the cloud's health comes before the switch. */
+/** Decides as the engine's plugin does: the cloud's health comes before the switch. */
 export function expectedConnectBranch({
   workspace,
   cloudHealth,

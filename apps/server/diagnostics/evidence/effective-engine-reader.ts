@@ -7,7 +7,10 @@ import { createAgentDiagnosticsEngineFetch } from "./agent-context-engine-inspec
 
 export type EffectiveEngineReader = (signal: AbortSignal) => Promise<{ config: unknown; agents: unknown }>;
 
-/** Fails at once for a workspace without an engine; the reader fails with whatever the engine did wrong. */
+/**
+ * Makes the reader for a workspace's engine. Throws at once if the workspace has none. The reader throws the engine's
+ * own failures.
+ */
 export function effectiveEngineReader(config: ServerConfig, workspace: WorkspaceInfo): EffectiveEngineReader {
   const fetch = createAgentDiagnosticsEngineFetch(loopbackFetch);
   const client = createWorkspaceOpencodeClient(config, workspace, { fetch });

@@ -1,4 +1,4 @@
-// What the workspace's engine says of itself, read at most once per run.
+// What the workspace's engine tells about itself. Read at most once in each run.
 
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
@@ -11,7 +11,7 @@ import {
 import { elapsed, type RunClock } from "./clock.ts";
 import type { EffectiveEngineReader } from "./effective-engine-reader.ts";
 
-/** "invalid": it answered, but not with what an engine should say. */
+/** "invalid" means that the engine has answered, but not in the expected form. */
 export type UnobservedEngineStatus = "not-configured" | "not-supplied" | "invalid" | "unavailable";
 
 type EngineAnswer =
@@ -20,7 +20,7 @@ type EngineAnswer =
 
 export type EngineEvidence = EngineAnswer & {
   isConfigured: boolean;
-  /** Whether a read was tried, whatever came of it. */
+  /** True if a read was tried, even if it failed. */
   wasRead: boolean;
   isReachable: boolean;
   durationMs: number;

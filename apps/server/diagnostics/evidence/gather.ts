@@ -1,5 +1,5 @@
-// Everything that the checks of one run judge, in a fixed order: the engine before the files that describe it, and
-// the cloud last, so that no credential goes out once the caller has left.
+// Gathers everything that the checks of a run judge, in a fixed order. The engine comes before the files that describe
+// it. The cloud comes last, so that no credential is sent once the caller has left.
 
 import type { Transport } from "@tidewell/base/transports.ts";
 import { isRecord } from "@tidewell/base/values.ts";
@@ -36,10 +36,10 @@ export interface EvidenceSources {
   config: ServerConfig;
   workspace: WorkspaceInfo;
   inspectRegistration: RegistrationInspector;
-  /** Without it the engine is not asked. */
+  /** Reads from the engine. Without this function, the engine is not asked. */
   inspectEffectiveEngine?: EffectiveEngineReader;
   readLinkedOrvikOrigin?: (signal?: AbortSignal) => Promise<string | null>;
-  /** For the cloud's catalog only. */
+  /** Fetches the cloud's catalog, and nothing else. */
   fetchImpl?: Transport;
 }
 
@@ -54,7 +54,7 @@ export interface DiagnosticsEvidence extends CloudEvidence {
   runtime: RuntimeEvidence;
   agent: AgentEvidence;
   plugins: PluginEvidence;
-  /** One of the product's own has no file any more. */
+  /** True if one of the product's own plugins has no file any more. */
   hasLostPlugin: boolean;
   connect: ConnectSteering;
   mcps: McpInventoryEvidence;
@@ -65,11 +65,11 @@ export interface DiagnosticsEvidence extends CloudEvidence {
 interface CloudEvidence {
   catalog: CloudCatalogProbeResult;
   transport: CloudEndpointTransportResult;
-  /** The engine is connected, so the way there cannot be the fault. */
+  /** True if the engine is connected to the cloud, so that the way there cannot be the fault. */
   isTransportProven: boolean;
 }
 
-/** Of a row in such a state, nothing may be used. */
+/** States of a row from which nothing may be used. */
 const BROKEN_ROWS: readonly RuntimeEvidence["status"][] = ["unreadable", "invalid-row", "table-missing"];
 
 export async function gatherEvidence(sources: EvidenceSources, run: Run): Promise<DiagnosticsEvidence> {
@@ -90,7 +90,7 @@ export async function gatherEvidence(sources: EvidenceSources, run: Run): Promis
   const registrations = inspectRegistrations(runtime.effective, inspectRegistration);
   const cloud = await probeCloud(sources, run, runtime, registrations);
 
-  // Last, since judging many texts takes time that the probes above need.
+  // Judged last, as judging many texts takes time that the probes above need.
   const expectedPlugins = runtimePluginList(expected);
   return {
     engine,
@@ -106,7 +106,7 @@ export async function gatherEvidence(sources: EvidenceSources, run: Run): Promis
   };
 }
 
-/** Neither a policy that hides the tools nor a failed registration keeps the probe from running. */
+/** Asks the cloud's endpoint. The probe also runs if a policy hides the tools, or if the registration has failed. */
 async function probeCloud(
   { workspace, fetchImpl, readLinkedOrvikOrigin: readOrigin = readOwnLinkedOrigin }: EvidenceSources,
   { id, clock: { signal, now }, gate }: Run,
@@ -115,7 +115,7 @@ async function probeCloud(
 ): Promise<CloudEvidence> {
   const { workspaceType } = workspace;
   const isLocal = workspaceType === "local";
-  // The origin is this installation's own: it says nothing about a workspace of another server.
+  // The linked origin belongs to this installation. It says nothing about a workspace on another server.
   const linkedOrvikOrigin = isLocal ? await readOrigin(signal).catch(() => null) : null;
   signal?.throwIfAborted();
 

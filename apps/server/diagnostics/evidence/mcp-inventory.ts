@@ -1,4 +1,4 @@
-// The MCP entries of every source that this run may look at, and what a report shows of each.
+// The MCP entries from every source that this run may read, and what a report shows of each.
 
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
@@ -27,17 +27,20 @@ export interface McpItem {
 }
 
 export interface McpInventoryEvidence {
-  /** Without the engine's own entries. */
+  /** Entries from the configuration files, without the engine's own. */
   layers: McpLayerInventory;
   engineCount: number;
   totalCount: number;
-  /** Those for which a report has room. */
+  /** The entries for which a report has room. */
   reported: McpItem[];
 }
 
 export const MAX_REPORTED_MCPS = 200;
 
-/** The engine has merged the configuration files already: beside its answer they are not read. */
+/**
+ * Lists the entries. If the engine has answered, the configuration files are not read, as the engine's answer already
+ * contains them.
+ */
 export async function inspectMcps(
   workspace: WorkspaceInfo,
   runtime: RuntimeOpencodeConfig,
@@ -86,7 +89,7 @@ export function mcpLabel(name: string, gate: DiagnosticTextGate): string {
   return gate.label(name, 160) ?? "unnamed-mcp";
 }
 
-/** With neither file of the engine's configuration looked at. */
+/** Describes this server's entries alone, with both configuration files marked as unread. */
 function runtimeOnlyMcpInventory(runtime: RuntimeOpencodeConfig): McpLayerInventory {
   return {
     items: Object.entries(runtimeMcpMap(runtime)).map(([name, config]) => {
@@ -132,7 +135,7 @@ function engineMcpItems(snapshot: EffectiveEngineSnapshot): McpItem[] {
   }));
 }
 
-/** The entry that the probes use always has its place. */
+/** Cuts the list to the size of a report. The entry that the probes use always stays. */
 function withinReport(items: readonly McpItem[]): McpItem[] {
   const reported = items.slice(0, MAX_REPORTED_MCPS);
   const cloud = items.findIndex(
@@ -141,7 +144,7 @@ function withinReport(items: readonly McpItem[]): McpItem[] {
   return cloud < MAX_REPORTED_MCPS ? reported : [...reported.slice(0, -1), ...items.slice(cloud, cloud + 1)];
 }
 
-/** Only the cloud's address is shown, and only when nothing private can be in it. */
+/** Returns the address for the report: only the cloud's, and only when nothing private can be in it. */
 function cloudEndpointEvidenceUrl(
   name: string,
   source: McpItem["source"],

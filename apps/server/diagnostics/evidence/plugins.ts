@@ -1,4 +1,4 @@
-// Engine plugins as names that may be shown, and whether the product's own one for Connect is among them.
+// Turns engine plugins into names that may be shown, and looks for the product's own plugin for Connect among them.
 import { isAbsolute, posix } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { parseUrl } from "@tidewell/base/http-url.ts";
@@ -11,7 +11,7 @@ export interface PluginEvidence {
   hasConnectPlugin: boolean;
 }
 
-/** The engine goes on without a plugin whose file is gone, and says nothing. */
+/** Whether a plugin's file is gone. The engine ignores such a plugin without a word. */
 export async function hasLostFile(specs: readonly string[]): Promise<boolean> {
   const files = specs.flatMap((spec) => {
     if (isAbsolute(spec)) return [spec];
@@ -22,7 +22,7 @@ export async function hasLostFile(specs: readonly string[]): Promise<boolean> {
 
 const CONNECT_PLUGIN_LABEL = "tidewell-extensions-preview";
 const MAX_LABELS = 100;
-/** A workspace can name any number of plugins, and each name takes time to judge. */
+/** Limited, as a workspace can name any number of plugins, and each name takes time to judge. */
 const MAX_LABELLED_SPECS = 200;
 const MAX_LABEL_LENGTH = 160;
 
@@ -44,7 +44,7 @@ export function inspectPlugins(
   };
 }
 
-/** A package without its version, or a file without folder and extension. */
+/** Returns a package's name without its version, or a file's name without folder and extension. */
 export function pluginLabel(given: string, gate: DiagnosticTextGate): string | null {
   const spec = given.trim();
   const isUrl = URL_LIKE.test(spec) && !DRIVE_PATH.test(spec);
@@ -57,7 +57,9 @@ export function pluginLabel(given: string, gate: DiagnosticTextGate): string | n
   return gate.label(posix.parse(path.replaceAll("\\", "/")).name, MAX_LABEL_LENGTH);
 }
 
-/** Equal for two specs that make the engine load the same: it turns paths into file URLs. */
+/**
+ * Returns the same text for two specs that make the engine load the same file. The engine turns paths into file URLs.
+ */
 function pluginSpecIdentity(spec: string): string {
   if (spec.startsWith("file://")) return parseUrl(spec)?.href ?? spec;
   if (!isAbsolute(spec) && !DRIVE_PATH.test(spec)) return spec;
@@ -68,7 +70,7 @@ function pluginSpecIdentity(spec: string): string {
   }
 }
 
-/** Without host, credentials, query and fragment. Returns undefined if it names no file. */
+/** Returns the path alone, without host, credentials, query and fragment. Returns undefined if it names no file. */
 function urlPath(spec: string): string | undefined {
   const path = parseUrl(spec.startsWith("//") ? `https:${spec}` : spec)?.pathname;
   if (!path || path.endsWith("/") || !HIERARCHICAL.test(spec)) return undefined;

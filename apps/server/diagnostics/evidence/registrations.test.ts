@@ -10,7 +10,7 @@ import {
 
 type Answer = ReturnType<RegistrationInspector>;
 
-/** By entry; a name that begins with "off" stands for a disabled one. */
+/** Runs the check on these answers, given by entry. A name that begins with "off" stands for a disabled entry. */
 function check(answers: Record<string, Answer>, isReachable = true) {
   const names = Object.keys(answers);
   const mcp = Object.fromEntries(names.map((name) => [name, { enabled: !name.startsWith("off") }]));

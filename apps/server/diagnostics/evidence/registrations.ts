@@ -1,4 +1,4 @@
-// What the engine said when it was given the MCP entries that this server manages.
+// The engine's answers when it was given the MCP entries that this server manages.
 
 import { isRecord } from "@tidewell/base/values.ts";
 import type { RegistrationFailureDetail, TransportCause } from "@tidewell/types";
@@ -10,7 +10,7 @@ import { mcpLabel } from "./mcp-inventory.ts";
 
 type Inspection = EngineMcpRegistrationInspection;
 
-/** Answers from what is recorded for exactly this entry; where only the status is known, with that alone. */
+/** Returns what is recorded for exactly this entry, or only the status if nothing else is known. */
 export type RegistrationInspector = (name: string, mcpConfig: unknown) => Inspection | Inspection["status"];
 
 export interface Registration {
@@ -22,18 +22,18 @@ export interface Registration {
 export interface RegistrationEvidence {
   all: Registration[];
   connectedCount: number;
-  /** Enabled entries of which nothing is known. */
+  /** Number of enabled entries without any record. */
   missingCount: number;
   failedCount: number;
-  /** As many of the failures as a report lists. */
+  /** The failures, but no more than a report lists. */
   failures: RegistrationFailureDetail[];
-  /** Every failure is old, though the engine answers now. */
+  /** True if every failure is old, although the engine answers now. */
   isStale: boolean;
 }
 
 const MAX_REPORTED_FAILURES = 100;
 
-/** The first line of which a text is found decides. */
+/** Causes by texts in an error message. The first line with a matching text counts. */
 const TRANSPORT_CAUSES: [TransportCause, string[]][] = [
   ["tls_incomplete_chain", ["unable to verify the first certificate", "unable_to_verify_leaf_signature"]],
   [

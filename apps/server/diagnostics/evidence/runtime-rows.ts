@@ -1,4 +1,4 @@
-// The configuration that this server manages for the workspace's engine, as stored.
+// The configuration that this server manages for the workspace's engine, as it is stored.
 
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { inspectLocalManagedMcpVault } from "../../mcp/managed/vault.ts";
@@ -16,18 +16,18 @@ import {
 import { elapsed, type RunClock } from "./clock.ts";
 
 export interface RuntimeEvidence {
-  /** Of the workspace's own row. */
+  /** Status of the workspace's own row. */
   status: RuntimeConfigInspection["status"] | "remote-workspace";
   /** Null for a remote workspace. */
   vault: ManagedMcpVaultInspection | null;
-  /** The row for all workspaces, from which the engine's configuration file is made. */
+  /** The row for all workspaces. The engine's configuration file is made from it. */
   engineGlobal: RuntimeOpencodeConfig;
-  /** What holds for this workspace. */
+  /** The configuration that holds for this workspace. */
   effective: RuntimeOpencodeConfig;
   durationMs: number;
 }
 
-/** The system's password store may wait for a person to unlock it. */
+/** Short, as the system's password store may wait for a person to unlock it. */
 const VAULT_TIMEOUT_MS = 300;
 
 export async function inspectRuntimeRows(

@@ -1,4 +1,5 @@
-// Whether permission rules hide the cloud's tools from the agent. A rule that makes the engine ask does not.
+// Finds out whether permission rules hide the cloud's tools from the agent. A rule that makes the engine ask doesn't
+// hide a tool.
 import type { AgentEvidence as ReportedAgent } from "@tidewell/types";
 import type { McpLayerInventory } from "../../mcp/entries/layer-inventory.ts";
 import { prefixedCloudToolId } from "../../organisation/cloud/contracts.ts";
@@ -15,11 +16,11 @@ export interface EffectiveToolPolicy {
 }
 
 export interface ToolPolicyEvidence {
-  /** The configuration files alone can prove a denial, but never that a tool is visible. */
+  /** Based on the configuration files alone, which can prove that a tool is denied, but never that it is visible. */
   status: EffectiveToolPolicy["status"];
   deniedToolIds: string[];
   unavailableReasons: string[];
-  /** As the engine applies it. */
+  /** The rules as the engine applies them. */
   effective: EffectiveToolPolicy;
   reported: ToolPermissions;
 }
@@ -29,7 +30,7 @@ type ToolPermission = ToolPermissions["searchCapabilities"];
 
 const [SEARCH, EXECUTE] = REQUIRED_CLOUD_TOOL_IDS;
 
-/** As the engine names them. */
+/** The tools by the engine's names for them. */
 export const REQUIRED_CLOUD_AGENT_TOOL_IDS = [
   prefixedCloudToolId(SEARCH),
   prefixedCloudToolId(EXECUTE),

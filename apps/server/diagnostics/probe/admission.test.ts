@@ -8,7 +8,7 @@ const ORIGIN = "https://cloud.example";
 const ENTRY = cloudEntry(ORIGIN);
 const BEARER = ENTRY.headers.Authorization;
 
-/** A refusal's code, else where the request went. */
+/** Runs a probe. `outcome` is the code of a refusal, else the address of the request. */
 async function probe(overrides: Partial<CloudCatalogProbeInput>) {
   const sent: string[] = [];
   const fetchImpl = async (url: unknown) => {
@@ -60,7 +60,7 @@ it.each([
   "https://cloud.example:443/mcp/agent",
   "https://Cloud.example/mcp/agent",
   "https://cloud.example/other/../mcp/agent",
-  // A report could not show these, and without the path it may not tell of a probe.
+  // A report can't show these paths, and must not report a probe without its path.
   "https://cloud.example//mcp/agent",
   `https://cloud.example/${"a".repeat(240)}/mcp/agent`,
   42,

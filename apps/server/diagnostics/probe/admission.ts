@@ -1,5 +1,5 @@
-// Decides whether the stored credential may go out to the cloud's endpoint for a probe. The list of trusted origins
-// only admits or refuses: a probe always goes to the configured address itself.
+// Decides whether the stored credential may be sent to the cloud's endpoint for a probe. The list of trusted origins
+// only admits or refuses: a probe always goes to the configured address.
 
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { isRecord, type JsonRecord, parseList, withoutTrailingSlashes } from "@tidewell/base/values.ts";
@@ -19,7 +19,7 @@ const MAX_AUTHORIZATION_LENGTH = 8192;
 const BEARER = /^Bearer [\w.~+/-]+=*$/;
 const REQUEST_ID = /^[\w.:-]{1,128}$/;
 
-/** The first reason against it counts. */
+/** Returns the address and credential of the probe, or the first reason against it. */
 export function prepareCloudProbe(input: CloudCatalogProbeInput): CloudProbeRefusalCode | PreparedCloudProbe {
   const { workspaceType, runtimeConfigAvailable, config, linkedOrvikOrigin, requestId } = input;
   if (workspaceType !== "local") return "remote_workspace_unavailable";
@@ -38,15 +38,15 @@ export function prepareCloudProbe(input: CloudCatalogProbeInput): CloudProbeRefu
 }
 
 /**
- * Returns undefined for an address that must not get a credential, that is written in another than its one form, or
- * whose path a report could not show.
+ * Returns undefined for an address that must not get a credential, isn't written in its normal form, or has a path that
+ * a report can't show.
  */
 export function safeCatalogEndpoint(value: unknown): URL | undefined {
   const text = typeof value === "string" ? value.trim() : "";
   if (text.length > MAX_ENDPOINT_LENGTH || /[?#]/.test(text)) return undefined;
   const url = parseUrl(text);
   if (!url || !isProtected(url) || diagnosticCloudMcpPath(url.pathname) === null) return undefined;
-  // User information, a default port or capitals in the host all make a difference here.
+  // Compare the texts: user information, a default port or capitals in the host make them differ.
   return text.slice(0, -url.pathname.length) === url.origin ? url : undefined;
 }
 
@@ -58,7 +58,7 @@ export function resolveTrustSource(
   if (isLoopbackName(hostname)) return "loopback";
   if (origin === webApp || origin === api) return "builtin-cloud";
   if (origin === linkedOrigin) return "linked-orvik-origin";
-  // An entry in any other form than that of an origin equals none.
+  // Compared as texts, so an entry only counts if it is written as an origin.
   const listed = parseList(process.env[TRUSTED_ORIGINS_VARIABLE]).map(withoutTrailingSlashes);
   return listed.includes(origin) ? "administrator-env" : "untrusted";
 }

@@ -62,7 +62,7 @@ it("tells an endpoint that is gone from one that stalls, within one limit for al
   const endpoint = await listen(silent);
   const startedAt = performance.now();
   const stalled = await probe(endpoint, { timeoutMs: 1000 });
-  // One after another, the three would take as many seconds.
+  // The three handshakes run at once. One after another, they would take three seconds.
   expect(performance.now() - startedAt).toBeLessThan(3000);
   expect(stalled).toMatchObject({
     ...{ verifyErrorCode: "ETIMEDOUT", tls13ErrorCode: "ETIMEDOUT", tls12ErrorCode: "ETIMEDOUT" },

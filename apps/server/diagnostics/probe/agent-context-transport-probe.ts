@@ -1,5 +1,5 @@
-// Looks below HTTP for why the cloud's endpoint can't be reached: names, ports, TLS versions, certificates. It
-// knows no credential and sends no request.
+// Finds out below HTTP why the cloud's endpoint can't be reached: names, ports, TLS versions, certificates. The probe
+// has no credential and sends no request.
 import { type ConnectionOptions, connect, rootCertificates, type TLSSocket } from "node:tls";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { envText } from "@tidewell/base/env.ts";
@@ -19,15 +19,15 @@ import {
 } from "./tls-handshake.ts";
 
 export interface TransportProbeOptions {
-  /** Of the entry as stored. */
+  /** Address in the stored entry. */
   endpointUrl: string | null;
-  /** False: only the endpoint and the local trust are told. */
+  /** Without a probe, the result tells only of the endpoint and the local trust. */
   performProbe: boolean;
-  /** The run's own, for the names in certificates. */
+  /** The run's gate, which judges the names in certificates. */
   textGate: DiagnosticTextGate;
   signal?: AbortSignal;
   timeoutMs?: number;
-  /** Opens the connection whose certificate counts. */
+  /** Opens the connection whose certificate is checked. */
   connector?: (options: TlsConnectionOptions) => TLSSocket | Promise<TLSSocket>;
   env?: NodeJS.ProcessEnv;
   caFileReader?: (path: string) => Promise<string>;
@@ -35,7 +35,7 @@ export interface TransportProbeOptions {
 
 type HandshakeState = "ok" | "failed" | "not-performed";
 
-/** What this process trusts, found out for every report. */
+/** The certificate authorities that this process trusts, read anew for every report. */
 interface LocalTrust {
   systemCaCertificateCount: number | null;
   bundledCaCertificateCount: number | null;
@@ -55,7 +55,7 @@ interface HandshakeEvidence {
   tls12Protocol: string | null;
   dnsResolved: boolean | null;
   tcpConnected: boolean | null;
-  /** Null when no certificate arrived. */
+  /** Null if no certificate arrived. */
   servedChainLength: number | null;
   servedChain: ServedChainEntry[];
 }
@@ -66,7 +66,7 @@ export interface CloudEndpointTransportResult extends LocalTrust, HandshakeEvide
   skipReason: "missing_endpoint" | "invalid_endpoint" | "perform_probe_false" | "http_loopback_no_tls" | null;
 }
 
-/** Of a run's 24 seconds the questions to engine and cloud can take 22. */
+/** Short: a run has 24 seconds, of which the requests to engine and cloud can take 22. */
 const TIMEOUT_MS = 1500;
 const MAX_CA_FILE_BYTES = 16 * 1024 * 1024;
 const NO_HANDSHAKE: HandshakeEvidence = {
@@ -84,7 +84,7 @@ const NO_HANDSHAKE: HandshakeEvidence = {
   servedChain: [],
 };
 
-/** Never fails. With the caller's signal it ends early, as after a timeout. */
+/** Runs the probe. Never throws. If the signal fires, the probe ends early, as after a timeout. */
 export async function probeCloudEndpointTransport(
   options: TransportProbeOptions,
 ): Promise<CloudEndpointTransportResult> {
@@ -103,7 +103,10 @@ export async function probeCloudEndpointTransport(
   };
 }
 
-/** Certificates are only known of a handshake that came to its end; then nothing else can have failed. */
+/**
+ * Whether only the certificate was refused. Certificates are known only after a complete handshake, and then nothing
+ * else can have failed.
+ */
 export function isCloudEndpointCertificateVerificationFailure({
   verifiedHandshake,
   servedChainLength,
@@ -122,8 +125,8 @@ function findSkipReason(
 }
 
 /**
- * All at once, as a device on the way may let each of them run into the limit. The two with one TLS version tell a
- * device that stalls the newer version from an endpoint that is gone.
+ * Makes three handshakes at once, as a device on the way may delay each of them up to the limit. Two of them allow a
+ * single TLS version. They tell a device that blocks the newer version from an endpoint that is gone.
  */
 async function performHandshakes(
   endpoint: URL,

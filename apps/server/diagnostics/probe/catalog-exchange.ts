@@ -1,5 +1,5 @@
-// One MCP handshake with the cloud's endpoint that ends with its list of tools. It calls no tool, follows no
-// redirect and sends the credential nowhere but to the prepared address.
+// Makes one MCP handshake with the cloud's endpoint, up to its list of tools. No tool is called, no redirect followed,
+// and the credential goes only to the prepared address.
 
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
@@ -51,11 +51,11 @@ const INITIALIZE = {
   params: introduction("tidewell-server-agent-context-diagnostics", MCP_PROTOCOL_VERSION),
 };
 
-/** Over all answers together. */
+/** Limit for all answers together. */
 const MAX_RESPONSE_BYTES = 64 * 1024;
 const REFERENCE_ID = /^[\w.:-]{1,64}$/;
 
-/** Never fails. The limit covers everything, the end of the session included. */
+/** Runs the exchange. Never throws. The limit covers everything, the end of the session included. */
 export async function exchangeCatalog(input: CatalogExchangeInput): Promise<CatalogExchangeOutcome> {
   const exchange = new CatalogExchange(input);
   try {
@@ -66,7 +66,10 @@ export async function exchangeCatalog(input: CatalogExchangeInput): Promise<Cata
   return exchange.outcome;
 }
 
-/** A request that ignores its signal may return after the end: nothing is written down any more by then. */
+/**
+ * One exchange and its outcome. A request that ignores its signal may return late; the outcome doesn't change any more
+ * then.
+ */
 class CatalogExchange {
   readonly #input: CatalogExchangeInput;
   readonly #exchange: McpExchange;
@@ -109,7 +112,7 @@ class CatalogExchange {
     if (this.#outcome.sessionEstablished) await this.#endSession(signal);
   }
 
-  /** The time is up, or the caller has given up. */
+  /** Notes that the time is up, or that the caller has given up. */
   stopInTime(): void {
     if (this.#outcome.cleanupAttempted) this.#noteCleanup(false);
     else this.#fail(new ProbeFailure("timeout"));
@@ -118,7 +121,7 @@ class CatalogExchange {
   async #initialize(signal: AbortSignal): Promise<void> {
     let response = await this.#post(INITIALIZE, signal);
     if (response.status === 401) {
-      // Gateways refuse a first request now and then; a revoked credential is refused again.
+      // Try once more: gateways refuse a first request now and then. A revoked credential is refused again.
       discard(response);
       this.#note("initialize transient 401 observed");
       response = await this.#post(INITIALIZE, signal);
@@ -169,7 +172,7 @@ class CatalogExchange {
     } satisfies Partial<CatalogExchangeOutcome>);
   }
 
-  /** Says nothing about the catalog, however it goes. */
+  /** Ends the session. The result changes nothing in what was found about the catalog. */
   async #endSession(signal: AbortSignal): Promise<void> {
     this.#phaseStart = this.#input.now();
     this.#outcome.cleanupAttempted = true;
@@ -191,7 +194,7 @@ class CatalogExchange {
     return response;
   }
 
-  /** The last that may be shown; an endpoint may send the credential back. */
+  /** Keeps the latest id that a report may show. An endpoint may send the credential back as an id. */
   #keepReferenceId(id: string | null): void {
     const { authorization, textGate } = this.#input;
     if (id === null || !REFERENCE_ID.test(id) || authorization.includes(id)) return;

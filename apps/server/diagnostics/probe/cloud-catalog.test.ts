@@ -114,7 +114,7 @@ describe("an endpoint that breaks the handshake", () => {
     cloud.control("fail", { path: PATH, rpc, ...rule });
     const failed = await probe();
     expect(failed).toMatchObject({ status: "failed", stage, code, toolIds: [], ...rest });
-    // A session that was opened is closed, whatever came after.
+    // An opened session is closed, whatever failed after it.
     expect(failed.cleanupSucceeded).toBe(rpc === "initialize" ? null : true);
     expect(failed.steps.join()).toContain(` failed ${code} `);
   });

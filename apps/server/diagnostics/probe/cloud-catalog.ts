@@ -1,5 +1,5 @@
-// Whether the organisation's cloud endpoint lists the tools that the agent needs, asked from this server itself:
-// beside what the engine recorded, the answer tells on which side a fault lies.
+// Asks the organisation's cloud endpoint from this server whether it lists the tools that the agent needs. Together
+// with what the engine has recorded, the answer tells on which side a fault lies.
 import { envText } from "@tidewell/base/env.ts";
 import { runtimeDiagnosticFetch, runtimeDiagnosticTransportInfo } from "@tidewell/base/transports.ts";
 import { isRecord } from "@tidewell/base/values.ts";
@@ -15,17 +15,17 @@ import {
 } from "./contracts.ts";
 import { retryableFor } from "./failure-classification.ts";
 
-/** Names a file of authorities that this process trusts beside its own. */
+/** The variable that names a file of further authorities, which this process trusts too. */
 export const EXTRA_CA_VARIABLE = "NODE_EXTRA_CA_CERTS";
 
 const PROXY_VARIABLES = ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy", "ALL_PROXY", "all_proxy"];
 const TIMEOUT_MS = 12_000;
 const MAX_ACTIVE_PROBES = 16;
 
-/** Over all servers of this process, since they share its way out. */
+/** Counts the probes of all servers in this process, as they share its way out. */
 let activeProbes = 0;
 
-/** Never fails, and keeps nothing for the next call. */
+/** Runs a probe. Never throws, and keeps nothing for the next call. */
 export async function probeTidewellCloudCatalog(
   input: CloudCatalogProbeInput,
 ): Promise<CloudCatalogProbeResult> {
@@ -70,7 +70,7 @@ async function observe(input: CloudCatalogProbeInput, now: () => number): Promis
   }
 }
 
-/** Also for a probe that something else forbids. */
+/** Tells the rule that admits the endpoint, even if something else forbids the probe. */
 function trustSource({ config, linkedOrvikOrigin }: CloudCatalogProbeInput): CloudTrustSource {
   const endpoint = isRecord(config) ? safeCatalogEndpoint(config.url) : undefined;
   return endpoint ? resolveTrustSource(endpoint, linkedOrvikOrigin) : "not-evaluated";

@@ -1,5 +1,5 @@
-// What one probe of the organisation's cloud endpoint is given, and what it tells. No field of the outcome holds a
-// text of the other side that was not checked first.
+// The input and the outcome of a probe of the organisation's cloud endpoint. The outcome holds no unchecked text of the
+// other side.
 
 import type { Transport } from "@tidewell/base/transports.ts";
 import type { EngineMcpRegistrationInspection } from "../../engine/sync/mcp/mcp-evidence.ts";
@@ -9,27 +9,27 @@ export const REQUIRED_CLOUD_TOOL_IDS = ["search_capabilities", "execute_capabili
 
 export interface CloudCatalogProbeInput {
   workspaceType: "local" | "remote";
-  /** Whether the workspace's own row of runtime configuration could be read. */
+  /** False if the workspace's own row of runtime configuration could not be read. */
   runtimeConfigAvailable: boolean;
-  /** The entry `tidewell-cloud` as stored. */
+  /** The stored entry `tidewell-cloud`. */
   config: unknown;
-  /** The control plane that this installation was linked to. */
+  /** Origin of the control plane that this installation was linked to. */
   linkedOrvikOrigin: string | null;
-  /** Goes out as the id of the request for the catalog. */
+  /** Id of the run. The request for the catalog carries it. */
   requestId: string;
-  /** Only copied into the outcome. */
+  /** The engine's record of the entry, copied into the outcome unchanged. */
   engineRegistration: Pick<EngineMcpRegistrationInspection, "status" | "source" | "recordAgeMs">;
-  /** The run's own, for the one text that the endpoint may choose. */
+  /** The run's gate, which judges the one text that the endpoint may choose. */
   textGate: DiagnosticTextGate;
   signal?: AbortSignal;
   fetchImpl?: Transport;
   env?: NodeJS.ProcessEnv;
   now?: () => number;
-  /** May only shorten the probe's own limit. */
+  /** A limit, which counts only if it is shorter than the probe's own. */
   timeoutMs?: number;
 }
 
-/** Why nothing was sent. */
+/** Reasons why nothing was sent. */
 export type CloudProbeRefusalCode =
   | "remote_workspace_unavailable"
   | "runtime_config_unavailable"
@@ -73,7 +73,7 @@ export type CloudProbeFailureCode =
 
 export type CloudProbeCode = CloudProbeRefusalCode | CloudProbeFailureCode | "catalog_observed";
 
-/** In the order in which an exchange passes through them. */
+/** The stages of an exchange, in their order. */
 export type ExchangeStage =
   | "initialize_request"
   | "initialize_http"
@@ -102,11 +102,11 @@ export type CloudProbeNetworkCode =
   | "ERR_TLS_CERT_ALTNAME_INVALID"
   | "UNKNOWN_NETWORK_ERROR";
 
-/** Which rule admits the endpoint's origin. */
+/** The rule that admits the endpoint's origin. */
 export type CloudTrustSource =
   "loopback" | "builtin-cloud" | "linked-orvik-origin" | "administrator-env" | "untrusted" | "not-evaluated";
 
-/** What an exchange with the endpoint found; a probe that sent nothing has the same fields. */
+/** The findings of an exchange with the endpoint. If nothing was sent, the fields are the same. */
 export interface CatalogExchangeOutcome {
   status: "observed" | "failed" | "not-performed";
   stage: ExchangeStage | NetworkStage | "eligibility";
@@ -121,12 +121,12 @@ export interface CatalogExchangeOutcome {
   toolIds: string[];
   totalToolCount: number | null;
   requiredToolsPresent: boolean | null;
-  /** By which the cloud's people find the request again. */
+  /** Id by which the cloud's operators can find the request. */
   referenceId: string | null;
   steps: string[];
 }
 
-/** The fields of an outcome while no answer has filled them. */
+/** Makes the fields of an outcome that no answer has filled yet. */
 export function nothingFound() {
   return {
     networkCode: null,

@@ -1,4 +1,4 @@
-// The closed vocabulary of a failed probe: equal failures read the same, and no text of an error is passed on.
+// The fixed codes for failed probes. Equal failures get the same code, and no text of an error is passed on.
 import { errorCode } from "@tidewell/base/errors.ts";
 import { causesOf, findCause } from "../../platform/http/network-failure.ts";
 import type {
@@ -10,10 +10,10 @@ import type {
   NetworkStage,
 } from "./contracts.ts";
 
-/** A fault in what the endpoint answered. Anything else that ends an exchange comes from the transport. */
+/** A fault in the endpoint's answer. All other errors that end an exchange come from the transport. */
 export class ProbeFailure extends Error {
   readonly code: CloudProbeFailureCode;
-  /** Of a catalog that lacks a required tool. */
+  /** Number of tools in a catalog that lacks a required one. */
   readonly totalToolCount: number | null;
 
   constructor(code: CloudProbeFailureCode, totalToolCount: number | null = null) {
@@ -26,7 +26,7 @@ export class ProbeFailure extends Error {
 export interface NetworkFailure {
   code: CloudProbeFailureCode;
   networkCode: CloudProbeNetworkCode;
-  /** None when the failure doesn't tell where on the way it happened. */
+  /** Absent if the failure doesn't tell at which stage it happened. */
   stage?: NetworkStage;
 }
 
@@ -38,7 +38,9 @@ export type CloudVerdict =
   | "runtime_failed_engine_connected"
   | "runtime_and_engine_failed";
 
-/** An older failure that a reachable engine could have refreshed proves nothing. */
+/**
+ * Age at which a recorded failure proves nothing any more, if the engine answers now and could have recorded a new one.
+ */
 export const STALE_ENGINE_EVIDENCE_MS = 60_000;
 
 const HTTP_FAILURES = new Map<number, CloudProbeFailureCode>([
@@ -61,11 +63,11 @@ const NETWORK_FAILURES = new Map<string, NetworkFailure>([
   ["ECONNREFUSED", { code: "connection_refused", networkCode: "ECONNREFUSED", stage: "connect" }],
   ["ECONNRESET", RESET],
   ["EPIPE", RESET],
-  // How the HTTP client names a connection that the other side closed.
+  // The HTTP client's name for a connection that the other side has closed.
   ["UND_ERR_SOCKET", RESET],
   ["ETIMEDOUT", { code: "timeout", networkCode: "ETIMEDOUT", stage: "connect" }],
   ["UND_ERR_CONNECT_TIMEOUT", { code: "timeout", networkCode: "UND_ERR_CONNECT_TIMEOUT", stage: "connect" }],
-  // How the HTTP client names a proxy that refuses the way, and one that can't be reached.
+  // The HTTP client's names for a proxy that refuses the connection, and for one that can't be reached.
   ["UND_ERR_ABORTED", PROXY],
   ["UND_ERR_PRX_TLS", PROXY],
   ["UND_ERR_PRX_CONN", PROXY],
@@ -93,7 +95,7 @@ export function httpFailureCode(status: number): CloudProbeFailureCode {
   return HTTP_FAILURES.get(status) ?? "http_error";
 }
 
-/** Reads nothing of the failure but the codes of its causes. */
+/** Classifies a failure by the codes of its causes, and reads nothing else of it. */
 export function classifyNetworkError(failure: unknown): NetworkFailure {
   const known = findCause(failure, NETWORK_FAILURES);
   if (known) return known;
@@ -112,7 +114,7 @@ export function stepPhaseFor(stage: ExchangeStage): string {
   return /^(initialize|tools_list)_/.exec(stage)?.[1] ?? stage;
 }
 
-/** What this server saw of the endpoint, set beside what the engine recorded about it. */
+/** Compares what this server has seen of the endpoint with what the engine has recorded about it. */
 export function differentialCloudVerdict(
   probe: Pick<
     CloudCatalogProbeResult,

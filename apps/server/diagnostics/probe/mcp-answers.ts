@@ -1,4 +1,4 @@
-// Reads the endpoint's answers as strictly as the protocol is written: a probe has to tell who breaks it.
+// Reads the endpoint's answers as strictly as the protocol is written, as a probe must tell which side breaks it.
 
 import { errorCode } from "@tidewell/base/errors.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -22,7 +22,7 @@ const SESSION_HEADERS = { "mcp-session-id": 1024, "mcp-protocol-version": MAX_VE
 
 const CONTENT_TYPES = ["application/json", "text/event-stream"];
 
-/** An answer must carry its message and nothing else. Every answer counts against the budget. */
+/** Reads an answer that must hold one message and nothing else. Every answer counts against the budget. */
 export async function readOnlyMessage(
   answer: Response,
   budget: AnswerBudget,
@@ -39,14 +39,14 @@ export async function readOnlyMessage(
   return first.value;
 }
 
-/** The messages with their values; nothing in place of one that is no JSON. */
+/** Reads all messages with their values. The value of a message that is no JSON is undefined. */
 export async function readAll(answer: Response, { bytesLeft }: AnswerBudget, signal: AbortSignal) {
   const messages: { event?: string; value: unknown }[] = [];
   if (Number(answer.headers.get("content-length")) > bytesLeft) {
     discard(answer);
     throw new ProbeFailure("response_too_large");
   }
-  // The pipe ends with the signal, also where a hostile body would not.
+  // The pipe ends when the signal fires, even if a hostile body doesn't.
   const body = answer.body?.pipeThrough(new TransformStream<Uint8Array, Uint8Array>(), { signal });
   const { headers } = answer;
   const reading = { fatal: true, takesUnfinished: true };
@@ -79,7 +79,7 @@ export function requireSupportedProtocolVersion({ protocolVersion }: JsonRecord)
   throw new ProbeFailure(isVersion ? "unsupported_protocol_version" : "invalid_jsonrpc_envelope");
 }
 
-/** Of what the later requests of a session have to repeat. */
+/** Checks the headers that later requests of the session have to repeat. */
 export function requireSoundSession(opened: Headers): void {
   for (const [name, maxLength] of Object.entries(SESSION_HEADERS)) {
     const value = opened.get(name);
@@ -90,7 +90,7 @@ export function requireSoundSession(opened: Headers): void {
   }
 }
 
-/** How many tools there are. Their names stay here: an endpoint could put any text into them. */
+/** Counts the tools. Their names are not passed on, as an endpoint could put any text into them. */
 export function countCatalogTools({ nextCursor, tools }: JsonRecord): number {
   if (nextCursor !== undefined && nextCursor !== null) throw new ProbeFailure("pagination_unsupported");
   if (!Array.isArray(tools) || tools.length > MAX_TOOL_COUNT) throw new ProbeFailure("invalid_catalog");

@@ -1,4 +1,4 @@
-// For tests: a probe as a run starts it for a signed-in local workspace.
+// For tests: the input of a probe for a signed-in local workspace.
 import { cloudEntry } from "../../organisation/cloud/cloud.fixture.ts";
 import { createDiagnosticTextGate } from "../text-safety.ts";
 import type { CloudCatalogProbeInput } from "./contracts.ts";

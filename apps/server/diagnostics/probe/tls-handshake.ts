@@ -1,4 +1,5 @@
-// One TLS handshake that sends nothing after it: how far it got, and which certificates the other side presented.
+// Makes one TLS handshake and sends nothing after it. Tells how far it got, and which certificates the other side
+// presented.
 import type { X509Certificate } from "node:crypto";
 import { isIP } from "node:net";
 import type { TLSSocket } from "node:tls";
@@ -7,22 +8,22 @@ import type { ServedChainEntry } from "@tidewell/types";
 import type { DiagnosticTextGate } from "../text-safety.ts";
 
 export interface TlsConnectionOptions {
-  /** An IPv6 address stands without its brackets. */
+  /** Host name or address. An IPv6 address has no brackets. */
   host: string;
   port: number;
-  /** Missing for an address, which must not be sent as a name. */
+  /** Name for the handshake. Absent for an address, which must not be sent as a name. */
   servername?: string;
 }
 
 export interface TlsHandshake {
-  /** Null once the handshake came to its end, whatever the certificate is worth. */
+  /** Why the handshake failed. Null after a complete one, even if the certificate is bad. */
   errorCode: string | null;
-  /** Why the certificate doesn't verify. */
+  /** Why the certificate can't be verified. */
   certificateErrorCode: string | null;
   dnsResolved: boolean;
   tcpConnected: boolean;
   protocol: string | null;
-  /** The leaf first; empty unless the handshake came to its end. */
+  /** The other side's certificates, the leaf first. Empty unless the handshake was complete. */
   certificates: X509Certificate[];
 }
 
@@ -35,8 +36,8 @@ export function tlsConnectionOptions({ hostname, port }: URL): TlsConnectionOpti
 }
 
 /**
- * Never fails. `open` must accept any certificate: whether it verifies is asked afterwards, since a refused one could
- * no longer be shown.
+ * Makes the handshake. Never throws. `open` must accept any certificate and verify it afterwards: a refused certificate
+ * could not be shown any more.
  */
 export function performTlsHandshake(
   open: () => TLSSocket | Promise<TLSSocket>,
@@ -65,7 +66,7 @@ export function performTlsHandshake(
       opened.on("connect", () => {
         tcpConnected = true;
       });
-      // Behind a proxy, which has found the host and connected to it.
+      // Already connected: a proxy has looked up the host and connected to it.
       if (!opened.connecting) dnsResolved = tcpConnected = true;
       opened.on("error", (error) => fail(errorCode(error) ?? "UNKNOWN"));
       opened.on("close", () => fail("ECONNRESET"));
@@ -85,7 +86,7 @@ export function performTlsHandshake(
   });
 }
 
-/** What a report may show of them. */
+/** Describes the certificates as a report may show them. */
 export function describeServedChain(
   certificates: readonly X509Certificate[],
   textGate: DiagnosticTextGate,
@@ -102,7 +103,9 @@ export function describeServedChain(
   });
 }
 
-/** Only what came over the wire, other than `getPeerCertificate`, which completes the chain from the local store. */
+/**
+ * Returns the certificates that came over the wire. `getPeerCertificate` would complete the chain from the local store.
+ */
 function servedCertificates(socket: TLSSocket): X509Certificate[] {
   const certificates: X509Certificate[] = [];
   let next = socket.getPeerX509Certificate();
@@ -113,7 +116,7 @@ function servedCertificates(socket: TLSSocket): X509Certificate[] {
   return certificates;
 }
 
-/** Names are written with one part a line. */
+/** Reads the common name. Each part of a name stands on its own line. */
 function commonName(name: string | undefined): string | null {
   return /^CN=(.*)$/m.exec(name ?? "")?.[1] ?? null;
 }

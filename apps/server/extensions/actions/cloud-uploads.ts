@@ -1,4 +1,4 @@
-// Puts workspace files into the member's Google Workspace through the organisation's cloud. Their bytes never pass
+// Uploads workspace files to the member's Google Workspace through the organisation's cloud. The files never pass
 // through the model's context, and no Google credential of this machine is used.
 import { basename } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -18,7 +18,7 @@ const GMAIL_SUFFIX = "/v1/direct-uploads/google-workspace/gmail-drafts";
 const MAX_ATTACHMENTS = 10;
 const CONNECTION_ID = "^(google-workspace|emc_[A-Za-z0-9]+)$";
 
-/** The files that are sent with their type; others are sent as plain bytes. */
+/** Endings of files that are sent with their type. Others are sent as plain bytes. */
 const TYPED = /\.(pdf|docx|xlsx|pptx|csv|txt|json|png|jpe?g)$/i;
 
 const text = (description: string) => ({ type: "string", description });
@@ -73,7 +73,7 @@ export const TIDEWELL_CLOUD_UPLOAD_ACTIONS: readonly ExtensionAction[] = [
 ];
 
 export interface CloudUploadOptions {
-  /** Only a Gmail draft ends with it. */
+  /** Cancels the creation of a Gmail draft. Other uploads don't stop. */
   signal?: AbortSignal;
   readCloudMcp?: (config: ServerConfig) => Promise<unknown>;
   fetchImpl?: Transport;
@@ -125,7 +125,7 @@ async function createGmailDraftWithAttachments(upload: Upload, args: JsonRecord)
   }
   const form = new FormData();
   await appendWorkspaceFiles(form, upload, paths);
-  // JSON leaves out what has no value.
+  // JSON omits the fields that are undefined.
   const payload = {
     to: nonBlank(args.to) ?? "",
     cc: nonBlank(args.cc),

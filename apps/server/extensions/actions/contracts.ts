@@ -1,14 +1,14 @@
-// What an extension action is to those who list it and to those who carry it out.
+// What an extension action is, for clients that list actions and for the code that runs them.
 import type { JsonRecord } from "@tidewell/base/values.ts";
 
 export interface ExtensionAction {
   extensionId: string;
-  /** Unique within its extension. */
+  /** Name of the action, unique within its extension. */
   action: string;
   title: string;
-  /** For the model that chooses it. */
+  /** Description for the model that chooses the action. */
   description: string;
-  /** A JSON Schema that tells callers what to send; each action checks its arguments itself. */
+  /** A JSON Schema that tells callers what to send. Each action checks its arguments itself. */
   inputSchema: JsonRecord;
 }
 
@@ -16,6 +16,6 @@ export interface ExtensionAction {
 export interface ActionCall {
   action: string;
   args: JsonRecord;
-  /** Its `directory` and `worktree` are the caller's. */
+  /** Where the call comes from. `directory` and `worktree` are the caller's folders. */
   context: JsonRecord;
 }

@@ -1,5 +1,5 @@
-// Sends a form of files to the organisation's cloud, beside the endpoint that the agent uses. It is sent once: after
-// a lost connection nobody here can tell whether the cloud has acted on it.
+// Sends a form of files to the organisation's cloud, beside the endpoint that the agent uses. The form is never sent
+// twice: after a lost connection, nobody here can tell whether the cloud has acted on it.
 
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -19,7 +19,7 @@ const DIRECT_UPLOAD_TIMEOUT_MS = 2 * 60_000;
 const MAX_ANSWER_BYTES = 1024 * 1024;
 const UNKNOWN = "outcome unknown; check Google Workspace before you try again.";
 
-/** Failures of a connection that never came about. */
+/** Codes of connections that failed before anything was sent. */
 const NOT_SENT = new Set([
   "ECONNREFUSED",
   "ENOTFOUND",
@@ -34,7 +34,7 @@ export interface UploadTarget {
   authorization: string;
 }
 
-/** From the cloud's MCP entry: its address leads to the uploads, its credential opens them. */
+/** Reads address and credential of the uploads from the cloud's MCP entry. */
 export function cloudUploadEndpoint(entry: unknown, suffix: string): UploadTarget {
   const { url: address, headers } = ensurePlainObject(entry);
   const { Authorization, authorization: lowerCase } = ensurePlainObject(headers);
@@ -56,7 +56,10 @@ function invalidEndpoint(message: string): ApiError {
   return new ApiError(409, "cloud_endpoint_invalid", message);
 }
 
-/** The cloud's own answer. What it has accepted never reads as a failure, whatever became of the answer. */
+/**
+ * Sends the form and returns the cloud's answer. Once the cloud has accepted the form, this never reports a failure,
+ * even if the answer is unreadable.
+ */
 export async function postDirectUpload(
   { url, authorization }: UploadTarget,
   form: FormData,

@@ -1,4 +1,4 @@
-// Turns a prompt into a PNG file of a workspace, with the image service's credential that the user has saved.
+// Creates a PNG file from a prompt in a workspace, with the credential of the image service that the user has saved.
 import { lstat } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
@@ -31,7 +31,7 @@ export const OPENAI_IMAGE_GENERATION_EXTENSION_ID = "openai-image-generation";
 const OPENAI_IMAGE_MODEL = "gpt-image-2";
 const OPENAI_IMAGE_API_TIMEOUT_MS = 60_000;
 const DEFAULT_API_BASE = "https://api.openai.com";
-/** Several times the largest picture that the service makes. */
+/** Several times the size of the largest picture that the service makes. */
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 const KEY_NAMES = ["TIDEWELL_OPENAI_IMAGE_API_KEY", "OPENAI_API_KEY"];
 const MAX_SLUG_LENGTH = 48;
@@ -75,7 +75,7 @@ export async function callOpenAiImageGenerationExtensionAction(
   return { ...answer, path: result.path, result, context };
 }
 
-/** Asks nobody: a saved credential counts as a connection. */
+/** Returns the status without asking the service: a saved credential counts as a connection. */
 async function openAiImageGenerationStatus(env: EnvService) {
   const status = (configured: boolean, error: string | null) => ({
     configured,
@@ -90,7 +90,7 @@ async function openAiImageGenerationStatus(env: EnvService) {
   }
 }
 
-/** Nothing leaves the machine without a prompt, a credential and a place for the picture. */
+/** Generates a picture. Nothing is sent without a prompt, a credential and a place for the picture. */
 async function generateOpenAiImageArtifact(
   config: ServerConfig,
   env: EnvService,
@@ -112,7 +112,7 @@ async function generateOpenAiImageArtifact(
   const name = slugifyImageArtifactName(given ?? prompt);
   await refuseLinks(root, pathOf(name));
   const image = await fetchOpenAiImage(apiKey, prompt);
-  // One after the other: of two pictures that are ready together, the second must see the first one's name.
+  // One after the other: if two pictures are ready together, the second must see the first one's name.
   const path = await storing.run(root, async () => {
     const isChosen = given !== undefined && slugOf(given) !== "";
     const path = isChosen ? pathOf(name) : await freePath(root, name);
@@ -126,7 +126,10 @@ async function generateOpenAiImageArtifact(
 
 const pathOf = (name: string): string => `artifacts/${name}.png`;
 
-/** A name that nobody has chosen must not cost an earlier picture, also one of another prompt. */
+/**
+ * Finds a free name. A name that nobody has chosen must not replace an earlier picture, not even that of another
+ * prompt.
+ */
 async function freePath(root: string, name: string): Promise<string> {
   for (let count = 1; ; count++) {
     const path = pathOf(count === 1 ? name : `${name}-${count}`);
@@ -134,14 +137,14 @@ async function freePath(root: string, name: string): Promise<string> {
   }
 }
 
-/** What is saved for the server wins as a whole over the process's environment. */
+/** Finds the key. Keys that were saved for the server, under either name, win over the process's environment. */
 async function resolveOpenAiImageApiKey(env: EnvService): Promise<string | undefined> {
   const saved = await env.values();
   const values = [...KEY_NAMES.map((name) => saved.get(name)), ...KEY_NAMES.map((name) => process.env[name])];
   return values.map(nonBlank).find(Boolean);
 }
 
-/** The workspace that holds the caller's folder, else the first of all. */
+/** Finds the workspace that holds the caller's folder, or else takes the first one. */
 async function workspaceForContext(
   config: ServerConfig,
   { directory, worktree }: JsonRecord,
@@ -159,7 +162,7 @@ function slugifyImageArtifactName(text: string): string {
   return slugOf(text).slice(0, MAX_SLUG_LENGTH) || "tidewell-image";
 }
 
-/** A link in the picture's own place is refused even when it leads nowhere else. */
+/** Refuses links that lead out of the workspace, and any link in the picture's own place. */
 async function refuseLinks(root: string, path: string): Promise<void> {
   const file = join(root, path);
   await requireRealPathWithin(root, file);

@@ -1,5 +1,5 @@
-// The fixed set of actions that the server carries out for its clients: what needs a credential of this machine,
-// the workspaces' files or the organisation's cloud.
+// The fixed set of actions that the server runs for its clients. Each needs a credential of this machine, the
+// workspaces' files or the organisation's cloud.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, nonBlank } from "@tidewell/base/values.ts";
@@ -26,13 +26,13 @@ export const TIDEWELL_EXPERIMENTAL_EXTENSION_ACTIONS: readonly ExtensionAction[]
   ...TIDEWELL_CLOUD_UPLOAD_ACTIONS,
 ];
 
-/** Once carried out on this machine; now the organisation's cloud does it. */
+/** An extension that used to run on this machine. The organisation's cloud now does its work. */
 const RETIRED_EXTENSION_ID = "google-workspace";
 
 export interface ExtensionServices {
   config: ServerConfig;
   env: EnvService;
-  /** Of the workspace that the call names. */
+  /** Connect's state for the workspace that the call names. */
   connectSnapshot?: ConnectSnapshot;
   /** Fires when the client goes away. */
   signal?: AbortSignal;
@@ -51,7 +51,7 @@ const HANDLERS = new Map<string, Handler>([
   ],
 ]);
 
-/** All of them for a blank id. */
+/** Lists the actions of an extension, or all for a blank id. */
 export function listExperimentalExtensionActions(extensionId: string): ExtensionAction[] {
   const wanted = extensionId.trim();
   return TIDEWELL_EXPERIMENTAL_EXTENSION_ACTIONS.filter((one) => !wanted || one.extensionId === wanted);

@@ -1,11 +1,11 @@
-// What remote services answer to an action: read up to a limit, and fit to be handed on when it is a refusal.
+// Reads the answers of remote services to an action, up to a limit. Refusals are made fit to be handed on.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 
-/** The body's text; undefined if it can't be read to its end or is longer than the limit. */
+/** Returns the body's text, or undefined if it can't be read to its end or exceeds the limit. */
 export async function readAnswerText(response: Response, maxBytes: number): Promise<string | undefined> {
   const body = await readBoundedBody(response.body, maxBytes).catch(() => undefined);
   return body?.toString("utf8");
@@ -15,7 +15,7 @@ export async function readAnswerJson(response: Response, maxBytes: number): Prom
   return parseJsonOrNothing((await readAnswerText(response, maxBytes)) ?? "");
 }
 
-/** The service's own status under a code of ours. A status that can't carry an answer of ours becomes 502. */
+/** Makes an error with the service's own status and a code of ours. A status that is no failure becomes 502. */
 export function refusedBy(
   { status }: Response,
   code: string,

@@ -1,4 +1,4 @@
-// Finds the files that a call wants to send, inside the folders that the server may read.
+// Finds the files that a call wants to send, within the folders that the server may read.
 import type { Stats } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, resolve } from "node:path";
@@ -10,26 +10,26 @@ import { asStored } from "@tidewell/base/stored-name.ts";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 
-/** For each file, and for all files of one call together. */
+/** Limit for each file, and for all files of one call together. */
 export const DIRECT_UPLOAD_MAX_BYTES = 4 * 1024 * 1024;
 
 export interface AuthorizedFile {
-  /** Without links. */
+  /** Real path of the file, without links. */
   path: string;
-  /** The authorized folder in which it really lies. */
+  /** The authorised folder that holds the real path. */
   root: string;
 }
 
 /**
- * An absolute path may lie in any authorized folder. A relative one is looked for in the caller's own workspace only:
- * another one may hold a file of the same name.
+ * Finds a file. An absolute path may lie in any authorised folder. A relative one is searched in the caller's own
+ * workspace only, as another workspace may hold a file of the same name.
  */
 export async function resolveAuthorizedFile(
   config: ServerConfig,
   context: JsonRecord,
   requested: string,
 ): Promise<AuthorizedFile> {
-  // A remote workspace's path is one on another computer.
+  // The path of a remote workspace belongs to another computer.
   const local = config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
   const named = [...local.map(({ path }) => path), ...config.authorizedRoots].map(nonBlank);
   const found = await Promise.all(named.filter((path) => path !== undefined).map(realFolder));
@@ -53,13 +53,13 @@ export async function resolveAuthorizedFile(
   throw new ApiError(404, "file_not_found", message, { path: requested });
 }
 
-/** What no file can be called is missing too. */
+/** Treats a path that no file can have as missing, too. */
 function ifNoSuchPath(error: unknown): undefined {
   const code = errorCode(error);
   if (code !== "ENAMETOOLONG" && code !== "ERR_INVALID_ARG_VALUE") ifMissing(error);
 }
 
-/** The folder in which the caller works, then the authorized one around it. */
+/** Returns the folder in which the caller works, then the authorised folder around it. */
 async function callersFolders(
   { directory, worktree }: JsonRecord,
   roots: readonly string[],

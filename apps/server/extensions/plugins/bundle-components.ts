@@ -1,4 +1,4 @@
-// Which files of a repository are a plugin's skills, commands and agents.
+// Finds a plugin's skills, commands and agents among the files of a repository.
 import { nonBlank, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 
 export interface ComponentPath {
@@ -8,13 +8,13 @@ export interface ComponentPath {
 
 const SKILL_ENDING = "/SKILL.md";
 
-/** A declared path from the repository's root; undefined for one that climbs out of its folder. */
+/** Returns a declared path from the repository's root, or undefined if it leads out of the plugin's folder. */
 export function pathInPlugin(root: string, declared: string): string | undefined {
   if (declared.split("/").includes("..")) return undefined;
   return root + declared.replace(/^\.\//, "").replace(/^\/+/, "");
 }
 
-/** Markdown files of the declared places, else of the usual folder. */
+/** Returns the Markdown files in the declared places, or else in the usual folder. */
 export function collectMarkdown(
   objectType: "command" | "agent",
   paths: readonly string[],
@@ -33,7 +33,7 @@ export function collectMarkdown(
     .map((path) => ({ objectType, path }));
 }
 
-/** Also the names of the skills' folders that hold more than the skill's own file. */
+/** Finds the skills. `withExtraFiles` names the folders with more files than the skill's own. */
 export function collectSkills(
   paths: readonly string[],
   { root, declared }: { root: string; declared: unknown },
@@ -46,7 +46,7 @@ export function collectSkills(
   sorted.forEach((path, index) => {
     if (!path.endsWith(SKILL_ENDING) || !folders.some((folder) => path.startsWith(folder))) return;
     skills.push({ objectType: "skill", path });
-    // In sorted order the files of one folder stand side by side.
+    // Compare the neighbours: in sorted order, the files of one folder stand side by side.
     const folder = path.slice(0, 1 - SKILL_ENDING.length);
     const neighbours = [sorted[index - 1], sorted[index + 1]];
     if (neighbours.some((other) => other?.startsWith(folder))) withExtraFiles.push(skillFolderName(path));
@@ -67,7 +67,7 @@ function allowed(root: string, declared: readonly string[]): string[] {
   return declared.map((path) => pathInPlugin(root, path)).filter((path) => path !== undefined);
 }
 
-/** What the paths of everything in the folder begin with. */
+/** Returns the text with which the paths of all files in the folder begin. */
 function folderPrefix(folder: string): string {
   const name = withoutTrailingSlashes(folder);
   return name && `${name}/`;

@@ -1,11 +1,11 @@
-// The MCP servers that a plugin declares, in its manifest and in a file of their own.
+// The MCP servers that a plugin declares, in its manifest and in a separate file.
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { pathInPlugin } from "./bundle-components.ts";
 import { type PluginFolder, parseJson } from "./repository.ts";
 
 const PLUGIN_ROOT = "${" + "CLAUDE_PLUGIN_ROOT}";
 
-/** By name; a later declaration replaces an earlier one in its place. */
+/** Returns the servers by name. A later declaration replaces an earlier one, but keeps its place in the order. */
 export async function collectServers(
   folder: PluginFolder,
   manifest: JsonRecord,
@@ -14,7 +14,7 @@ export async function collectServers(
   const found = new Map<string, JsonRecord>();
   addMcpServers(found, manifest.mcpServers, warn);
   const declared = nonBlank(manifest.mcpServers);
-  // Many manifests name the usual file itself.
+  // A set, as many manifests name the usual file themselves.
   const paths = new Set([declared && pathInPlugin(root, declared), `${root}.mcp.json`]);
   for (const path of paths) {
     if (path === undefined || !files.has(path)) continue;

@@ -1,5 +1,5 @@
-// Turns a public repository with a plugin in Claude Code's format into what the installer takes, and into a preview
-// for the person who decides. It only reads.
+// Reads a public repository with a plugin in Claude Code's format. Makes the record that the installer takes, and a
+// preview for the person who decides. Nothing is installed here.
 
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { hashToken } from "@tidewell/base/digests.ts";
@@ -28,7 +28,9 @@ export interface PluginPreview {
   source: { owner: string; repo: string; ref: string; dir: string | null };
   components: { type: string; name: string; description: string | null }[];
   reach: PluginReach;
-  /** Of all that would be installed: whoever was shown it can have just that installed. */
+  /**
+   * Digest of everything that would be installed. With it, an installation can insist on exactly the previewed plugin.
+   */
   digest: string;
   warnings: string[];
 }

@@ -1,4 +1,4 @@
-// The code host's two public services: its API tells which files a repository has, the other one serves them.
+// The code host's two public services: the API lists the files of a repository, the other one serves them.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
@@ -18,21 +18,21 @@ import { MAX_COMPONENT_BYTES } from "./contracts.ts";
 export interface Repository {
   owner: string;
   repo: string;
-  /** Ends every request. */
+  /** Ends every request when it fires. */
   signal?: AbortSignal;
 }
 
 export interface RepositoryTree {
   /** The sha of each file, by its path from the repository's root, in the host's order. */
   files: ReadonlyMap<string, string>;
-  /** The host has left files out. */
+  /** True if the host has left files out. */
   truncated: boolean;
 }
 
 const API = { name: "TIDEWELL_GITHUB_API_BASE", fallback: "https://api.github.com" };
 const RAW = { name: "TIDEWELL_GITHUB_RAW_BASE", fallback: "https://raw.githubusercontent.com" };
 const REQUEST_TIMEOUT_MS = 20_000;
-/** The host itself cuts a listing short before this. */
+/** Limit for a listing. The host itself cuts listings short before this. */
 const MAX_LISTING_BYTES = 32 * 1024 * 1024;
 const MAX_REFUSAL_BYTES = 4 * 1024;
 
@@ -54,7 +54,7 @@ export async function fetchTree(repository: Repository, ref: string): Promise<Re
   return { files: new Map(entries), truncated: truncated === true };
 }
 
-/** Nothing for a file that is larger than any part of a plugin may be. */
+/** Fetches a file. Returns undefined for one that is larger than any part of a plugin may be. */
 export async function fetchFile(
   repository: Repository,
   ref: string,
@@ -80,7 +80,7 @@ async function fetchText(
   { accept, what, maxBytes }: { accept: string; what: string; maxBytes: number },
   { signal }: Repository,
 ): Promise<string | undefined> {
-  /** A request that its caller has aborted fails with the abort's reason and not as a network failure. */
+  /** Throws the reason of the abort if the caller has aborted the request, else a failure of the network. */
   const unreachable = () => {
     signal?.throwIfAborted();
     throw fetchFailed(`${new URL(url).host} can't be reached. Check the internet connection and try again.`);
@@ -95,7 +95,7 @@ async function fetchText(
     throw fetchFailed(`Failed to fetch plugin ${what} (${response.status}): ${detail}`);
   }
   const body = await readBoundedBody(response.body, maxBytes).catch(unreachable);
-  // Leaves out the mark that some editors put before a text.
+  // Decoding removes the byte order mark that some editors put before a text.
   return body && new TextDecoder().decode(body);
 }
 

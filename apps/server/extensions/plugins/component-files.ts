@@ -1,4 +1,4 @@
-// Which file each component of a plugin becomes.
+// Decides which file each component of a plugin becomes.
 import { join } from "node:path";
 import { ENGINE_COMMANDS, namedCommands } from "../../workspace/resources/command-names.ts";
 import { listSkills } from "../../workspace/resources/skills.ts";
@@ -90,7 +90,10 @@ async function planBeside(others: Others, { plugin, memberships }: CloudPluginRe
   return { files, warnings };
 }
 
-/** By kind. Of two skills or commands with one name only one is ever used, and "/name" calls skills, too. */
+/**
+ * Returns names in use, by kind. If two skills or commands share a name, only one is ever used. "/name" calls skills,
+ * too.
+ */
 async function namesOfOthers(root: string, ownPaths: ReadonlySet<string>): Promise<Map<string, Set<string>>> {
   const own = new Set([...ownPaths].map((path) => join(root, path)));
   const names = (items: readonly { name: string; path: string }[]) =>

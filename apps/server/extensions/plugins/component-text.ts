@@ -5,7 +5,7 @@ import { requireAcceptedSettings } from "../../engine/configuration/accepted-set
 import { toolsWithoutQuestion } from "../../workspace/records/agent-tools.ts";
 
 export interface ComponentSource {
-  /** On disk. */
+  /** Name of the component on disk. */
   name: string;
   text: string;
   title: string;
@@ -36,16 +36,16 @@ function quotedUnlessYaml(line: string): string {
   }
 }
 
-/** The engine loads a skill only under the name of its folder, and with a description. */
+/** Rewrites a skill. The engine loads a skill only under the name of its folder, and with a description. */
 export function skillText(source: ComponentSource): string {
   const { data, body } = parseComponent(source.text);
   return buildFrontmatter({ ...data, name: source.name, description: descriptionOf(data, source) }) + body;
 }
 
 /**
- * Called after its file: a name of its own could hide another agent. What it may do without asking is for the person
- * to say, not for the plugin. No other key stays: for one value that it doesn't take the engine refuses the whole
- * workspace, and keys that it doesn't know it sends to the model's provider.
+ * Rewrites an agent. It is called after its file, as a name of its own could hide another agent. The person says what
+ * it may do without asking, not the plugin. Of the other keys none stays: for a single value that the engine doesn't
+ * accept, it refuses the whole workspace, and it sends unknown keys to the model's provider.
  */
 export function agentText(source: ComponentSource): string {
   const { data, body } = parseComponent(source.text);
@@ -59,17 +59,17 @@ export function agentText(source: ComponentSource): string {
   return buildFrontmatter(head) + body;
 }
 
-/** What the agent would use without asking the person. */
+/** Lists the tools that the agent would use without asking the person. */
 export function allowedTools(agent: string): string[] {
   try {
     return toolsWithoutQuestion(toolSwitches(parseComponent(agent).data.tools));
   } catch {
-    // It is left out of the installation.
+    // Unreadable, so the agent isn't installed.
     return [];
   }
 }
 
-/** It runs with the person's own agent and model. */
+/** Rewrites a command, which runs with the person's own agent and model. */
 export function commandText(source: ComponentSource): string {
   const { data, body } = parseComponent(source.text);
   return buildFrontmatter({ description: descriptionOf(data, source), name: source.name }) + body;
@@ -81,7 +81,7 @@ function descriptionOf(data: JsonRecord, { name, title, description }: Component
   return text.slice(0, MAX_DESCRIPTION_LENGTH);
 }
 
-/** From "Read, Grep" or a list; the engine's own form stays, with nothing but yes and no. */
+/** Reads a text such as "Read, Grep", or a list. The engine's own form is kept, but with nothing except yes and no. */
 function toolSwitches(tools: unknown): JsonRecord | undefined {
   if (isRecord(tools)) {
     return Object.fromEntries(Object.entries(tools).map(([name, isOn]) => [name, isOn === true]));
@@ -93,7 +93,7 @@ function toolSwitches(tools: unknown): JsonRecord | undefined {
   return Object.fromEntries(names.map((name) => [name.toLowerCase(), true]));
 }
 
-/** An alias such as "sonnet" says nothing to the engine. */
+/** Keeps the model only with its provider's name. The engine doesn't know aliases such as "sonnet". */
 function qualifiedModel(model: unknown): { model?: string } {
   return typeof model === "string" && /^[^\s/]+\/\S+$/.test(model) ? { model } : {};
 }

@@ -1,10 +1,10 @@
-// A plugin as it is handed to the installer, from a marketplace or a repository, and as it is kept once installed.
+// A plugin as the installer gets it from a marketplace or a repository, and as it is stored once installed.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
 import * as z from "zod";
 
-/** Far above any real plugin. */
+/** Far more than any real plugin has. */
 export const MAX_COMPONENTS = 1000;
 
 const optionalText = z
@@ -18,7 +18,7 @@ const resolvedSchema = z.object({
     id: filledText,
     name: filledText,
     description: optionalText,
-    /** By the marketplace's clock. */
+    /** Time of the last change, by the marketplace's clock. */
     updatedAt: optionalText,
   }),
   memberships: z
@@ -27,7 +27,7 @@ const resolvedSchema = z.object({
         configObjectId: filledText,
         configObject: z.object({
           id: z.string(),
-          /** "skill", "agent", "command", "context" or "mcp". */
+          /** The kind: "skill", "agent", "command", "context" or "mcp". */
           objectType: z.string(),
           title: z.string(),
           description: optionalText,
@@ -38,7 +38,7 @@ const resolvedSchema = z.object({
             .object({
               id: z.string(),
               rawSourceText: optionalText,
-              /** For "mcp": `mcpServers`, by name. */
+              /** For the kind "mcp": an object with `mcpServers`, by name. */
               normalizedPayloadJson: z.unknown(),
             })
             .nullable(),
@@ -63,7 +63,7 @@ const installedFileSchema = z.object({
   configObjectId: z.string(),
   objectType: z.string(),
   title: z.string(),
-  /** From the workspace's root, with "/" as separator; null for MCP servers, which are no file. */
+  /** Path from the workspace's root, with "/" as separator. Null for MCP servers, which are no file. */
   path: z.string().nullable(),
   updatedAt: z.string().nullable(),
 });
@@ -79,8 +79,8 @@ export const installedCloudPluginSchema = z.object({
 export type InstalledCloudPluginFile = z.infer<typeof installedFileSchema>;
 export type InstalledCloudPlugin = z.infer<typeof installedCloudPluginSchema>;
 
-/** Of all files of a plugin together. */
+/** Limit for all files of a plugin together. */
 export const MAX_PLUGIN_BYTES = 32 * 1024 * 1024;
 
-/** The list of skills takes no longer file. */
+/** Limit for a single file. The list of skills accepts no longer one. */
 export const MAX_COMPONENT_BYTES = 1024 * 1024;

@@ -13,7 +13,7 @@ import {
 } from "./install.ts";
 import { changePluginRegistry, installationTrace, withEntry } from "./registry.ts";
 
-/** As an installation leaves it that did not come to its end, by this process. */
+/** Leaves the workspace as if this process had begun an installation and not finished it. */
 async function installInPart(since: number) {
   const installed = await install();
   const worker = { pid: process.pid, since };

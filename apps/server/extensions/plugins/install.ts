@@ -1,4 +1,4 @@
-// Puts a plugin into a workspace as one unit, and takes it out again without a trace.
+// Installs a plugin into a workspace as one unit, and removes it again without a trace.
 import { join } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { hashToken } from "@tidewell/base/digests.ts";
@@ -62,17 +62,17 @@ export interface InstallationResult {
   warnings: string[];
 }
 
-/** Installations and removals share folders and documents, also with those at other servers. */
+/** Runs installations and removals one after another, also those of other servers: they share folders and documents. */
 function inTurn<T>(config: ServerConfig, work: () => Promise<T>): Promise<T> {
   return withFileLock(join(runtimeStorageDir(config), "plugins"), work);
 }
 
-/** Takes the place of an earlier version of the plugin, files that the new one lacks included. */
+/** Installs a plugin. It replaces an earlier version, and removes files that the new one lacks. */
 export function installCloudPlugin(installation: PluginInstallation): Promise<InstallationResult> {
   return inTurn(installation.serverConfig, () => install(installation));
 }
 
-/** Fails for a plugin that the workspace does not have. */
+/** Removes a plugin. Throws if the workspace doesn't have it. */
 export function removeCloudPlugin({
   pluginId,
   ...place
@@ -86,7 +86,7 @@ export function removeCloudPlugin({
   });
 }
 
-/** What a removal has left to whoever has changed it. */
+/** Returns a warning for each file that a removal has left, because somebody had changed it. */
 export async function keptFilesWarnings(
   { workspaceRoot }: Pick<PluginPlace, "workspaceRoot">,
   { files }: InstalledCloudPlugin,
@@ -111,8 +111,8 @@ export async function requireInstalledPlugin(
 }
 
 /**
- * Installations that a crash has cut short are undone. An update that was cut short stays: the earlier version is
- * listed, and can be installed again or removed.
+ * Undoes installations that a crash has cut short. An update that was cut short stays: the earlier version is listed,
+ * and can be installed again or removed.
  */
 export async function undoInterruptedInstallations(config: ServerConfig): Promise<void> {
   for (const { id: workspaceId, path: workspaceRoot, workspaceType } of config.workspaces) {
@@ -156,7 +156,8 @@ async function install(installation: PluginInstallation): Promise<InstallationRe
     worker: { pid: process.pid, since: Date.now() },
   };
 
-  // Written down first: what an interrupted installation leaves, the next one, a removal or the next start finds.
+  // Stored before any file is written. If the installation is interrupted, the next one, a removal or the next start
+  // finds its files by this.
   await changePluginRegistry(serverConfig, workspaceId, (current) => ({
     ...current,
     traces: withEntry(current.traces, pluginId, trace),
@@ -166,7 +167,7 @@ async function install(installation: PluginInstallation): Promise<InstallationRe
     const changed = await changedFiles(workspaceRoot, { ...textsOf(copies), ...before.texts });
     return await carryOut(installation, { ...files, servers, changed }, trace);
   } catch (error) {
-    // An earlier version stays listed, so that it can be installed again or removed.
+    // If there was an earlier version, it stays listed, so that it can be installed again or removed.
     const cleanUp = installedPlugin(registry, pluginId)
       ? changePluginRegistry(serverConfig, workspaceId, (current) => ({
           ...current,
@@ -200,11 +201,11 @@ async function findCopies(
 
 interface Plan extends FilePlan {
   servers: PlannedServers;
-  /** Files of the earlier version that are somebody else's work by now. */
+  /** Files of the earlier version that somebody has changed since. */
   changed: ReadonlySet<string>;
 }
 
-/** The trace holds what there is of the plugin, at every moment. */
+/** Writes the files and entries. At every moment, the stored trace covers everything that exists of the plugin. */
 async function carryOut(
   installation: PluginInstallation,
   { files, warnings, servers, changed }: Plan,
@@ -249,7 +250,10 @@ async function carryOut(
   return { item, warnings: [...warnings, ...ofChanged, ...ofServers, ...replaced.warnings] };
 }
 
-/** What the files may hold: until they are in place, also what was there before. */
+/**
+ * Returns the digests that count as the plugin's own, by path. Until the new files are in place, the earlier texts
+ * count too.
+ */
 function textsOf(files: readonly PlacedFile[], before: Fingerprints = {}): Fingerprints {
   return Object.fromEntries(
     files.map(({ path, content }) => [path, [...(before[path] ?? []), hashToken(content)]]),
@@ -278,7 +282,7 @@ function installedFile(
 async function takeOut(place: PluginPlace, pluginId: string, trace: InstallationTrace): Promise<void> {
   const { serverConfig, workspaceId, workspaceRoot } = place;
   await replaceEntries(place, trace.mcp, new Map());
-  // A file that somebody has changed since is their work, like a changed MCP entry.
+  // Keep a file that somebody has changed since: it is their work, like a changed MCP entry.
   const changed = await changedFiles(workspaceRoot, trace.texts);
   await removeFiles(
     workspaceRoot,
@@ -293,7 +297,7 @@ async function takeOut(place: PluginPlace, pluginId: string, trace: Installation
   await sweepFolders(place);
 }
 
-/** Folders made for plugins outlast them only while something lies in them. */
+/** Removes empty folders that were made for plugins. */
 async function sweepFolders({ serverConfig, workspaceId, workspaceRoot }: PluginPlace): Promise<void> {
   const { madeFolders } = await readPluginRegistry(serverConfig, workspaceId);
   const used = await removeEmptyFolders(workspaceRoot, madeFolders);
@@ -301,7 +305,7 @@ async function sweepFolders({ serverConfig, workspaceId, workspaceRoot }: Plugin
   await changePluginRegistry(serverConfig, workspaceId, (current) => ({ ...current, madeFolders: used }));
 }
 
-/** The plugin listed under this marketplace alone. One without plugins is no longer one of the workspace's. */
+/** Lists the plugin under this marketplace alone. A marketplace without plugins leaves the workspace's list. */
 function withPlugin(marketplaces: JsonRecord, pluginId: string, marketplace: Marketplace | null): JsonRecord {
   const known = new Map<string, JsonRecord & { pluginIds: unknown[] }>(
     Object.entries(marketplaces).map(([id, value]) => {

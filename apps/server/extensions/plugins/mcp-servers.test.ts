@@ -18,7 +18,7 @@ it("knows the plugin's entry again when an update was cut short after it", async
   const next = version("https://two.example");
   const writtenDown = await expectedFingerprints(place, next, first.fingerprints);
   await replaceEntries(place, writtenDown, next);
-  // The server ends here: what was written down before is all that is known.
+  // The server ends here. Only what was stored before is known afterwards.
   expect((await replaceEntries(place, writtenDown, next)).warnings).toEqual([]);
   await replaceEntries(place, writtenDown, new Map());
   expect(await listMcp(config, "one", folder)).toEqual([]);

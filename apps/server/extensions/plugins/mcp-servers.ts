@@ -1,5 +1,5 @@
-// A plugin's MCP servers as entries of the workspace. A name that anybody else uses stays theirs, and an entry that
-// somebody has changed since is no longer the plugin's.
+// Adds a plugin's MCP servers to the workspace. A name that is in use stays with its owner. An entry that somebody has
+// changed since no longer belongs to the plugin.
 
 import { hashToken } from "@tidewell/base/digests.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -18,16 +18,16 @@ import { validateMcpConfig, validateUserMcpName } from "../../workspace/resource
 import { MAX_COMPONENT_BYTES, type PluginMembership } from "./contracts.ts";
 
 export interface ServerPlan {
-  /** By name. */
+  /** The servers' entries by their names. */
   entries: Map<string, JsonRecord>;
   warnings: string[];
 }
 
-/** The servers of one component that the engine can run. */
+/** Returns the servers of one component that the engine can run. */
 export function planServers({ configObject }: PluginMembership): ServerPlan {
   const { title, latestVersion } = configObject;
   const source = latestVersion?.rawSourceText ?? "";
-  // Parsing takes many times the room of the text.
+  // Check the length first, as parsing takes many times the memory of the text.
   const isReadable = source.length <= MAX_COMPONENT_BYTES;
   const payload = latestVersion?.normalizedPayloadJson ?? parseJsonOrNothing(isReadable ? source : "");
   const declared = Object.entries(ensurePlainObject(ensurePlainObject(payload).mcpServers));
@@ -73,10 +73,10 @@ export interface PluginPlace {
   workspaceRoot: string;
 }
 
-/** By entry name, the fingerprints that count as the plugin's own: during an update those of both versions. */
+/** Fingerprints of the plugin's own entries, by the entry's name. During an update, those of both versions count. */
 export type Fingerprints = Readonly<Record<string, readonly string[]>>;
 
-/** What the plugin's entries will be known by, beside those that it has. */
+/** Returns the present fingerprints and those of the planned entries. */
 export async function expectedFingerprints(
   { serverConfig, workspaceId, workspaceRoot }: PluginPlace,
   entries: ReadonlyMap<string, JsonRecord>,
@@ -92,8 +92,8 @@ export async function expectedFingerprints(
 }
 
 /**
- * Puts the entries in the place of those that the plugin wrote before, known by their fingerprints. Answers what it
- * wrote, and whose name was taken.
+ * Replaces the plugin's earlier entries, which are recognised by their fingerprints. Returns the new fingerprints, and
+ * a warning for each name that was taken.
  */
 export async function replaceEntries(
   { serverConfig, workspaceId, workspaceRoot }: PluginPlace,
@@ -118,7 +118,7 @@ export async function replaceEntries(
         taken.push(name);
         continue;
       }
-      // A server that was switched off stays off.
+      // A server that the user has switched off stays off.
       mcp.set(name, markPluginEntry({ ...entry, enabled: own.get(name)?.enabled ?? true }));
       now.set(name, [fingerprint(entry)]);
     }
@@ -127,7 +127,7 @@ export async function replaceEntries(
   return { fingerprints: Object.fromEntries(now), warnings };
 }
 
-/** Leaves out `enabled`: an entry that the user has switched on or off is still the plugin's. */
+/** Ignores `enabled`: an entry that the user has switched on or off still belongs to the plugin. */
 function fingerprint({ enabled: _switch, ...entry }: JsonRecord): string {
   return hashToken(JSON.stringify(withoutOrigin(entry)));
 }

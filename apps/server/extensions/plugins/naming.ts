@@ -1,15 +1,18 @@
-// What plugins and their components are called on disk.
+// Names for plugins and their components on disk.
 import { hashToken } from "@tidewell/base/digests.ts";
 import { slugOf } from "@tidewell/base/slug.ts";
 
-/** As long as the name of a skill may be. */
+/** The greatest length of a skill's name. */
 const MAX_NAME_LENGTH = 64;
 const HASH_LENGTH = 8;
 const FOLDER_ENDING = "-plugin";
 
 type IsTaken = (name: string) => boolean | Promise<boolean>;
 
-/** The title's slug. One that is empty or taken gets a short hash of the id, the same each time. */
+/**
+ * Makes a name from the title. If that is empty or taken, the name gets a short hash of the id, which is the same each
+ * time.
+ */
 export async function componentName(title: string, id: string, isTaken: IsTaken): Promise<string> {
   const slug = cut(slugOf(title), MAX_NAME_LENGTH);
   for (let attempt = 0; ; attempt += 1) {

@@ -1,5 +1,5 @@
-// A plugin's files in the workspace. Whoever fills the workspace may have put links anywhere, so every write and
-// every deletion finds out anew where it would really happen.
+// A plugin's files in the workspace. The workspace may contain links to anywhere, so every write and every deletion
+// first finds out the real place.
 import { lstat, rm, rmdir } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { hashToken } from "@tidewell/base/digests.ts";
@@ -10,13 +10,13 @@ import { replaceWithContent } from "../../workspace/files/replace-file.ts";
 import { MAX_COMPONENT_BYTES } from "./contracts.ts";
 import type { Fingerprints } from "./mcp-servers.ts";
 
-/** Paths go from the workspace's root, with "/" as separator. */
+/** A file by its path from the workspace's root, with "/" as separator. */
 export interface PlacedFile {
   path: string;
   content: string;
 }
 
-/** The folders that have to be made for these files. */
+/** Returns the folders that must be made for these files. */
 export async function missingFolders(root: string, files: readonly PlacedFile[]): Promise<string[]> {
   const missing: string[] = [];
   for (const folder of foldersOf(files)) if (!(await isThere(root, folder))) missing.push(folder);
@@ -36,7 +36,7 @@ export function foldersOf(files: readonly PlacedFile[]): Set<string> {
   return folders;
 }
 
-/** Links count, wherever they lead. */
+/** Whether something exists at the path. A link counts, wherever it leads. */
 export async function isThere(root: string, path: string): Promise<boolean> {
   return (await lstat(join(root, path)).catch(ifMissing)) !== undefined;
 }
@@ -45,12 +45,15 @@ export async function placeFiles(root: string, files: readonly PlacedFile[]): Pr
   for (const { path, content } of files) await replaceWithContent({ root, path: join(root, path) }, content);
 }
 
-/** Those of the plugin's files that somebody else has changed since; `written` tells what it may have put there. */
+/**
+ * Returns those of the plugin's files that somebody else has changed. `written` holds the digests of the plugin's own
+ * texts.
+ */
 export async function changedFiles(root: string, written: Fingerprints): Promise<Set<string>> {
   const changed = new Set<string>();
   for (const [path, known] of Object.entries(written)) {
     const options = { maxBytes: MAX_COMPONENT_BYTES, within: root };
-    // What can't be read as a part of a plugin is none.
+    // A file that is too long, or no regular one, can't be the plugin's. The empty text makes it count as changed.
     const text = await readBoundedRegularTextFile(join(root, path), options)
       .catch(ifMissing)
       .catch(() => "");
@@ -59,7 +62,7 @@ export async function changedFiles(root: string, written: Fingerprints): Promise
   return changed;
 }
 
-/** What is gone, or has become a folder or lies elsewhere by now, is not ours to delete. */
+/** Deletes the plugin's files. Leaves a path alone that has become a folder, or now leads out of the workspace. */
 export async function removeFiles(root: string, paths: Iterable<string>): Promise<void> {
   for (const path of paths) {
     const entry = await entryInside(root, path);
@@ -68,10 +71,10 @@ export async function removeFiles(root: string, paths: Iterable<string>): Promis
   }
 }
 
-/** Removes the empty ones and gives back those that others still use. */
+/** Removes the empty folders and returns those that are still in use. */
 export async function removeEmptyFolders(root: string, folders: readonly string[]): Promise<string[]> {
   const used: string[] = [];
-  // A folder sorts before what lies in it.
+  // In reverse order, so that a folder comes after the folders inside it.
   for (const folder of [...folders].sort().reverse()) {
     const entry = await entryInside(root, folder);
     if (!entry) continue;

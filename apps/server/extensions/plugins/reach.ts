@@ -1,4 +1,4 @@
-// What a plugin starts on this computer and whom it calls, for those who decide about it.
+// Lists what a plugin starts on this computer and whom it calls, for the people who decide about it.
 import { plainLine, programLine } from "@tidewell/base/plain-line.ts";
 import { ensurePlainObject, isText } from "@tidewell/base/values.ts";
 import { settingsForDecision } from "../../platform/redaction/decision-text.ts";
@@ -8,10 +8,10 @@ import type { CloudPluginResolved } from "./contracts.ts";
 import { planServers } from "./mcp-servers.ts";
 
 export interface PluginReach {
-  /** Command lines, behind the variables that they are given. */
+  /** Command lines of the programs, each behind its environment variables. */
   programs: string[];
   addresses: string[];
-  /** Tools that its agents use without asking the person. */
+  /** Tools that the plugin's agents use without asking the person. */
   allowances: string[];
 }
 
@@ -27,7 +27,7 @@ export function reachOf({ memberships }: CloudPluginResolved): PluginReach {
         title: plainLine(title),
         text: latestVersion?.rawSourceText ?? "",
       }));
-  // A skill can be called as a command.
+  // Skills are included, as they can be called like commands.
   const inCommands = ["command", "skill"].flatMap((type) =>
     textsOf(type).flatMap(({ title, text }) =>
       programsOfCommand(text).map((line) => `${line} for the ${type} ${title}`),

@@ -1,4 +1,4 @@
-// Which plugins a workspace has, and what they have put where: one document for each workspace.
+// The plugins of a workspace, with the files and entries of each. One document for each workspace.
 
 import { ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import * as z from "zod";
@@ -7,7 +7,7 @@ import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 import { type InstalledCloudPlugin, installedCloudPluginSchema } from "./contracts.ts";
 import type { Fingerprints } from "./mcp-servers.ts";
 
-/** By their ids. */
+/** Imports from marketplaces. Each record has ids as its keys. */
 export interface CloudImports {
   skills: JsonRecord;
   providers: JsonRecord;
@@ -15,22 +15,22 @@ export interface CloudImports {
   plugins: JsonRecord;
 }
 
-/** What an installation has brought into being; written down before it begins to. */
+/** What an installation creates. Stored before the first file is written. */
 export interface InstallationTrace {
-  /** From the workspace's root, with "/" as separator. */
+  /** Paths from the workspace's root, with "/" as separator. */
   paths: string[];
-  /** What the files may hold as long as nobody else has changed them, by path. */
+  /** Digests of the plugin's own texts for each file. With another digest, somebody else has changed the file. */
   texts: Fingerprints;
-  /** The fingerprints of the MCP entries, by name. */
+  /** Fingerprints of the MCP entries, by name. */
   mcp: Fingerprints;
-  /** Whoever is at it, until it is through. */
+  /** The process that runs the installation, until it is finished. */
   worker?: { pid: number; since: number };
 }
 
 export interface PluginRegistry extends CloudImports {
-  /** By plugin id. */
+  /** Traces by plugin id. */
   traces: JsonRecord;
-  /** Folders that were made for plugins; they go when they are empty. */
+  /** Folders that were made for plugins. They are removed when they are empty. */
   madeFolders: string[];
 }
 
@@ -92,7 +92,7 @@ export function installationTrace(registry: PluginRegistry, pluginId: string): I
   };
 }
 
-/** What an installation that never came to its end has left: there is no more to tell of it than where it lies. */
+/** Describes what is left of an unfinished installation. Only the places of its parts are known. */
 export function unfinishedPlugin(
   registry: PluginRegistry,
   pluginId: string,
@@ -109,7 +109,7 @@ export function unfinishedPlugin(
   return { pluginId, name: pluginId, marketplaceId: null, updatedAt: null, files };
 }
 
-/** ".opencode/skills/…" holds skills. */
+/** Returns the kind of a file by its folder: ".opencode/skills/…" holds skills. */
 function typeOfFile(path: string): string {
   return (path.split("/")[1] ?? "").replace(/s$/, "");
 }
@@ -119,7 +119,10 @@ function fingerprints(value: unknown): Fingerprints {
   return Object.fromEntries(entries);
 }
 
-/** A copy of the map with the entry, or without it. Ids come from outside: any of them must do as a key. */
+/**
+ * Returns a copy of the map with the entry, or without it if `value` is undefined. Ids come from outside, so any text
+ * must work as a key.
+ */
 export function withEntry(map: JsonRecord, id: string, value: unknown): JsonRecord {
   const others = Object.entries(map).filter(([key]) => key !== id);
   return Object.fromEntries(value === undefined ? others : [...others, [id, value]]);

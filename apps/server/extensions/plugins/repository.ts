@@ -1,4 +1,4 @@
-// Finds the plugin in its repository: which branch or tag a URL means, and which folder.
+// Finds a plugin in its repository: the branch or tag that a URL means, and the folder.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
 import { withoutTrailingSlashes } from "@tidewell/base/values.ts";
@@ -7,12 +7,12 @@ import type { PluginSource } from "./source.ts";
 
 export const MANIFEST = ".claude-plugin/plugin.json";
 
-/** A plugin's folder at one state of its repository. */
+/** A plugin's folder at one commit of its repository. */
 export interface PluginFolder {
   root: string;
-  /** By path. */
+  /** The sha of each file, by path. */
   files: ReadonlyMap<string, string>;
-  /** Nothing for a file that is too large to be a part of a plugin. */
+  /** Reads a file. Returns undefined for one that is too large for a part of a plugin. */
   read: (path: string) => Promise<string | undefined>;
   warn: (text: string) => void;
 }
@@ -22,7 +22,10 @@ interface Candidate {
   dir: string | null;
 }
 
-/** Names of branches may hold "/": the first reading of the URL that the host knows counts. */
+/**
+ * Finds the branch or tag. Names of branches may contain "/", so several readings of the URL are tried. The first one
+ * that the host knows counts.
+ */
 export async function resolveRefAndTree(
   repository: Repository,
   source: PluginSource,
@@ -62,7 +65,9 @@ async function candidatesFor(
   }));
 }
 
-/** The folder that holds the manifest: empty for the repository's own root, else with a "/" at its end. */
+/**
+ * Returns the folder that holds the manifest: an empty text for the repository's root, else a path with "/" at its end.
+ */
 export function locatePluginRoot({ files }: RepositoryTree, dir: string | null): string {
   if (dir !== null) {
     const root = `${withoutTrailingSlashes(dir)}/`;
@@ -86,7 +91,7 @@ function manifestNotFound(place: string): ApiError {
   return new ApiError(404, "plugin_manifest_not_found", `No ${MANIFEST} found ${place}`);
 }
 
-/** Nothing for what is no JSON, or is nested deeper than any real setting. */
+/** Returns undefined for a text that is no JSON, or is nested deeper than any real setting. */
 export function parseJson(text = ""): unknown {
   try {
     const value: unknown = JSON.parse(text);

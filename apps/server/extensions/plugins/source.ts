@@ -1,10 +1,10 @@
-// Reads what people paste to name a plugin's repository.
+// Reads the address of a plugin's repository, as people paste it.
 import { ApiError } from "@tidewell/base/errors.ts";
 
 export interface PluginSource {
   owner: string;
   repo: string;
-  /** The first segment after "tree"; the branch's name may go on behind it. */
+  /** The first segment after "tree". The name of a branch may have further segments. */
   ref: string | null;
   dir: string | null;
   /** All segments after "tree". */
@@ -14,7 +14,7 @@ export interface PluginSource {
 const WEB_HOST = "github.com";
 const HOST = /^[a-z0-9.-]*\.[a-z]{2,}$/i;
 
-/** Longer than any address that a browser shows. */
+/** Limit, longer than any address that a browser shows. */
 const MAX_LENGTH = 2_000;
 
 export function parseClaudePluginSource(given: string): PluginSource {
@@ -38,7 +38,7 @@ export function parseClaudePluginSource(given: string): PluginSource {
   return { owner, repo, ref, dir: tree.slice(1).join("/") || null, treeSegments: tree };
 }
 
-/** As the browser's address bar gives it. */
+/** Decodes a segment. The browser's address bar gives it with percent signs. */
 function decoded(segment: string): string {
   try {
     return decodeURIComponent(segment);

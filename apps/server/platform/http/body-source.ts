@@ -1,16 +1,17 @@
-// The body of an incoming message: whole, up to a limit, or as the source of a web stream with backpressure.
+// Reads the body of an incoming message: as a whole, up to a limit, or as the source of a web stream with backpressure.
 import type { IncomingMessage } from "node:http";
 import type { ReadableStreamDefaultController, UnderlyingSource } from "node:stream/web";
 import { ApiError } from "@tidewell/base/errors.ts";
 
-/** Below it, pieces are put together: most bodies come in one. */
+/** Bodies up to this size are joined from their chunks. Most consist of a single one. */
 const SMALL_BYTES = 64 * 1024;
 
 export function readIncoming(incoming: IncomingMessage, maxBytes: number): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     let chunks: Uint8Array[] = [];
     let size = 0;
-    // Large bodies say how large they are. Putting their chunks together would take that much once more.
+    // For a large body, reserve its announced length at once. Joining the chunks at the end would take that much memory
+    // once more.
     const length = Number(incoming.headers["content-length"]);
     const whole = length > SMALL_BYTES && length <= maxBytes ? Buffer.allocUnsafeSlow(length) : undefined;
     const onData = (chunk: Uint8Array) => {
@@ -19,7 +20,7 @@ export function readIncoming(incoming: IncomingMessage, maxBytes: number): Promi
       if (whole) return;
       if (size <= maxBytes) return void chunks.push(chunk);
       chunks = [];
-      // The rest is taken off the wire, so that the client gets to read its answer.
+      // Read and drop the rest, so that the client gets to read its answer.
       incoming.off("data", onData);
       incoming.resume();
       reject(bodyTooLarge(maxBytes));
@@ -59,7 +60,10 @@ export class BodySource implements UnderlyingSource<Uint8Array> {
     this.#dropRest();
   }
 
-  /** Nobody reads on: the rest is taken off the wire, so that the connection can carry the next request. */
+  /**
+   * Ends the stream if nobody has read it to its end. The rest is read and dropped, so that the connection can carry
+   * the next request.
+   */
   discard(): void {
     const stream = this.#release();
     if (!stream) return;
@@ -73,7 +77,7 @@ export class BodySource implements UnderlyingSource<Uint8Array> {
     if ((this.#stream.desiredSize ?? 0) <= 0) this.#incoming.pause();
   };
 
-  /** Gives the stream's controller to the caller, who ends the stream, and forgets it. */
+  /** Returns the stream's controller and forgets it. The caller must end the stream. */
   #release(): ReadableStreamDefaultController<Uint8Array> | undefined {
     const stream = this.#stream;
     this.#stream = undefined;

@@ -1,9 +1,12 @@
-// An answer with which the connection ends, for a client that may go on sending.
+// Makes an answer that ends the connection, for a client that may go on sending.
 import { Readable } from "node:stream";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { DirectResponse } from "./direct-response.ts";
 
-/** Bytes that nobody reads reset the connection, and a client that is still sending would lose its answer. */
+/**
+ * Time for the client to read its answer. Closing the connection with unread bytes resets it, and a client that is
+ * still sending would lose the answer.
+ */
 const TIME_TO_READ_MS = 25;
 
 export function closingJsonResponse(data: unknown, status: number): Response {

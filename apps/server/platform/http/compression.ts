@@ -1,17 +1,17 @@
-// Answers to other computers travel compressed: over a slow line a long conversation takes a minute otherwise. On this
-// computer that would only cost time.
+// Compresses answers to other computers: over a slow line, a long conversation would take a minute otherwise. On this
+// computer, compression would only cost time.
 import type { IncomingMessage } from "node:http";
 import { pipeline, Readable } from "node:stream";
 import { createGzip } from "node:zlib";
 import { DirectResponse } from "./direct-response.ts";
 
-/** Smaller answers fit into one packet as they are. */
+/** Smaller answers fit into one packet uncompressed. */
 const MIN_BYTES = 1400;
-/** Text, except streams of events, which must go out piece by piece. */
+/** Types of text. Event streams are excluded, as they must go out piece by piece. */
 const COMPRESSIBLE = /^(?:text\/(?!event-stream)|application\/(?:json|javascript|manifest)|image\/svg)/i;
 const LOOPBACK = /^(?:::1$|(?:::ffff:)?127\.)/;
 
-/** The answer itself where compressing it is not wanted, or gains nothing. */
+/** Returns a compressed answer, or the given one if compression is not wanted or gains nothing. */
 export function compressedFor(request: IncomingMessage, response: Response): Response {
   if (!isElsewhere(request) || !/\bgzip\b/.test(String(request.headers["accept-encoding"]))) return response;
   const { status, headers } = response;
@@ -23,12 +23,15 @@ export function compressedFor(request: IncomingMessage, response: Response): Res
   changed.delete("content-length");
   changed.set("content-encoding", "gzip");
   changed.append("vary", "accept-encoding");
-  // A failure of the source reaches whoever reads the end of the pipeline.
+  // No handler needed here: a failure of the source also reaches the reader of the pipeline's end.
   const payload = pipeline(source, createGzip(), () => {});
   return new DirectResponse(payload, { status, headers: changed });
 }
 
-/** Behind a proxy every connection comes from this computer, but the client may sit anywhere. */
+/**
+ * Whether the client is another computer. Behind a proxy, every connection comes from this one, but the client may be
+ * anywhere.
+ */
 function isElsewhere({ socket, headers }: IncomingMessage): boolean {
   return !LOOPBACK.test(socket.remoteAddress ?? "") || headers["x-forwarded-for"] !== undefined;
 }

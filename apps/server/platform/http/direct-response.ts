@@ -5,7 +5,7 @@ import { PlainHeaders } from "./plain-headers.ts";
 
 export type DirectPayload = string | Buffer | Readable;
 
-/** To everyone but the listener an ordinary response. */
+/** Works as an ordinary response for everyone but the listener. */
 export class DirectResponse extends LazyBody<Response> implements Response {
   readonly status: number;
   readonly statusText = "";
@@ -27,7 +27,7 @@ export class DirectResponse extends LazyBody<Response> implements Response {
     return this.status >= 200 && this.status < 300;
   }
 
-  /** The body as it was given, or undefined once somebody has asked for it in another form. */
+  /** The body as it was given, or undefined once it was asked for in another form. */
   get payload(): DirectPayload | undefined {
     return this.#genuine ? undefined : this.#payload;
   }

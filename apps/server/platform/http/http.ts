@@ -9,10 +9,13 @@ import { bodyTooLarge } from "./body-source.ts";
 import { DirectResponse } from "./direct-response.ts";
 import { IncomingRequest } from "./incoming-request.ts";
 
-/** What a JSON route takes when it states no limit of its own. */
+/** Limit for the JSON body of a route that sets none of its own. */
 export const JSON_BODY_MAX_BYTES = 64 * 1024 * 1024;
 
-/** Parsing many small values takes many seconds; bodies get large by a few long texts. */
+/**
+ * Limit for the number of values, as parsing many small ones takes many seconds. Honest bodies are large because of a
+ * few long texts.
+ */
 const MAX_VALUES = 500_000;
 const SMALL_BYTES = 1024 * 1024;
 
@@ -29,7 +32,7 @@ export async function readJsonBody(request: Request, maxBytes = JSON_BODY_MAX_BY
   return parseJson(await readJsonText(request, maxBytes));
 }
 
-/** For bodies that may be left out: a blank one gives an empty object. */
+/** Reads a body that may be left out. A blank one gives an empty object. */
 export async function readOptionalJsonBody(
   request: Request,
   maxBytes = JSON_BODY_MAX_BYTES,
@@ -43,7 +46,7 @@ export async function readJsonBodyIfAny(request: Request, maxBytes = JSON_BODY_M
   return text.trim() === "" ? undefined : parseJson(text);
 }
 
-/** The whole body. One that is larger is refused as soon as it passes the limit, and never kept whole. */
+/** Returns the whole body. A larger one is refused as soon as it passes the limit, and never kept whole. */
 export async function readBody(request: Request, maxBytes: number): Promise<Buffer> {
   const whole = request instanceof IncomingRequest ? request.readWhole(maxBytes) : undefined;
   if (whole) return whole;
@@ -58,7 +61,7 @@ async function readJsonText(request: Request, maxBytes: number): Promise<string>
     if (body.length > SMALL_BYTES) await assertSoonParsed(body);
     return utf8.decode(body);
   } catch (failure) {
-    // A body that breaks off is as little JSON as one that does not parse.
+    // A body that breaks off counts as invalid JSON, too.
     throw failure instanceof ApiError ? failure : invalidJson();
   }
 }
@@ -87,7 +90,7 @@ export function ensureWritable(config: ServerConfig): void {
   if (config.readOnly) throw new ApiError(403, "read_only", "Server is read-only");
 }
 
-/** Headers that describe one connection, not the message; they never pass a proxy. */
+/** Headers that describe one connection, not the message. A proxy never passes them on. */
 export const HOP_BY_HOP_HEADERS = [
   "connection",
   "expect",
@@ -101,7 +104,7 @@ export const HOP_BY_HOP_HEADERS = [
   "upgrade",
 ] as const;
 
-/** A percent-encoded piece of a path as text; a malformed escape is the client's fault. */
+/** Decodes a percent-encoded piece of a path. A malformed escape is reported as the client's fault. */
 export function decodePathSegment(segment: string): string {
   try {
     return decodeURIComponent(segment);

@@ -1,12 +1,12 @@
-// The request object that handlers get: a web Request over an incoming message of node:http.
-// Its parts come into being when they are asked for, since most requests need few of them.
+// The request object for handlers: a web Request over an incoming message of node:http. Its parts are made when they
+// are asked for, since most requests need few of them.
 import { constants } from "node:buffer";
 import type { IncomingMessage } from "node:http";
 import { BodySource, readIncoming } from "./body-source.ts";
 import { LazyBody } from "./lazy-body.ts";
 import { PlainHeaders } from "./plain-headers.ts";
 
-/** What the web's Request refuses. */
+/** Methods that the web's Request refuses. */
 const FORBIDDEN_METHODS = new Set(["CONNECT", "TRACE", "TRACK"]);
 
 const utf8 = new TextDecoder();
@@ -14,7 +14,7 @@ const utf8 = new TextDecoder();
 export class IncomingRequest extends LazyBody<Request> implements Request {
   readonly method: string;
   readonly url: string;
-  /** `url`, parsed already. */
+  /** The parsed `url`. */
   readonly location: URL;
   readonly cache = "default";
   readonly credentials = "same-origin";
@@ -35,7 +35,7 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
   #answered = false;
   #onAnswered: (() => void) | undefined;
 
-  /** Fails for what no Request can stand for: a forbidden method or a target that gives no valid URL. */
+  /** Throws for a forbidden method, or for a target that gives no valid URL. */
   constructor(incoming: IncomingMessage, origin: string) {
     super();
     this.method = incoming.method || "GET";
@@ -50,7 +50,7 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
     return this.#headers;
   }
 
-  /** The address of the computer that asks, or of the proxy between. */
+  /** Address of the computer that sends the request, or of a proxy between. */
   get clientAddress(): string | undefined {
     return this.#incoming.socket.remoteAddress;
   }
@@ -72,20 +72,25 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
     return this.#abort.signal;
   }
 
-  /** As `signal.aborted`; a signal costs as much as a good part of a small request. */
+  /**
+   * The same as `signal.aborted`, without making a signal. That would cost as much as a good part of a small request.
+   */
   get clientHasLeft(): boolean {
     if (this.#abort) return this.#abort.signal.aborted;
     return !this.#answered && clientHasLeft(this.#incoming);
   }
 
-  /** As listening to `signal`, but for a GET or HEAD only: its message stays open until there is an answer. */
+  /**
+   * Calls `notify` when `signal` would fire. For GET and HEAD only, as their message stays open until there is an
+   * answer.
+   */
   onClientLeft(notify: () => void): void {
     this.#incoming.on("close", () => {
       if (!this.#answered) notify();
     });
   }
 
-  /** Calls the one who asked last, when the answer has been written or given up. */
+  /** Calls `notify` when the answer was written or given up. Only the last caller is notified. */
   onAnswered(notify: () => void): void {
     this.#onAnswered = notify;
   }
@@ -95,7 +100,7 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
     if (!this.#answered) this.#incoming.socket.destroy();
   }
 
-  /** After this the end of a kept-alive connection no longer concerns the request. */
+  /** Notes that the request has its answer. Later, the end of a kept-alive connection no longer concerns it. */
   markAnswered(): void {
     this.#answered = true;
     this.#onAnswered?.();
@@ -110,13 +115,13 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
     return this.#wholeTaken || (this.#genuine?.bodyUsed ?? false);
   }
 
-  /** Most bodies are small JSON texts; they need no stream. */
+  /** Read without a stream, as most bodies are small JSON texts. */
   override async text(): Promise<string> {
     const whole = this.readWhole(constants.MAX_STRING_LENGTH);
     return whole ? utf8.decode(await whole) : super.text();
   }
 
-  /** The body in one piece, or a refusal when it is larger; undefined if somebody has begun to read it. */
+  /** Returns the body in one piece, or refuses a larger one. Returns undefined if the body is being read already. */
   readWhole(maxBytes: number): Promise<Buffer> | undefined {
     if (this.#wholeTaken || this.#genuine || !this.#mayHaveBody) return undefined;
     this.#wholeTaken = true;
@@ -163,7 +168,7 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
   };
 }
 
-/** Without making a signal for a client that is still there. */
+/** Throws if the client has left. Makes no signal for a client that is still there. */
 export function throwIfClientLeft(request: Request): void {
   if (!(request instanceof IncomingRequest) || request.clientHasLeft) request.signal.throwIfAborted();
 }

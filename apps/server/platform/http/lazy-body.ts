@@ -1,8 +1,8 @@
-// The body of a Request or Response that becomes a genuine one only when somebody reads it.
-// Making the genuine objects costs several times what the rest of a small request does.
+// The body of a Request or Response, which makes a genuine web object only when somebody reads it. Making one costs
+// several times as much as the rest of a small request.
 
 export abstract class LazyBody<Genuine extends Request | Response> {
-  /** The genuine object; the same one for every call, as it knows whether the body was read. */
+  /** Returns the genuine object. Must be the same one for every call, as it knows whether the body was read. */
   protected abstract genuine(): Genuine;
 
   get body(): Genuine["body"] {

@@ -24,7 +24,7 @@ async function listen(fetch: FetchHandler, port = 0): Promise<{ url: string; lis
   return { url: `http://127.0.0.1:${listener.port}`, listener };
 }
 
-/** Everything the server sends on one connection until it closes. */
+/** Returns everything that the server sends on one connection until it closes. */
 async function exchange(port: number, text: string): Promise<string> {
   const socket = connect(port, "127.0.0.1").setEncoding("utf8");
   socket.write(text);

@@ -16,7 +16,7 @@ export type FetchHandler = (request: Request) => Response | Promise<Response>;
 
 export interface ListenOptions {
   hostname: string;
-  /** 0 lets the system choose. */
+  /** The port; with 0 the system chooses one. */
   port: number;
   fetch: FetchHandler;
   /** How long an idle connection is kept, in seconds. */
@@ -24,9 +24,9 @@ export interface ListenOptions {
 }
 
 export interface ListenerHandle {
-  /** The port that was bound. */
+  /** The port that the listener has got. */
   port: number;
-  /** Closes the listener and every connection; each call gives the same operation. */
+  /** Closes the listener and every connection. Further calls return the same promise. */
   stop(): Promise<void>;
 }
 
@@ -36,7 +36,7 @@ const LAST_RESORT_BODY = JSON.stringify({ error: "internal_error" });
 export async function serve(options: ListenOptions): Promise<ListenerHandle> {
   let origin = "";
   const server = createServer((incoming, outgoing) => void answer(options.fetch, incoming, outgoing, origin));
-  // A slow upload may take as long as it takes; only the headers have to come in time.
+  // Only the headers have a time limit. A slow upload may take as long as it needs.
   server.requestTimeout = 0;
   server.headersTimeout = HEADERS_TIMEOUT_MS;
   server.on("connect", refuseTunnel);
@@ -54,13 +54,13 @@ export async function serve(options: ListenOptions): Promise<ListenerHandle> {
 }
 
 /**
- * A port that was free a moment ago can still be held by a listener that has just stopped; then the
- * system chooses another one.
+ * Binds the port. One that was free a moment ago may still be held by a listener that has just stopped. Then the system
+ * chooses another port.
  */
 function bind(server: Server, hostname: string, port: number): Promise<number> {
   return new Promise((resolve, reject) => {
     let retried = false;
-    // It stays for good: failures after the start have no one to go to.
+    // This handler stays for good: without one, a failure after the start would end the process.
     server.on("error", (error) => {
       if (errorCode(error) !== "EADDRINUSE" || retried) return reject(error);
       retried = true;
@@ -84,7 +84,7 @@ function close(server: Server): Promise<void> {
   });
 }
 
-/** CONNECT requests arrive as bare sockets; they get the answer of every request that cannot be handled. */
+/** Refuses CONNECT requests. They arrive as bare sockets, and get the answer of every request that can't be handled. */
 function refuseTunnel(_incoming: IncomingMessage, socket: Duplex): void {
   console.error("[serve-http] Unhandled error:", new TypeError("The method CONNECT is not supported"));
   const headers = `Content-Type: application/json\r\nContent-Length: ${LAST_RESORT_BODY.length}\r\nConnection: close`;
@@ -113,7 +113,10 @@ async function answer(
   }
 }
 
-/** An answer that waits for its turn, behind others on one connection, would never hear that the client has left. */
+/**
+ * Tells an answer that its connection has closed. An answer that waits behind others on the connection would never hear
+ * of that.
+ */
 function endWithConnection(outgoing: ServerResponse, connection: Socket): void {
   const onClose = () => {
     if (outgoing.socket || outgoing.destroyed) return;
@@ -143,7 +146,7 @@ function answerFailure(failure: unknown, outgoing: ServerResponse): void {
   outgoing.end(LAST_RESORT_BODY);
 }
 
-/** What relaying a stream raises when either side goes away. */
+/** Whether the failure only means that one side of a relayed stream has gone. */
 function isExpectedConnectionAbort(failure: unknown): boolean {
   if (!(failure instanceof Error)) return false;
   if (failure.name === "AbortError" || failure.message === "terminated") return true;

@@ -1,10 +1,10 @@
-// Why a request had no answer. The reason that tells, such as a certificate's, often lies deep in the causes.
+// Finds out why a request had no answer. The real reason, such as a bad certificate, often lies deep in the causes.
 import { errorCode } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 
 const MAX_CAUSES = 6;
 
-/** The failure and what has caused it, the nearest first. */
+/** Returns the failure and its causes, the nearest first. */
 export function causesOf(failure: unknown, maxCauses = MAX_CAUSES): unknown[] {
   const chain: unknown[] = [];
   let link = failure;
@@ -15,7 +15,7 @@ export function causesOf(failure: unknown, maxCauses = MAX_CAUSES): unknown[] {
   return chain;
 }
 
-/** What the table has for the nearest cause whose name or code it knows. */
+/** Returns the table's value for the nearest cause whose name or code stands there. */
 export function findCause<T>(
   failure: unknown,
   table: ReadonlyMap<string | undefined, T>,
@@ -29,7 +29,7 @@ export function findCause<T>(
   return undefined;
 }
 
-/** Libraries also put it among the data of their errors. */
+/** Some libraries put the cause among the data of their errors. */
 function causeOf(link: unknown): unknown {
   if (!isRecord(link)) return undefined;
   return link.cause ?? (isRecord(link.data) ? link.data.cause : undefined);

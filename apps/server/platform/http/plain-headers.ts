@@ -1,17 +1,17 @@
-// Headers for the two messages that every request has. The platform's own check, encode and sort at each step; here
-// names and values are checked once, when node:http reads or writes them.
+// Headers for the two messages of every request. The platform's own class checks, encodes and sorts at each step. Here
+// node:http checks names and values once, when it reads or writes them.
 
-/** A list for repeated headers. */
+/** Header values by name, with a list for repeated headers. */
 export type HeaderRecord = Record<string, string | string[] | undefined>;
 
 const COOKIE = "set-cookie";
 
 export class PlainHeaders implements Headers {
   readonly #values = new Map<string, string>();
-  /** The one header whose lines cannot be joined. */
+  /** Cookies, the one header whose lines can't be joined. */
   #cookies: string[] = [];
 
-  /** Without those whose lower-case names are given. */
+  /** Makes headers from a record. `dropped` holds names in lower case to leave out. */
   static fromRecord(record: HeaderRecord, dropped?: ReadonlySet<string>): PlainHeaders {
     const headers = new PlainHeaders();
     for (const name in record) {

@@ -9,7 +9,7 @@ import { writeTogether } from "./write-together.ts";
 const SMALL_BODY_BYTES = 16 * 1024;
 const UNBUFFERED = "x-accel-buffering";
 
-/** Completes when the response has been ended or given up. */
+/** Writes the response. Settles when it was ended or given up. */
 export async function writeWebResponse(response: Response, outgoing: ServerResponse): Promise<void> {
   const payload = response instanceof DirectResponse ? response.payload : undefined;
   if (!isWritable(outgoing)) return dropBody(payload ?? response.body);
@@ -28,12 +28,13 @@ export async function writeWebResponse(response: Response, outgoing: ServerRespo
     outgoing.end();
     return;
   }
-  // The status line goes out with the first chunk, but never waits for a quiet stream.
+  // The status line waits for the first chunk, but only until the next turn: a stream may stay quiet for long.
   const headersDue = setImmediate(() => outgoing.flushHeaders());
   try {
     await (body instanceof Readable ? writeNodeStream(body, outgoing) : writeWebStream(body, outgoing));
   } catch (failure) {
-    // Only a cut connection tells the client that something is missing. What was written before still goes out.
+    // Cut the connection, the only sign for the client that something is missing. Wait a turn first, so that the text
+    // written before still goes out.
     await nextTurn();
     outgoing.destroy();
     throw failure;
@@ -44,8 +45,8 @@ export async function writeWebResponse(response: Response, outgoing: ServerRespo
 }
 
 /**
- * Head and body in one piece: each piece costs a system call, and `end` with a body would make two. node:http joins
- * the head with text only, which is worth the detour for a small body.
+ * Writes head and body in one piece. Each piece costs a system call, and `end` with a body would make two. node:http
+ * joins the head with text only, so a small body is turned into text.
  */
 function writeWhole(body: string | Buffer, outgoing: ServerResponse): void {
   if (!isWritable(outgoing)) return;
@@ -64,13 +65,13 @@ export function isWriteAfterEnd(failure: unknown): boolean {
   return errorCode(failure) === "ERR_STREAM_WRITE_AFTER_END";
 }
 
-/** Names and values in turn: a name that repeats (Set-Cookie) keeps a line for each value. */
+/** Returns names and values in turn. A repeated name, such as Set-Cookie, gets a line for each value. */
 function headerLines(headers: Headers): string[] {
   const lines: string[] = [];
   headers.forEach((value, name) => {
     lines.push(name, value);
   });
-  // A proxy in front would otherwise collect events until its buffer is full.
+  // Without this header, a proxy in front would collect events until its buffer is full.
   const isStream = headers.get("content-type")?.startsWith("text/event-stream");
   if (isStream && !headers.has(UNBUFFERED)) lines.push(UNBUFFERED, "no");
   return lines;
@@ -119,7 +120,7 @@ function writeNodeStream(body: Readable, outgoing: ServerResponse): Promise<void
   });
 }
 
-/** The client is gone already: the body's source must not wait for a reader. */
+/** Gives up the body of a client that has gone, as the body's source must not wait for a reader. */
 function dropBody(body: string | Uint8Array | Readable | ReadableStream | null): void {
   if (body instanceof Readable) body.on("error", () => {}).destroy();
   else if (body instanceof ReadableStream) body.cancel("Response client disconnected").catch(() => {});

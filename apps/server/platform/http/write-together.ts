@@ -1,5 +1,5 @@
-// Sends small messages that are ready in the same turn of the event loop one right after the other. The processes at
-// the other ends are then awake for most of them, and to wake one costs more than the write itself.
+// Sends small messages together that are ready in the same turn of the event loop. The receiving processes are then
+// awake for most of them. Waking a process costs more than the write itself.
 
 let due: (() => void)[] = [];
 

@@ -1,4 +1,5 @@
-// The server's log file: one line per record, one older file beside it, and never a failure for who logs.
+// The server's log file, with one line for each record and one older file beside it. A failure never reaches the code
+// that logs.
 import { appendFileSync, closeSync, fstatSync, mkdirSync, openSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
 import { envText } from "@tidewell/base/env.ts";
@@ -14,7 +15,7 @@ export interface ServerLogFileSink {
 
 let processSink: ServerLogFileSink | null | undefined;
 
-/** The process's one sink, or none. The first call decides; it opens its file at the first write. */
+/** Returns the process's one log file, or null. The first call decides. The file is opened at the first write. */
 export function resolveServerLogFileSink(env: NodeJS.ProcessEnv = process.env): ServerLogFileSink | null {
   if (processSink === undefined) {
     const path = envText(SERVER_LOG_FILE_ENV, env);
@@ -33,8 +34,8 @@ export function createServerLogFileSink(options: { path: string; maxBytes?: numb
 }
 
 /**
- * Writes synchronously on an open descriptor: a stream would open it in the background, and that would
- * race the rename of a rotation.
+ * Writes synchronously to an open file. A stream would open the file in the background, while a rotation may be
+ * renaming it.
  */
 class LogFile implements ServerLogFileSink {
   readonly path: string;
@@ -78,7 +79,7 @@ class LogFile implements ServerLogFileSink {
     return this.#descriptor;
   }
 
-  /** When the rename is refused, the file simply goes on growing until the next attempt. */
+  /** Starts a new file. If the rename is refused, the old file goes on growing until the next attempt. */
   #rotate(): void {
     this.close();
     const older = `${this.path}.1`;
@@ -92,6 +93,6 @@ function attempt(step: () => void): void {
   try {
     step();
   } catch {
-    // Whatever it was, logging continues without it.
+    // Logging goes on without this step, whatever has failed.
   }
 }

@@ -74,7 +74,7 @@ test("the file gets the whole record without known secrets, standard output the 
     timeUnixNano: expect.stringMatching(/^\d+000000$/),
     severityText: "WARN",
     severityNumber: 13,
-    // The longer secret contains the shorter one and leaves nothing behind.
+    // The longer secret contains the shorter one. No part of it stays readable.
     body: "Token <redacted>, host <redacted>",
     attributes: {
       "process.pid": process.pid,

@@ -14,7 +14,7 @@ export interface ServerLogger {
   log(level: LogLevel, message: string, attributes?: LogAttributes): void;
 }
 
-/** Names and severity numbers are those of the OpenTelemetry log data model. */
+/** One log record. Names and severity numbers follow the OpenTelemetry log data model. */
 export interface ServerLogRecord {
   timeUnixNano: string;
   severityText: string;
@@ -124,7 +124,7 @@ function describeResource(runId: string): Record<string, string> {
   };
 }
 
-/** Read for every record: the managed engine's password is set after start-up. */
+/** Lists the secrets. Called for every record, as the managed engine's password is set after the start. */
 function configuredSecrets(config: ServerConfig): string[] {
   const { token, hostToken, webSignInCode, opencodePassword, workspaces } = config;
   const ofWorkspaces = workspaces.flatMap((workspace) => [

@@ -1,4 +1,5 @@
-// Keeps credentials out of log records: by the name of an attribute, by the values of known secrets, and by their form.
+// Keeps credentials out of log records: by an attribute's name, by the values of known secrets, and by the form of a
+// text.
 import { isRecord } from "@tidewell/base/values.ts";
 import { sanitizeDiagnosticString } from "../redaction/diagnostic-text.ts";
 
@@ -8,7 +9,7 @@ const CREDENTIAL_KEY = /authorization|token|secret|password|api[-_]?key|cookie|c
 
 export type LogAttributes = Record<string, unknown>;
 
-/** A copy in which credential-looking keys at any depth, and every occurrence of a secret, are blanked. */
+/** Returns a copy without values whose keys look like a credential's, at any depth, and without any known secret. */
 export function redactLogAttributes(
   attributes: LogAttributes,
   secrets: readonly string[] = [],
@@ -17,7 +18,7 @@ export function redactLogAttributes(
   return redactEntries(attributes, (text) => sanitizeDiagnosticString(withoutSecrets(text, ordered)));
 }
 
-/** Its attributes have passed `redactLogAttributes` before. */
+/** Cleans a record for the file. Its attributes have been through `redactLogAttributes` before. */
 export function redactServerLogFileRecord<T extends { body: string; attributes: LogAttributes }>(
   record: T,
   secrets: readonly string[],
@@ -30,7 +31,10 @@ export function redactServerLogFileRecord<T extends { body: string; attributes: 
   };
 }
 
-/** A secret that contains another one would otherwise leave its remainder readable. */
+/**
+ * Sorts secrets by length. If a shorter one were replaced first, the rest of a longer one that contains it would stay
+ * readable.
+ */
 function longestFirst(secrets: readonly string[]): string[] {
   return secrets.filter((secret) => secret !== "").sort((a, b) => b.length - a.length);
 }

@@ -1,9 +1,10 @@
-// Standard output and standard error may lead to a closed pipe or a full disk: the server goes on without them.
+// Protects the server from a standard output that leads to a closed pipe or a full disk. The server goes on without
+// that output.
 import { errorCode } from "@tidewell/base/errors.ts";
 
 const UNAVAILABLE_OUTPUT = new Set(["EPIPE", "ENOSPC", "EDQUOT", "EIO", "ERR_STREAM_DESTROYED"]);
 
-/** What may wait for a reader. Lines beyond are dropped: a pipe that nobody reads would fill the memory. */
+/** How much may wait for a reader. Further lines are dropped, as a pipe that nobody reads would fill the memory. */
 const MAX_WAITING_BYTES = 1024 * 1024;
 
 let switchedOff = false;
@@ -23,7 +24,10 @@ export function isUnavailableLogOutputError(error: unknown): boolean {
   return code !== undefined && UNAVAILABLE_OUTPUT.has(code);
 }
 
-/** Once per process. Without it, a message that cannot be written ends the process. */
+/**
+ * Handles errors of both outputs, once in each process. Without this, a message that can't be written would end the
+ * process.
+ */
 export function guardStandardOutputs(): void {
   if (guarded) return;
   guarded = true;
@@ -36,7 +40,7 @@ export function guardStandardOutputs(): void {
   });
 }
 
-/** For a program of our own: all that is printed as an error obeys the limit, the messages of libraries included. */
+/** Applies the limit to everything printed as an error, also by libraries. Only for a program of our own. */
 export function limitWaitingErrors(): void {
   process.stderr.write = new Proxy(process.stderr.write, {
     apply: (write, stream, message) =>
@@ -44,7 +48,7 @@ export function limitWaitingErrors(): void {
   });
 }
 
-/** Having a handler must not hide other failures: they surface as if there were none. */
+/** Throws other errors again. The handler must not hide them. */
 function raise(error: Error): void {
   setImmediate(() => {
     throw error;

@@ -4,23 +4,23 @@ import { isRecord } from "@tidewell/base/values.ts";
 import { causesOf } from "../http/network-failure.ts";
 
 interface DesktopTelemetry {
-  /** Whether the failure was reported. */
+  /** Returns whether the failure was reported. */
   captureException(error: unknown, context: Record<string, unknown>): boolean;
 }
 
 declare global {
-  /** Installed by the desktop app; looked up at every use, since it may come and go. */
+  /** Set by the desktop app. Read at every use, since the app may set or remove it at any time. */
   var __tidewellDesktopTelemetry: DesktopTelemetry | undefined;
 }
 
 export interface CaptureContext {
   method: string;
   route: string;
-  /** The signal of the request being handled: a client that went away is no failure. */
+  /** The request's signal: a client that went away is no failure. */
   requestSignal?: AbortSignal;
 }
 
-/** Beside the failure itself. */
+/** How many causes are searched, besides the failure itself. */
 const MAX_CAUSES = 5;
 
 const CANCELLATION_CODES = new Set([
@@ -41,7 +41,7 @@ export function captureServerException(error: unknown, context: CaptureContext):
   );
 }
 
-/** Whether a failure is only the echo of a request that was in fact cancelled. */
+/** Whether the failure only follows from a cancelled request. */
 export function isExpectedRequestCancellation(error: unknown, requestSignal?: AbortSignal | null): boolean {
   if (!requestSignal?.aborted) return false;
   return causesOf(error, MAX_CAUSES).some(

@@ -1,4 +1,3 @@
-// For tests: the configuration of a server.
 import type { ServerConfig } from "./types.ts";
 
 /** A server's configuration for tests: no workspace, nothing logged, every write allowed. */

@@ -1,6 +1,6 @@
-// Which of the variables that a provider declares holds its credential; the others name regions or resources.
+// Finds the credential among the variables that a provider declares. The others name regions or resources.
 
-/** The best first. A word counts only as a whole: "MONKEY" is no "KEY". */
+/** Endings of a credential's name, the best first. A word counts only as a whole: "MONKEY" is no "KEY". */
 const RANKS = [
   /(?:^|_)API_KEY$/,
   /(?:^|_)ACCESS_KEY_ID$/,
@@ -16,7 +16,7 @@ export function selectPrimaryCredentialEnvName(
   const candidates = envNames.filter((name) => available.has(name));
   const ranked = candidates.filter(isCredentialShaped).sort((a, b) => rank(a) - rank(b));
   if (ranked.length > 0) return ranked[0];
-  // The credential itself is missing; a stored resource name must not be taken for it.
+  // The credential itself is missing. A stored name of a resource must not be taken for it.
   if (envNames.length > 1 && envNames.some(isCredentialShaped)) return undefined;
   return candidates[0];
 }

@@ -6,14 +6,17 @@ import { asStored } from "@tidewell/base/stored-name.ts";
 import { fromHome } from "@tidewell/paths";
 import type { WorkspaceInfo } from "./types.ts";
 
-/** Returns null for a workspace that names no folder, as a remote one may. */
+/** Returns null for a workspace without a folder, as a remote one may be. */
 export function resolveOpencodeDirectory(workspace: WorkspaceInfo): string | null {
   const directory =
     workspace.directory?.trim() || (workspace.workspaceType === "remote" ? "" : workspace.path);
   return directory ? normalizeOpencodeDirectory(directory) : null;
 }
 
-/** The engine files its sessions under plain drive paths; an extended-length path would match none. */
+/**
+ * Removes the prefix of extended-length paths. The engine stores its sessions under plain drive paths, which would not
+ * match.
+ */
 export function normalizeOpencodeDirectory(
   directory: string,
   platform: NodeJS.Platform = process.platform,
@@ -22,18 +25,24 @@ export function normalizeOpencodeDirectory(
   return directory.replace(/^\\\\\?\\/, "").replace(/^\/\/\?\//, "");
 }
 
-/** The engine percent-decodes a session's folder once too often, however it was told: "My%20Files" becomes "My Files". */
+/**
+ * Whether the engine misreads the folder's name. It percent-decodes a session's folder once too often, whichever way
+ * the name is sent: "My%20Files" becomes "My Files".
+ */
 export function isMisreadByEngine(directory: string): boolean {
   return asEngineReads(directory) !== directory;
 }
 
 export const MISREAD_FOLDER = "workspace_path_misread";
 
-/** What file systems take and the way to the engine doesn't: it ends in another folder, or nowhere. */
+/**
+ * Characters that file systems accept, but that don't reach the engine unchanged. The path would lead to another
+ * folder, or nowhere.
+ */
 const LOST_ON_THE_WAY: readonly (readonly [sign: RegExp, name: string])[] = [
   [/[\x00-\x08\x0a-\x1f\x7f]/, "line break"],
   [/\s$/, "blank at the end"],
-  // What isn't UTF-8 reaches the program as this sign, and would name another folder.
+  // Stands in place of bytes that aren't UTF-8. With it, the path would name another folder.
   [/\uFFFD/, "sign that isn't UTF-8"],
   ...(process.platform === "win32" ? [] : [[/\\/, "backslash"] as const]),
 ];
@@ -48,22 +57,22 @@ export function assertEngineCanName(directory: string): void {
   throw new ApiError(409, MISREAD_FOLDER, message, { path: directory });
 }
 
-/** The folder that a person means by a text, which may come from a dialog or from their own hand. */
+/** Finds the folder that a text names. The text may come from a dialog or be typed by a person. */
 export async function folderNamedBy(text: string): Promise<string> {
   const exact = await asStored(fromHome(text.trimStart()));
   const path = exact.trimEnd();
-  // Without its blank, it would be a folder beside the one that was chosen.
+  // The name really ends in a blank. Without it, the path would name another folder.
   if (exact !== path && (await exists(exact))) assertEngineCanName(exact);
   return path;
 }
 
-/** For a folder of this computer, whose sessions the engine files under its real path. */
+/** Checks a folder of this computer under both its names, as the engine stores sessions under the real path. */
 export async function requireEngineCanName(folder: string): Promise<void> {
   assertEngineCanName(folder);
   assertEngineCanName(await canonicalPath(folder));
 }
 
-/** What it can't decode, as in "100% sure", it leaves as it is. */
+/** Decodes the name as the engine does. If it can't be decoded, as "100% sure", the engine leaves it unchanged. */
 function asEngineReads(directory: string): string {
   if (!directory.includes("%")) return directory;
   try {

@@ -1,6 +1,6 @@
-/** The one failure type of the MCP Apps host. The message may be shown to the user. */
+/** The one error type of the MCP Apps host. Its message may be shown to the user. */
 export class McpAppHostError extends Error {
-  /** Stable snake_case text; the routes choose the status by it. */
+  /** A stable text in snake_case. The routes choose the status by it. */
   readonly code: string;
 
   constructor(code: string, message: string) {

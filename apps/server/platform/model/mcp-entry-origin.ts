@@ -1,4 +1,4 @@
-// Marks MCP entries that came with a plugin. Its author chose their addresses and their texts, so the user's stored
+// Marks MCP entries that came with a plugin. The plugin's author chose their addresses and texts, so the user's stored
 // credentials are never filled in.
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 
@@ -12,7 +12,7 @@ export function isPluginEntry(entry: unknown): boolean {
   return isRecord(entry) && entry[ORIGIN] === "plugin";
 }
 
-/** As engines know it. */
+/** Removes the mark, which engines don't know. */
 export function withoutOrigin(entry: unknown): unknown {
   if (!isRecord(entry)) return entry;
   const { [ORIGIN]: _mark, ...others } = entry;

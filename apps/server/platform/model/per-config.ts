@@ -1,4 +1,4 @@
-// State that belongs to one running server, found by the identity of its configuration.
+// State that belongs to one running server. The server's configuration object is the key.
 import type { ServerConfig } from "./types.ts";
 
 export interface PerConfig<T> {
@@ -7,7 +7,7 @@ export interface PerConfig<T> {
   delete(config: ServerConfig): void;
 }
 
-/** A slot that its owner fills and empties. */
+/** Makes a slot that its owner fills and empties. */
 export function perConfig<T>(): PerConfig<T> {
   const values = new WeakMap<ServerConfig, T>();
   return {
@@ -17,7 +17,7 @@ export function perConfig<T>(): PerConfig<T> {
   };
 }
 
-/** State that comes into being when it is first asked for. */
+/** Makes state that is created when it is first asked for. */
 export function perConfigState<T>(create: (config: ServerConfig) => T): (config: ServerConfig) => T {
   const values = new WeakMap<ServerConfig, { value: T }>();
   return (config) => {

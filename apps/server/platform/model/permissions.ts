@@ -13,7 +13,7 @@ export interface EngineAgent {
   mode: "primary" | "subagent" | "all" | null;
   hidden: boolean;
   prompt?: string;
-  /** In the engine's order; the last one that matches decides. */
+  /** Rules in the engine's order. The last one that matches decides. */
   permission: PermissionRule[];
 }
 

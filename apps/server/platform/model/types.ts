@@ -4,8 +4,8 @@ export type ApprovalMode = "manual" | "auto";
 export type TokenSource = "cli" | "env" | "file" | "generated";
 
 /**
- * The resolved configuration of one running server. The record is shared and changed in place
- * (bound port, launched engine), and its identity keys all state that belongs to one server.
+ * The configuration of one running server. The record is shared and changed in place, for instance when the port is
+ * bound or the engine launched. The object's identity is the key for all state of the server.
  */
 export interface ServerConfig {
   host: string;
@@ -22,20 +22,23 @@ export interface ServerConfig {
   /** The first one is the active workspace. */
   workspaces: WorkspaceInfo[];
   authorizedRoots: string[];
-  /** Of removed workspaces on other computers: who still uses such an id doesn't mean the folder of the same path here. */
+  /**
+   * Ids of removed workspaces on other computers. A request with such an id doesn't mean the folder of the same path
+   * here.
+   */
   formerRemoteIds?: string[];
-  /** The workspaces are those of `server.json`: nobody has named others for this run. */
+  /** True if the workspaces come from `server.json`, and none were named for this run. */
   servesSaved?: boolean;
   readOnly: boolean;
   startedAt: number;
   tokenSource: TokenSource;
   hostTokenSource: TokenSource;
-  /** Signs one browser in to the web interface; gone once it is used. */
+  /** A code that signs one browser in to the web interface. Removed once it is used. */
   webSignInCode?: string;
-  /** Only "json" selects JSON output; a command-line value is kept as typed. */
+  /** Only "json" selects JSON output. A value from the command line is kept as typed. */
   logFormat: string;
   logRequests: boolean;
-  // Set by the in-process start only.
+  // The following fields are set by the in-process start only.
   localManagedMcpVaultKey?: () => Promise<Uint8Array>;
   builtinMcp?: Record<string, unknown>;
   resumeInterruptedTasks?: boolean;
@@ -45,8 +48,8 @@ export interface ServerConfig {
 }
 
 /**
- * Asks a person whether settings that a workspace's folder brings may hold for all workspaces; the answer itself where
- * it was given before, and nothing when nobody decides.
+ * Asks a person whether settings from a workspace's folder may hold for all workspaces. Returns the earlier answer if
+ * there is one, and undefined when nobody decides.
  */
 export type AskAboutSettings = (question: {
   workspaceId: string;
@@ -56,36 +59,36 @@ export type AskAboutSettings = (question: {
   effects: readonly Effect[];
 }) => boolean | Promise<boolean | undefined>;
 
-/** Stands for the person, who says whose folders an engine may load. */
+/** Speaks for the person who decides which folders an engine may load. */
 export interface FolderGuard {
   /**
-   * Why an engine must not load what lies there, in words for that person; nothing when it may. Asked before each time
-   * that an engine loads it, and answered at once, whatever the person still thinks about.
+   * Returns why an engine must not load the folder, in words for the person, or undefined if it may. Called each time
+   * before an engine loads the folder. Answers at once, without waiting for the person's decision.
    */
   objection(path: string): Promise<string | undefined>;
-  /** They have put this program into the folder themselves, by way of this server. */
+  /** Notes that the person has put this program into the folder through this server. */
   noteOwn(path: string, program: string): Promise<void>;
 }
 
-/** What something that somebody else made would do on this computer, for the person who decides about it. */
+/** One effect that somebody else's work would have on this computer, for the person who decides about it. */
 export interface Effect {
   kind: EffectKind;
-  /** A line of its own, in words for that person. */
+  /** One line, in words for that person. */
   text: string;
 }
 
-/** "unexamined" may be any of the others; "sets" is what runs, sends and allows nothing by itself. */
+/** "unexamined" may be any of the others. "sets" stands for settings that run, send and allow nothing by themselves. */
 export type EffectKind = "runs" | "unexamined" | "sends" | "allows" | "sets";
 
-/** Hears of a folder that becomes a workspace, or is one no longer, whoever has changed the list. */
+/** Called when a folder becomes a workspace, or is one no longer, whoever has changed the list. */
 export type OnFolderChange = (path: string, isWorkspace: boolean) => Promise<unknown>;
 
 export interface WorkspaceInfo {
   id: string;
   name: string;
-  /** The folder's real path, by which the engine knows it. It is found out once, when the workspace is opened. */
+  /** The folder's real path, as the engine knows it. Found out once, when the workspace is opened. */
   path: string;
-  /** The folder as the person has named it, where a link on the way makes that another text. */
+  /** The path that the person has given, if it differs from the real one because of a link. */
   namedPath?: string;
   preset: string;
   workspaceType: "local" | "remote";
@@ -106,13 +109,13 @@ export interface WorkspaceInfo {
 
 export type TokenScope = "owner" | "collaborator" | "viewer";
 
-/** The authenticated caller; it identifies without holding the credential. */
+/** The authenticated caller, without the credential. */
 export interface Actor {
   type: "remote" | "host";
   clientId?: string;
   tokenHash?: string;
   scope?: TokenScope;
-  /** The agent itself, or something that it has started. */
+  /** True for the agent itself, and for programs that it has started. */
   isAgent?: true;
 }
 
@@ -121,7 +124,7 @@ export interface ApprovalRequest {
   action: string;
   /** One line in the present tense, for the person who decides. */
   summary: string;
-  /** What matters about it, such as a command line, an address or the changed text; it holds no credential. */
+  /** The important facts, such as a command line, an address or the changed text, without credentials. */
   details: string;
   paths: string[];
   actor: Actor;
@@ -140,10 +143,10 @@ export interface PendingApproval extends ApprovalRequest {
 
 /** How handlers ask the host to allow a client's write. */
 export interface Approvals {
-  /** Refused once the signal fires: nobody waits for the write any more. */
+  /** Asks the host. The request is refused once the signal fires, as nobody waits for the write any more. */
   requestApproval(request: ApprovalRequest, signal?: AbortSignal): Promise<ApprovalResult>;
   pending(): PendingApproval[];
-  /** Refuses what waits for a workspace that is no longer served. */
+  /** Refuses all waiting requests of a workspace that is no longer served. */
   withdrawWorkspace(workspaceId: string): void;
   respond(id: string, reply: "allow" | "deny"): ApprovalResult | undefined;
 }
@@ -158,14 +161,14 @@ export interface ReloadTrigger {
 }
 
 export interface ReloadEvent {
-  /** Rises with every event of the server, so that a client knows which ones it has seen. */
+  /** Number of the event, which rises with every event of the server. It tells a client which ones it has seen. */
   seq: number;
   timestamp: number;
   reason: ReloadReason;
   trigger: ReloadTrigger;
 }
 
-/** What changed in a workspace since the server started, for clients that show it. */
+/** Changes in a workspace since the server started, for clients that show them. */
 export interface ReloadEvents {
   recordDebounced(workspaceId: string, reason: ReloadReason, trigger: ReloadTrigger): void;
   list(workspaceId: string): ReloadEvent[];

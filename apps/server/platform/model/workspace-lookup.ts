@@ -1,4 +1,4 @@
-// From the id in a request, or from a place on this computer, to the workspace. Nothing here writes into it.
+// Finds a workspace by the id in a request, or by a place on this computer. Nothing here writes into the workspace.
 import { resolve } from "node:path";
 import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { innermostHolding, liesWithin } from "@tidewell/base/contain.ts";
@@ -17,12 +17,15 @@ export async function resolveWorkspaceWithoutBootstrap(
   id: string,
 ): Promise<WorkspaceInfo> {
   const workspace = findWorkspace(config, id);
-  // Its path is one of another computer: here it would name whatever lies there by chance.
+  // The path belongs to another computer. Here it might name something else.
   if (workspace.workspaceType === "remote") throw livesElsewhere(workspace);
   return answering(config, workspace);
 }
 
-/** As above, but a remote workspace comes back too, for a caller that sends the request there or refuses it itself. */
+/**
+ * Works like `resolveWorkspaceWithoutBootstrap`, but also returns remote workspaces. The caller sends the request on,
+ * or refuses it itself.
+ */
 export async function resolveWorkspaceForInspection(
   config: ServerConfig,
   id: string,
@@ -31,7 +34,10 @@ export async function resolveWorkspaceForInspection(
   return workspace.workspaceType === "remote" ? { ...workspace } : answering(config, workspace);
 }
 
-/** Blank paths and roots never count: they would stand for the working directory of the process. */
+/**
+ * Whether the path is an authorised folder. Blank paths never count, as they would stand for the working directory of
+ * the process.
+ */
 export function isAuthorizedRoot(path: string, roots: readonly string[]): boolean {
   if (!path.trim()) return false;
   const target = resolve(path);

@@ -1,4 +1,4 @@
-// Workspace records: how they are built from configured entries, identified and persisted.
+// Workspace records: how they are built from configured entries, identified and stored.
 import { createHash } from "node:crypto";
 import { basename, resolve } from "node:path";
 import { realFolder } from "@tidewell/base/answering-folder.ts";
@@ -8,10 +8,10 @@ import { fromHome } from "@tidewell/paths";
 import { START_WAIT_MS } from "./silent-drive.ts";
 import type { ServerConfig, WorkspaceInfo } from "./types.ts";
 
-/** What a configuration says of one workspace. */
+/** The settings for one workspace in a configuration. */
 export type WorkspaceEntry = Partial<WorkspaceInfo>;
 
-/** Texts that a record may have besides its name and place. */
+/** Optional texts of a record, besides its name and place. */
 export const CARRIED_FIELDS = [
   "baseUrl",
   "directory",
@@ -27,7 +27,7 @@ export const CARRIED_FIELDS = [
   "opencodePassword",
 ] as const satisfies readonly (keyof WorkspaceInfo)[];
 
-/** A local record's engine connection is filled in again at every start and never persisted. */
+/** Fields of a local record that describe its engine connection. They are set at every start and never stored. */
 const TRANSIENT_FOR_LOCAL: ReadonlySet<string> = new Set([
   "baseUrl",
   "directory",
@@ -35,12 +35,15 @@ const TRANSIENT_FOR_LOCAL: ReadonlySet<string> = new Set([
   "opencodePassword",
 ]);
 
-/** One record per entry, in their order; relative paths start from `cwd`. */
+/** Makes one record for each entry, in their order. Relative paths start from `cwd`. */
 export function buildWorkspaceInfos(workspaces: readonly WorkspaceEntry[], cwd: string): WorkspaceInfo[] {
   return workspaces.map((entry) => buildWorkspaceInfo(entry, cwd));
 }
 
-/** The record of a workspace that is about to be served, whose path is still as the person has named it. */
+/**
+ * Adds the real path to a record whose workspace is about to be served. Before, `path` is the path that the person has
+ * given.
+ */
 export async function withRealPath(workspace: WorkspaceInfo): Promise<WorkspaceInfo> {
   const { workspaceType, path: namedPath, directory } = workspace;
   if (workspaceType === "remote" || namedPath.trim() === "") return workspace;
@@ -53,7 +56,7 @@ export async function withRealPath(workspace: WorkspaceInfo): Promise<WorkspaceI
   };
 }
 
-/** The folder as the person has named it: what people see, and what stored lists and ids go by. */
+/** Returns the path that the person has given. People see it, and stored lists and ids depend on it. */
 export function pathAsNamed({ path, namedPath }: Pick<WorkspaceInfo, "path" | "namedPath">): string {
   return namedPath ?? path;
 }
@@ -90,7 +93,7 @@ function workspaceName(entry: WorkspaceEntry, path: string): string {
   return basename(place) || place;
 }
 
-/** The absolute path as the person has named it: the id follows its text. */
+/** Makes the id from the text of the absolute path, as the person has given it. */
 export function workspaceIdForPath(path: string): string {
   return digestId(path);
 }
@@ -109,20 +112,20 @@ function joinKey(kind: string, url: string, rest: string | null | undefined): st
   return tail ? `${key}::${tail}` : key;
 }
 
-/** Clients and stored files keep these ids, so the digest must never change. */
+/** Makes an id. Clients and stored files keep these ids, so the digest must never change. */
 function digestId(key: string): string {
   return `ws_${createHash("sha256").update(key).digest("hex").slice(0, 12)}`;
 }
 
 /**
- * The workspace in which the managed engine starts. Not simply the first one: a remote workspace that
- * was just added stands before the local ones.
+ * Finds the workspace in which the managed engine starts. Not always the first: a remote workspace that was just added
+ * stands before the local ones.
  */
 export function findManagedEngineWorkspace(workspaces: readonly WorkspaceInfo[]): WorkspaceInfo | undefined {
   return workspaces.find((workspace) => workspace.workspaceType !== "remote" && workspace.path.trim() !== "");
 }
 
-/** The workspace on whose behalf engine-wide work runs. */
+/** Returns the workspace for which engine-wide work runs. */
 export function resolveEngineRuntimeWorkspace(config: ServerConfig): WorkspaceInfo {
   const workspace = findManagedEngineWorkspace(config.workspaces) ?? config.workspaces[0];
   if (workspace) return workspace;
@@ -133,7 +136,7 @@ export function resolveEngineRuntimeWorkspace(config: ServerConfig): WorkspaceIn
   );
 }
 
-/** The record as `server.json` holds it. */
+/** Returns the record in its form for `server.json`. */
 export function persistedWorkspaceEntry(workspace: WorkspaceInfo): WorkspaceEntry {
   const { id, name, preset, workspaceType, remoteType } = workspace;
   const entry: WorkspaceEntry = { id, path: pathAsNamed(workspace), name, preset, workspaceType };
@@ -145,7 +148,7 @@ export function persistedWorkspaceEntry(workspace: WorkspaceInfo): WorkspaceEntr
   return entry;
 }
 
-/** An entry of a hand-edited file: a field that is not a text counts as absent. */
+/** Reads an entry, which people may have written by hand. A field that is no text counts as absent. */
 export function workspaceEntryFromJson(value: unknown): WorkspaceEntry | undefined {
   if (!isRecord(value)) return undefined;
   const entry: WorkspaceEntry = {};

@@ -1,22 +1,22 @@
-// What a person reads before they decide on it. Whoever wrote it knows what looks like a credential, and could have a
-// command hidden as one: a blank covers a single word only, and one that starts nothing.
+// Hides credentials in texts on which a person decides. The text's author may have dressed a command up as a
+// credential, to have it hidden. So a blank covers only a single word, and never one that starts a program.
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { isCredentialName, type MayHide, redactSecretShapes } from "./secret-shapes.ts";
 
 const REDACTED = "[REDACTED]";
 
-/** No shell takes it for more than one word. */
+/** Whether every shell takes the text for a single word. */
 const isOneWord: MayHide = (text) => /^[\w.~+/=:@%-]+$/.test(text);
 
-/** The token is long: after "A=bearer" a shell would start a shorter word as a program. */
+/** Matches long tokens only. In "A=bearer rm", a shell would run "rm", so a short word must stay visible. */
 const BEARER = /\b((?:bearer|basic)[ \t]+)[\w~+=-]{20,}/gi;
 
 export function textForDecision(text: string): string {
   return redactSecretShapes(text.replace(BEARER, `$1${REDACTED}`), REDACTED, isOneWord);
 }
 
-/** The arguments of a command are never taken for credentials because of what stands before them. */
+/** Hides credentials in settings. The arguments of a command are never hidden because of the argument before them. */
 export function settingsForDecision(value: unknown): unknown {
   if (typeof value === "string") return textForDecision(value);
   if (Array.isArray(value)) return value.map(settingsForDecision);
@@ -30,7 +30,7 @@ export function settingsForDecision(value: unknown): unknown {
   );
 }
 
-/** The text of a configuration file, and its settings where it can be read. */
+/** Returns the text of a configuration file, and its settings if it can be read. */
 export function configForDecision(config: string): { text: string; value?: unknown } {
   const { root, value } = parseJsonc(config);
   if (!root) return { text: textForDecision(config) };
@@ -38,7 +38,7 @@ export function configForDecision(config: string): { text: string; value?: unkno
   return { text: JSON.stringify(shown, null, 2), value: shown };
 }
 
-/** Rules for tools may stand under any name. */
+/** Values of permission rules, which never are credentials. A rule may have any name. */
 const RULES = new Set(["allow", "ask", "deny"]);
 
 function hidden(value: unknown): unknown {
@@ -46,7 +46,7 @@ function hidden(value: unknown): unknown {
   return isHidden ? REDACTED : settingsForDecision(value);
 }
 
-/** Unlike an assignment, fromEntries keeps a key such as "__proto__". */
+/** Changes the values. Unlike an assignment, fromEntries keeps a key such as "__proto__". */
 function withEntries(record: object, change: (key: string, value: unknown) => unknown) {
   return Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(key, value)]));
 }

@@ -1,4 +1,4 @@
-// Error texts of other programs quote what was sent to them, credentials included.
+// Removes credentials from error texts. Other programs quote what was sent to them, credentials included.
 import { isRecord } from "@tidewell/base/values.ts";
 import { isCredentialName, redactSecretShapes } from "./secret-shapes.ts";
 
@@ -7,11 +7,11 @@ const REDACTED = "[REDACTED]";
 const CREDENTIALS: readonly [RegExp, string][] = [
   [/\b((?:set-)?cookie["']?\s*[:=]\s*["']?)[^"'\r\n]+/gi, `$1${REDACTED}`],
   [/\b(authorization["']?\s*[:=]\s*["']?[a-z]+\s+)[^\s"',]+/gi, `$1${REDACTED}`],
-  // "The bearer token expired" tells of a token and holds none.
+  // Doesn't match "The bearer token expired", which only speaks of a token.
   [/\b(bearer\s+)(?!tokens?\b(?![\w~+/=-]|\.\w))[\w\-.~+/=]+/gi, `$1${REDACTED}`],
 ];
 
-/** The text with credentials blanked; anything else stays as it is. */
+/** Returns the text with its credentials blanked. The rest stays unchanged. */
 export function sanitizeDiagnosticString(text: string): string {
   const cleaned = CREDENTIALS.reduce((rest, [pattern, blank]) => rest.replace(pattern, blank), text);
   return redactSecretShapes(cleaned.replace(JSON_MEMBER, blankMember), REDACTED);
@@ -23,10 +23,10 @@ function blankMember(found: string, quote: string, name: string, colon: string):
   return isCredentialName(name) ? `${quote}${name}${quote}${colon}${REDACTED}` : found;
 }
 
-/** Deeper than any answer that makes sense, and short of what exhausts the stack. */
+/** Deeper than any sensible answer, but not so deep that the stack runs out. */
 const MAX_DEPTH = 200;
 
-/** A copy in which every text is cleaned, and everything below the name of a credential is blanked. */
+/** Returns a copy with all texts cleaned. Everything below a credential's name is blanked. */
 export function sanitizeDiagnosticValue(value: unknown, depth = 0): unknown {
   if (depth > MAX_DEPTH) return REDACTED;
   if (typeof value === "string") return sanitizeDiagnosticString(value);

@@ -1,4 +1,4 @@
-// The engine's configuration as it may be shown: with every credential hidden.
+// Prepares the engine's configuration to be shown, with every credential hidden.
 
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { isRecord } from "@tidewell/base/values.ts";
@@ -6,16 +6,16 @@ import { isCredentialName, redactSecretShapes } from "./secret-shapes.ts";
 
 const REDACTED = "[redacted]";
 
-/** In these maps any name may stand for a credential. */
+/** Maps in which any name may stand for a credential. */
 const SECRET_MAPS = new Set(["headers", "environment"]);
 
-/** Keys directly below these are names that people chose ("github-token"), not names of settings. */
+/** Sections whose keys are names that people chose, such as "github-token", not names of settings. */
 const NAMED_SECTIONS = new Set(["agent", "command", "formatter", "lsp", "mcp", "mode", "provider"]);
 
-/** Permission rules may stand under any pattern, and their values tell nothing. */
+/** Values of permission rules, which reveal nothing. A rule may have any name. */
 const PERMISSIONS = new Set(["allow", "ask", "deny"]);
 
-/** A copy without credentials; `path` is where the value stands in the configuration. */
+/** Returns a copy without credentials. `path` tells where the value stands in the configuration. */
 export function redactManagedRuntimeValue(
   value: unknown,
   path: readonly string[] = [],
@@ -24,7 +24,7 @@ export function redactManagedRuntimeValue(
   return redact(value, path, insideMcpHeaders ? "all" : "none");
 }
 
-/** The texts that its copy without credentials does not show as they are. */
+/** Returns the texts that differ in the copy without credentials. */
 export function credentialTexts(value: unknown, shown = redactManagedRuntimeValue(value)): string[] {
   if (typeof value === "string") return value === shown ? [] : [value];
   if (typeof value !== "object" || value === null) return [];
@@ -32,7 +32,7 @@ export function credentialTexts(value: unknown, shown = redactManagedRuntimeValu
   return Object.values(value).flatMap((item, index) => credentialTexts(item, copies[index] ?? null));
 }
 
-/** Comments are left out: people keep old keys in them. */
+/** Returns the configuration's text without credentials and comments: people keep old keys in comments. */
 export function redactManagedRuntimeConfigContent(text: string): string {
   const { root, value } = parseJsonc(text);
   return root ? JSON.stringify(redactManagedRuntimeValue(value), null, 2) : redactUnparsed(text);
@@ -42,7 +42,7 @@ export function redactBearerTokens(text: string): string {
   return text.replace(/Bearer\s+\S+/g, `Bearer ${REDACTED}`);
 }
 
-/** How much of the texts below a key is hidden. */
+/** Which texts below a key are hidden. */
 type Hiding = "none" | "credentials" | "all";
 
 function redact(value: unknown, path: readonly string[], hiding: Hiding): unknown {
@@ -68,7 +68,7 @@ function hidingBelow(key: string, path: readonly string[], hiding: Hiding): Hidi
   const isChosenName = path.length === 1 && NAMED_SECTIONS.has(path[0] ?? "");
   if (isChosenName) return hiding;
   if (SECRET_MAPS.has(key.toLowerCase())) return "all";
-  // The engine lists each provider with its "key".
+  // "key" counts too: the engine lists each provider with its "key".
   return key === "key" || isCredentialName(key) ? "credentials" : hiding;
 }
 
@@ -77,21 +77,24 @@ function redactText(text: string, hiding: Hiding): string {
   return redactHeaderLine(redactSecretShapes(redactBearerTokens(text), REDACTED));
 }
 
-/** A text that is one header, as in the commands of local tools: X-Api-Key: … */
+/**
+ * Hides the value in a text that is a single header, such as "X-Api-Key: …". Commands of local tools contain such
+ * texts.
+ */
 function redactHeaderLine(text: string): string {
   const [found, start, name = ""] = /^(([\w-]+):\s*)(?:Basic\s+)?\S+$/i.exec(text) ?? [];
   return found && isCredentialName(name) ? `${start}${REDACTED}` : text;
 }
 
-/** In a command, "--token" is followed by the token. */
+/** Whether the entry is the value of an option such as "--token" before it. */
 export function followsCredentialOption(list: readonly unknown[], index: number): boolean {
   const before = list[index - 1];
   return typeof before === "string" && /^--?[\w-]+$/.test(before) && isCredentialName(before);
 }
 
 /**
- * A broken file does not tell which value is a credential, nor where a text or a comment ends: only what is
- * surely a key, and the signs between the values, stay.
+ * Hides nearly everything in a broken file. Such a file doesn't show which value is a credential, nor where a text or a
+ * comment ends. Only clear keys and the signs between the values stay.
  */
 function redactUnparsed(text: string): string {
   const isProse = !/["':=]|\/[/*]/.test(text);

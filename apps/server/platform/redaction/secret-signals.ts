@@ -1,10 +1,10 @@
-// Heuristics that tell whether a name or a text looks like a credential. The texts come from anyone's
-// files, megabytes of them: every scan here takes time in proportion to the text, also when it is made of
-// near-matches. Repeats with a lower bound ("{8,}") are avoided: on long runs they exhaust the stack.
+// Guesses whether a name or a text looks like a credential. Texts come from anyone's files and can have megabytes. So
+// the time for every scan must be proportional to the text's length, also for a text full of near-matches. Repeats with
+// a lower bound ("{8,}") are avoided: on long runs they exhaust the stack.
 
 import { detectSecretShapes } from "./secret-shapes.ts";
 
-/** As they appear in warnings. */
+/** Kinds of credentials, as warnings name them. */
 export type Signal =
   | "apiKey"
   | "key"
@@ -32,10 +32,10 @@ const COMMON_SECRET_KEY_PATTERNS: readonly [Signal, (name: NameWords) => boolean
   ["privateKey", ({ words }) => words.has("private") && words.has("key")],
 ];
 
-/** What the name of a member says about its value. */
+/** Judges the value by the name of its member. */
 export function detectSensitiveKeySignals(key: string, value: unknown): Signal[] {
   const pieces = splitNameIntoTokens(key);
-  // "key" alone names all kinds of things; only its value can tell.
+  // The name "key" alone can stand for anything, so the value decides.
   if (pieces.length === 1 && pieces[0] === "key") {
     return typeof value === "string" && looksLikeGenericSecretValue(value) ? ["key"] : [];
   }
@@ -45,7 +45,7 @@ export function detectSensitiveKeySignals(key: string, value: unknown): Signal[]
   return isPublicKey ? signals.filter((signal) => signal !== "privateKey") : signals;
 }
 
-/** "apiKey", "API_KEY" and "x-api-key" all hold the words "api" and "key". */
+/** Splits a name into words: "apiKey", "API_KEY" and "x-api-key" all contain "api" and "key". */
 function splitNameIntoTokens(name: string): string[] {
   return name
     .replace(/([a-z0-9])([A-Z])/g, "$1 $2")
@@ -58,7 +58,8 @@ const TOKEN_PREFIXES = "ghp|gho|github_pat|xox[bpars]|sk|rk|AKIA|ASIA|AIza";
 
 const SECRET_TEXT_DETECTORS: readonly [Signal, (text: string) => boolean][] = [
   ["Bearer", matcher(/Bearer\s+[A-Za-z0-9\-._~+/]/)],
-  // At least 8 characters up to a word boundary: there is one exactly when a word character comes late enough.
+  // Matches at least 8 characters up to a word boundary. The boundary exists exactly if a word character comes late
+  // enough.
   ["token", matcher(new RegExp(`\\b(?:${TOKEN_PREFIXES})[\\w-]{7}-*\\w`))],
   ["JWT", holdsJwt],
   ["long URL", (text) => text.length > 32 && /https?:\/\//i.test(text)],
@@ -72,7 +73,7 @@ const SECRET_TEXT_DETECTORS: readonly [Signal, (text: string) => boolean][] = [
   ["key", assignsGenericKey],
 ];
 
-/** What each shape of a true credential is called in warnings. */
+/** The warning's name for each form of a real credential. */
 const SIGNAL_OF_SHAPE = {
   privateKey: "privateKey",
   JWT: "JWT",
@@ -86,7 +87,7 @@ function matcher(pattern: RegExp): (text: string) => boolean {
   return (text) => pattern.test(text);
 }
 
-/** What a text itself gives away; no signal comes twice. */
+/** Judges a text by itself. No signal comes twice. */
 export function detectSensitiveStringSignals(text: string): Signal[] {
   const trimmed = text.trim();
   const found = SECRET_TEXT_DETECTORS.filter(([, detects]) => detects(trimmed)).map(([signal]) => signal);
@@ -95,8 +96,8 @@ export function detectSensitiveStringSignals(text: string): Signal[] {
 }
 
 /**
- * A header from "eyJ" to a dot, more, a dot, more. What follows the header is optional in the pattern: without
- * it the search goes on behind the header instead of starting over at each "eyJ" inside.
+ * Matches a header from "eyJ" to a dot, then two further parts. These parts are optional in the pattern. If they are
+ * missing, the search goes on behind the header, instead of starting over at each "eyJ" inside.
  */
 const JWT = /\beyJ[\w-]+(\.[\w.-][\w-]*\.[.-]*\w)?/g;
 
@@ -105,7 +106,10 @@ function holdsJwt(text: string): boolean {
   return false;
 }
 
-/** The value stands in a lookahead, so that the next assignment may begin inside it. */
+/**
+ * Patterns for an assignment to "key". The value stands in a lookahead, so that the next assignment may begin inside
+ * it.
+ */
 const GENERIC_KEY_ASSIGNMENT_PATTERNS = [
   /\bkey(?=\s*[:=]\s*["'`]([^"'`\n]*)["'`])/gi,
   /["'`](?=key["'`]\s*:\s*["'`]([^"'`\n]*)["'`])/gi,

@@ -1,4 +1,4 @@
-// What a killed process leaves behind.
+// Tests what a killed process leaves behind.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { createInterface } from "node:readline";
@@ -8,7 +8,7 @@ import { buildProgram } from "./program.fixture.ts";
 import { testHome } from "./store.fixture.ts";
 import { readTidewellWorkspaceConfig } from "./workspace-config.ts";
 
-/** Writes to every kind of row without end, and says which rounds are stored. */
+/** Writes to every kind of row without end, and reports each stored round. */
 const WRITER = `
   import { writeGlobalRuntimeOpencodeConfig } from "./engine-config.ts";
   import { writeTidewellWorkspaceConfig } from "./workspace-config.ts";
@@ -41,13 +41,13 @@ test("kill -9 in the midst of writes leaves every store readable, with all that 
     });
   }
 
-  // The round that was cut short may have been stored without having been confirmed.
+  // The interrupted round may be stored, though the writer didn't report it any more.
   function isStored(round: number): boolean {
     return round === confirmed || round === confirmed + 1;
   }
 });
 
-/** Kills the writer once it has confirmed `target`; gives the last round that it confirmed. */
+/** Kills the writer once it has reported `target`. Returns the last reported round. */
 async function runUntilKilled(args: string[], target: number): Promise<number> {
   const child = spawn(process.execPath, args, { stdio: ["ignore", "pipe", "inherit"] });
   const closed = once(child, "close");

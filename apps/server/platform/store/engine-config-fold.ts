@@ -1,5 +1,5 @@
-// Settings that hold for the whole engine once stood in the rows of single workspaces. These rules take
-// them from there into the engine-global row without losing one.
+// Moves settings that hold for the whole engine from the rows of single workspaces, where they once stood, into the
+// engine-global row. None is lost.
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import {
   type RuntimeOpencodeConfig,
@@ -24,7 +24,10 @@ export function holdsEngineWideSettings(value: RuntimeOpencodeConfig): boolean {
   );
 }
 
-/** What the engine-global row holds wins; among the workspaces, the row written last has the newest provider. */
+/**
+ * Merges the rows. Values of the engine-global row win. Among the workspaces, the row written last wins for each
+ * provider.
+ */
 export function foldIntoEngineGlobal(
   current: RuntimeOpencodeConfig,
   sources: readonly FoldSource[],
@@ -58,7 +61,7 @@ export function withoutEngineWideSettings(value: RuntimeOpencodeConfig): Runtime
   return own;
 }
 
-/** Later maps win; a key keeps the place where it first stood. */
+/** Joins the maps. Values of later maps win, but a key keeps its first place in the order. */
 function overlay(maps: JsonRecord[]): JsonRecord {
   return Object.fromEntries(new Map(maps.flatMap((map) => Object.entries(map))));
 }

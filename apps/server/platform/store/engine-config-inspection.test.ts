@@ -22,7 +22,7 @@ function homeWith(text?: string): TestHome {
 
 const nested = (depth: number) => `${'{"a":'.repeat(depth)}1${"}".repeat(depth)}`;
 
-/** Names, times and bytes of everything in the state directory, and its own time. */
+/** Returns names, times and contents of all files in the state directory, and the directory's own time. */
 function snapshot(directory: string): unknown {
   const files = readdirSync(directory).map((name) => {
     const path = join(directory, name);

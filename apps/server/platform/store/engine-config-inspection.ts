@@ -1,5 +1,5 @@
-// A look at one engine-configuration row that changes nothing on disk, says how it went and stays cheap
-// whatever the row holds.
+// Inspects one engine-configuration row. Changes nothing on disk, reports a status, and stays cheap whatever the row
+// holds.
 
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
@@ -13,7 +13,7 @@ export const RUNTIME_OPENCODE_CONFIG_INSPECTION_MAX_NODES = 20_000;
 
 export interface RuntimeConfigInspection {
   status: "database-missing" | "table-missing" | "unreadable" | "row-missing" | "invalid-row" | "available";
-  /** Empty unless the status is "available". */
+  /** The configuration, empty unless the status is "available". */
   config: RuntimeOpencodeConfig;
 }
 
@@ -22,7 +22,7 @@ export interface RuntimeConfigInspectionOptions {
   signal?: AbortSignal;
 }
 
-/** Fails only when the signal is aborted. */
+/** Inspects the row. Throws only when the signal is aborted. */
 export async function inspectRuntimeOpencodeConfigState(
   config: ServerConfig,
   workspaceId: string,
@@ -58,7 +58,7 @@ export function classifyReadonlySqliteFailure(error: unknown): "table-missing" |
   return /no such table/i.test(errorMessage(error)) ? "table-missing" : "unreadable";
 }
 
-// An oversized text never leaves the database.
+// Leaves an oversized text in the database.
 const SELECT_BOUNDED = `
   SELECT byteLength, CASE WHEN byteLength <= ? THEN config_json END AS text
   FROM (
@@ -90,7 +90,7 @@ function boundedRowValue(row: unknown, maxBytes: number): RuntimeOpencodeConfig 
   }
 }
 
-/** Walks without recursion, so that no row can exhaust the stack. */
+/** Checks depth and size without recursion, so that no row can exhaust the stack. */
 function hasBoundedRuntimeConfigStructure(root: unknown): boolean {
   const open = [{ value: root, level: 0 }];
   let count = 0;
@@ -105,7 +105,10 @@ function hasBoundedRuntimeConfigStructure(root: unknown): boolean {
   return true;
 }
 
-/** A row with one malformed MCP entry is malformed as a whole: its other entries prove nothing. */
+/**
+ * Whether all MCP entries are sound. With a single malformed one, the whole row counts as malformed, as the other
+ * entries prove nothing.
+ */
 function hasSoundMcp(value: Record<string, unknown>): boolean {
   if (!Object.hasOwn(value, "mcp")) return true;
   return isRecord(value.mcp) && Object.values(value.mcp).every(isRecord);

@@ -15,7 +15,7 @@ export type RuntimeOpencodeConfig = {
   provider?: JsonRecord;
 };
 
-/** Keeps the known keys, in their fixed order. Fails when there is a `managedPolicy` that is not valid. */
+/** Keeps the known keys, in their fixed order. Throws if there is an invalid `managedPolicy`. */
 export function normalizeRuntimeOpencodeConfig(value: unknown): RuntimeOpencodeConfig {
   const normal: RuntimeOpencodeConfig = {};
   if (!isRecord(value)) return normal;
@@ -34,7 +34,7 @@ export function normalizeRuntimeOpencodeConfig(value: unknown): RuntimeOpencodeC
   return normal;
 }
 
-/** A stored text as its readers see it: an invalid policy is left out and takes nothing else with it. */
+/** Reads a stored text. An invalid policy is left out, and the rest is kept. */
 export function parseRuntimeOpencodeConfig(text: string): RuntimeOpencodeConfig {
   const value = parseJsonOrNothing(text);
   if (!isRecord(value)) return {};
@@ -44,12 +44,14 @@ export function parseRuntimeOpencodeConfig(text: string): RuntimeOpencodeConfig 
   );
 }
 
-/** What holds for a workspace: the engine-global `base` with the workspace's `overlay` on it. */
+/**
+ * Merges the engine-global `base` and the workspace's `overlay` into the configuration that holds for the workspace.
+ */
 export function mergeRuntimeOpencodeConfigLayers(
   base: RuntimeOpencodeConfig,
   overlay: RuntimeOpencodeConfig,
 ): RuntimeOpencodeConfig {
-  // The account's own entry: a workspace's copy never hides it.
+  // The account's own entry comes from `base`: a workspace's copy never hides it.
   const cloudEntry = runtimeMcpMap(base)[TIDEWELL_CLOUD_MCP_NAME] ?? undefined;
   const folders = externalDirectory(base) ?? externalDirectory(overlay);
   return normalizeRuntimeOpencodeConfig({
@@ -81,7 +83,7 @@ export function mergeRuntimeProviderUpdate(current: unknown, patch: JsonRecord):
   return filledMap(Object.fromEntries(providers));
 }
 
-/** A workspace's own engine configuration document with the managed settings added, for display. */
+/** Adds the managed settings to a workspace's own engine configuration, for display. */
 export function mergeOpencodeConfigs(persisted: JsonRecord, runtime: RuntimeOpencodeConfig): JsonRecord {
   const providers = runtimeProviderMap(runtime);
   return {
@@ -123,7 +125,7 @@ export function runtimeExternalDirectory(value: JsonRecord): JsonRecord {
   return externalDirectory(value) ?? {};
 }
 
-/** Both lists in order, each text once. */
+/** Joins both lists in order, with each text once. */
 export function union(first: string[], second: string[]): string[] {
   return [...new Set([...first, ...second])];
 }

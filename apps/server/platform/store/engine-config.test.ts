@@ -31,7 +31,7 @@ function storedRows({ database }: TestHome): unknown[] {
   return byHand(database, (db) => db.prepare("SELECT * FROM runtime_opencode_configs").all());
 }
 
-/** A database as an earlier version left it. */
+/** Makes a database as an earlier version left it. */
 function storeByHand({ database }: TestHome, rows: [id: string, value: unknown, updatedAt: number][]): void {
   mkdirSync(dirname(database), { recursive: true });
   byHand(database, (db) => {
@@ -173,7 +173,8 @@ describe("the fold of engine-wide settings", () => {
   };
   const global = { plugin: ["g"], provider: { L: { options: "live" } } };
 
-  // The newer row stands first in the table in the second case: time decides about providers, place about lists.
+  // In the second case, the newer row stands first in the table. The time decides about providers, the place about
+  // lists.
   test.each([
     ["older first", ["A", rowA, 10], ["B", rowB, 20], ["g", "a", "s", "b"]],
     ["newer first", ["B", rowB, 20], ["A", rowA, 10], ["g", "b", "s", "a"]],
@@ -233,7 +234,7 @@ describe("the fold of engine-wide settings", () => {
       .prepare("UPDATE runtime_opencode_configs SET config_json = ?, updated_at = 11")
       .run(JSON.stringify(newer));
     const fold = migrateWorkspaceRuntimeConfigToEngineGlobal(home.config);
-    // It has seen the old row by now and waits to write.
+    // The migration has read the old row by now, and waits to write.
     await expect.poll(() => runtimeDbCacheStats(home.database).connectionEntries).toBeGreaterThan(0);
     other.exec("COMMIT");
     await fold;

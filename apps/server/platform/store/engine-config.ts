@@ -34,15 +34,15 @@ export interface RuntimeOpencodeConfigRow {
 }
 
 export interface RuntimeConfigWriteResult {
-  /** What the row holds now. */
+  /** The row's present content. */
   config: RuntimeOpencodeConfig;
-  /** Whether the stored text was replaced; callers decide about engine reloads by it. */
+  /** True if the stored text was replaced. Callers decide by it whether to reload engines. */
   changed: boolean;
 }
 
 /**
- * Gets a copy that it may change. Whatever it returns is brought into normal form. It may be called again when
- * another program held the database.
+ * Gets a copy of the row, which it may change, and returns the new value. That is brought into normal form. If another
+ * program holds the database, the function may be called again.
  */
 export type RuntimeConfigUpdater = (current: RuntimeOpencodeConfig) => JsonRecord;
 export type RuntimeConfigWriteListener = (config: ServerConfig, workspaceId: string) => void;
@@ -59,7 +59,7 @@ const rows = createWorkspaceKvStore<RuntimeOpencodeConfig>({
 const writes = new KeyedChain<ServerConfig>();
 const listeners = new Set<RuntimeConfigWriteListener>();
 const reportedListeners = new WeakSet<RuntimeConfigWriteListener>();
-/** By row, then by MCP name: the time of the last write that changed the entry. A removed one keeps its own. */
+/** Time of the last change of each MCP entry, by row and name. A removed entry keeps its time. */
 const mcpRevisions = perConfigState(() => new Map<string, Map<string, number>>());
 
 export function isEngineGlobalRuntimeConfigId(id: string): boolean {
@@ -77,7 +77,7 @@ export function readGlobalRuntimeOpencodeConfig(config: ServerConfig): Promise<R
   return readRuntimeOpencodeConfig(config, ENGINE_GLOBAL_RUNTIME_CONFIG_ID);
 }
 
-/** What holds for a workspace: the engine-global row with the workspace's own on it. */
+/** Returns the configuration that holds for a workspace: the engine-global row, merged with the workspace's own. */
 export async function readEffectiveRuntimeOpencodeConfig(
   config: ServerConfig,
   workspaceId: string,
@@ -102,7 +102,10 @@ export function readGlobalRuntimeMcpConfig(config: ServerConfig, name: string): 
   return readRuntimeMcpConfig(config, ENGINE_GLOBAL_RUNTIME_CONFIG_ID, name);
 }
 
-/** The revisions of an MCP entry in the engine-global row and in the given one; null when unchanged since the start. */
+/**
+ * Returns the revisions of an MCP entry in the engine-global row and in the given one. Null stands for an entry
+ * unchanged since the start.
+ */
 export function readRuntimeMcpConfigRevisions(
   config: ServerConfig,
   workspaceId: string,
@@ -113,7 +116,7 @@ export function readRuntimeMcpConfigRevisions(
   return [of(ENGINE_GLOBAL_RUNTIME_CONFIG_ID), of(workspaceId)];
 }
 
-/** Every row, in the order in which they came into being. Creates nothing. */
+/** Returns every row, in the order of their creation. Creates nothing. */
 export async function listRuntimeOpencodeConfigRows(
   config: ServerConfig,
 ): Promise<RuntimeOpencodeConfigRow[]> {
@@ -129,7 +132,7 @@ export async function listRuntimeOpencodeConfigRows(
   }
 }
 
-/** The updater neither sees nor changes the organisation's policy. */
+/** Changes a row. The updater neither sees nor changes the organisation's policy. */
 export function writeRuntimeOpencodeConfig(
   config: ServerConfig,
   workspaceId: string,
@@ -145,7 +148,10 @@ export function writeGlobalRuntimeOpencodeConfig(
   return writeRuntimeOpencodeConfig(config, ENGINE_GLOBAL_RUNTIME_CONFIG_ID, updater);
 }
 
-/** For the policy service alone, once the control plane has confirmed the signed-in session. */
+/**
+ * Stores the organisation's policy. Only for the policy service, once the control plane has confirmed the signed-in
+ * session.
+ */
 export async function writeManagedDesktopPolicy(
   config: ServerConfig,
   policy: unknown,
@@ -158,8 +164,8 @@ export async function writeManagedDesktopPolicy(
 }
 
 /**
- * Tells of every write that changed a row, of any server in this process, and of those of others that are taken note of.
- * Returns what ends it.
+ * Calls the listener after every write in this process that has changed a row. Changes by other processes count once
+ * they are noticed. Returns the function that ends this.
  */
 export function onRuntimeOpencodeConfigWrite(listener: RuntimeConfigWriteListener): () => void {
   listeners.add(listener);
@@ -172,12 +178,12 @@ export interface ForeignRuntimeConfigChange {
   after: RuntimeOpencodeConfig;
 }
 
-/** What other servers on the same database have changed in the rows since this was last asked for them. */
+/** Returns the changes that other servers on the same database have made in the rows since the last call. */
 export function takeForeignRuntimeConfigChanges(
   config: ServerConfig,
   workspaceIds: readonly string[],
 ): Promise<ForeignRuntimeConfigChange[]> {
-  // Between this server's own writes, so that none of them is taken for another one's.
+  // Wait for this server's own writes, so that none of them is taken for another server's.
   return writes.run(config, async () => {
     for (const workspaceId of workspaceIds) {
       const row = await rows.getRow(config, workspaceId);
@@ -189,7 +195,7 @@ export function takeForeignRuntimeConfigChanges(
   });
 }
 
-/** Moves engine-wide settings out of workspace rows, where they once were kept, into the engine-global row. */
+/** Moves engine-wide settings from workspace rows, where they once stood, into the engine-global row. */
 export function migrateWorkspaceRuntimeConfigToEngineGlobal(
   config: ServerConfig,
 ): Promise<{ changed: boolean }> {
@@ -201,7 +207,7 @@ export function migrateWorkspaceRuntimeConfigToEngineGlobal(
 
     const strip = keepingPolicy(withoutEngineWideSettings);
     const changes = await rows.transact(config, (table) => {
-      // Read again: another process may have written since.
+      // Read the row again, as another process may have written since.
       const sources = listed.map(({ workspaceId, ...seen }) => {
         const { value, updatedAt } = table.getRow(workspaceId) ?? seen;
         return { value, updatedAt: updatedAt ?? 0 };
@@ -260,11 +266,11 @@ function replaceRow(
   return { workspaceId, config: next, changed, previousText: row?.valueJson ?? "{}", updatedAt };
 }
 
-/** By row, the text that this server has written or noticed last. */
+/** The text of each row that this server has last written or noticed. */
 const knownTexts = perConfigState(() => new Map<string, string>());
 const foreignChanges = perConfigState((): ForeignRuntimeConfigChange[] => []);
 
-/** The text is another server's unless it is known. The first look at a row tells of nothing. */
+/** Records a foreign change if the text differs from the known one. The first text of a row is no change. */
 function noteRowText(config: ServerConfig, workspaceId: string, text: string, updatedAt: number): void {
   const known = knownTexts(config).get(workspaceId);
   knownTexts(config).set(workspaceId, text);
@@ -275,15 +281,15 @@ function noteRowText(config: ServerConfig, workspaceId: string, text: string, up
   foreignChanges(config).push({ workspaceId, before, after });
 }
 
-/** Once the change is stored for good. */
+/** Reports a change. Must be called only once the change is stored for good. */
 function announce(config: ServerConfig, { workspaceId, ...change }: RowChange): void {
   if (!change.changed) return;
-  // What this change was made on top of may be news as well.
+  // The text before this change may already contain another server's change.
   if (knownTexts(config).has(workspaceId)) {
     noteRowText(config, workspaceId, change.previousText, change.updatedAt);
     knownTexts(config).set(workspaceId, rows.serialize(change.config));
   }
-  // Parsed again: the transform may have changed the value it was given.
+  // Parsed from the text, as the updater may have changed the value that it was given.
   const previous = runtimeMcpMap(parseRuntimeOpencodeConfig(change.previousText));
   moveMcpRevisions(config, workspaceId, previous, runtimeMcpMap(change.config), change.updatedAt);
   notifyListeners(config, workspaceId);
@@ -305,10 +311,13 @@ function moveMcpRevisions(
   }
 }
 
-/** The row is stored by now: no listener can make the write fail or keep the news from the others. */
+/**
+ * Calls the listeners. The row is stored by now, so a failing listener must neither make the write fail nor stop the
+ * other listeners.
+ */
 function notifyListeners(config: ServerConfig, workspaceId: string): void {
   for (const listener of [...listeners]) {
-    // The function runs at once; being async, it turns a failure of either kind into a rejection.
+    // An async function turns both a thrown error and a rejection into a rejection. The listener still runs at once.
     const called = (async () => listener(config, workspaceId))();
     called.catch((error) => {
       if (reportedListeners.has(listener)) return;
@@ -318,7 +327,7 @@ function notifyListeners(config: ServerConfig, workspaceId: string): void {
   }
 }
 
-/** Names come from outside: "constructor" must not find what every object inherits. */
+/** Reads an entry by a name from outside: "constructor" must not find an inherited member. */
 function ownEntry(map: JsonRecord, name: string): unknown {
   return Object.hasOwn(map, name) ? map[name] : undefined;
 }

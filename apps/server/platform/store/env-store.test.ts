@@ -110,7 +110,7 @@ test("what another program changes is seen at once, kept by the next change, and
   await other.delete("A");
   expect(await keys()).not.toContain("A");
   await expect.poll(() => heard).toHaveBeenCalledWith(false);
-  // Also when one of ours follows before anybody has looked.
+  // A foreign change is reported even if an own one follows before the file was read.
   heard.mockClear();
   await other.upsertMany([{ key: "D", value: "" }]);
   await env.upsertMany([{ key: "E", value: "" }]);
@@ -131,7 +131,7 @@ describe("a variable that organisations want as well", () => {
     await takeBack("a", "org-1", "org-2");
     expect(await value()).toBe("mine");
 
-    // A newer one of the user's counts, and a deletion means all.
+    // The user's newer value replaces the older one, and a deletion removes all values.
     await lend("a", "org-3");
     await env.upsertMany([{ key: "A", value: "newer" }]);
     await lend("a", "org-4");
@@ -154,7 +154,7 @@ describe("a variable that organisations want as well", () => {
     ] as const) {
       const keys = { a: first, b: second };
       expect([await lend("a", first), await lend("b", second)]).toEqual([1, first === second ? 0 : 1]);
-      // Its next look finds the later one's value, and leaves it.
+      // When the first owner lends its value again, it finds the later owner's value and leaves it.
       expect(await lend("a", first)).toBe(0);
       expect(await value()).toBe(second);
       await takeBack(leaving, keys[leaving]);

@@ -1,5 +1,5 @@
-// The user's own environment variables, kept in one file: credentials and settings that the desktop app
-// gives to the processes it starts.
+// The user's own environment variables in one file: credentials and settings that the desktop app gives to its child
+// processes.
 import { resolve } from "node:path";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { jsonFileText } from "@tidewell/base/files.ts";
@@ -12,7 +12,7 @@ import { type ChangeListener, SharedFile } from "./shared-file.ts";
 
 export interface EnvRecord {
   key: string;
-  /** Exactly as given, possibly empty. */
+  /** The value exactly as given, possibly empty. */
   value: string;
   updatedAt: number;
 }
@@ -21,10 +21,10 @@ export type EnvEntry = Pick<EnvRecord, "key" | "value">;
 
 export const ENV_KEY_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/;
 
-/** Keys of the product and the engine; none of them is ever given to a child process. */
+/** Prefixes of internal keys, which a child process never gets. */
 const RESERVED_PREFIXES = ["TIDEWELL_", "OPENCODE_"];
 
-/** The internal keys that the product's own services store here. */
+/** Internal keys that the product's own services store here. */
 const PERSISTABLE_INTERNAL_KEYS = new Set([
   "TIDEWELL_API_KEY",
   "TIDEWELL_MODELS_API_KEY",
@@ -70,7 +70,7 @@ export class InvalidEnvKeyError extends Error {
 
 const services = perConfig<EnvService>();
 
-/** The env store of the server that runs, or ran, with this configuration. */
+/** Returns the env store of the server that runs, or ran, with this configuration. */
 export function envServiceForConfig(config: ServerConfig): EnvService | undefined {
   return services.get(config);
 }
@@ -81,24 +81,24 @@ export function setEnvServiceForConfig(config: ServerConfig, service: EnvService
 
 interface EnvServiceOptions {
   path?: string;
-  /** Told once when the file can't be used. */
+  /** Called once when the file can't be used. */
   warn?: (message: string) => void;
 }
 
-/** A value that somebody else than the user wants under a name: an organisation that a server is signed in to. */
+/** A value from an owner other than the user: an organisation that a server is signed in to. */
 interface LentRecord extends EnvRecord {
   owner: string;
 }
 
 interface EnvStore {
   variables: EnvRecord[];
-  /** The user's own records in whose place others stand for now. */
+  /** The user's own records that are replaced by others for now. */
   covered: EnvRecord[];
-  /** What every owner wants. The newest one of a name stands among the variables. */
+  /** The values of all owners. The newest value for a name is the one in `variables`. */
   lent: LentRecord[];
 }
 
-/** Several servers, and the desktop app, have the file in common. An unusable one is never replaced. */
+/** The store. Several servers and the desktop app share the file. An unusable file is never replaced. */
 export class EnvService {
   readonly path: string;
   readonly #changes = new KeyedChain<"changes">();
@@ -119,7 +119,7 @@ export class EnvService {
     });
   }
 
-  /** Calls the listener after every change, also by other programs; the returned function unsubscribes it. */
+  /** Calls the listener after every change, also by other programs. Returns the function that ends this. */
   onChange(listener: ChangeListener): () => void {
     return this.#file.onChange((isOwn) => void notify(() => listener(isOwn)));
   }
@@ -128,12 +128,12 @@ export class EnvService {
     this.#file.read();
   }
 
-  /** Runs the operation after every change asked for before it. */
+  /** Runs the operation after all changes that were requested before it. */
   enqueueMutation<T>(operation: () => Promise<T>): Promise<T> {
     return this.#changes.run("changes", operation);
   }
 
-  /** Only completed changes are seen. */
+  /** Lists the variables. Shows completed changes only. */
   async list(): Promise<EnvRecord[]> {
     return this.#file.read().variables.map((record) => ({ ...record }));
   }
@@ -143,7 +143,10 @@ export class EnvService {
     return new Map((await this.list()).map(({ key, value }) => [key, value]));
   }
 
-  /** For an engine, which had better serve without stored credentials than not at all: none from an unusable file. */
+  /**
+   * Returns the values for an engine, or none if the file is unusable: an engine without stored credentials is better
+   * than no engine.
+   */
   async usableValues(): Promise<Map<string, string>> {
     return this.values().catch((error) => {
       if (error instanceof EnvStoreReadError) return new Map();
@@ -151,7 +154,7 @@ export class EnvService {
     });
   }
 
-  /** Stores all entries or, when one key is refused, none. */
+  /** Stores all entries, or none if one key is refused. */
   async upsertMany(entries: readonly EnvEntry[]): Promise<void> {
     await this.#change(({ variables, covered, lent }) => {
       const keys = new Set(entries.map(({ key }) => key));
@@ -162,8 +165,9 @@ export class EnvService {
   }
 
   /**
-   * As `upsertMany`, for an owner that is not the user, whose own values come back with `takeBack`. `isKnown` recognises
-   * values of the owner that were stored before owners were. Gives the number of variables that have changed.
+   * Works like `upsertMany` for an owner other than the user. The user's own values come back with `takeBack`.
+   * `isKnown` recognises the owner's values from older files, which name no owners. Returns the number of changed
+   * variables.
    */
   async lendMany(
     owner: string,
@@ -178,7 +182,8 @@ export class EnvService {
       const changed = entries.filter((entry) => {
         const current = stored.get(entry.key);
         if (current?.value === entry.value) return false;
-        // The later of two owners has the name; the earlier one does not take it back with each look.
+        // If two owners want a name, the later one keeps it. Otherwise the two would replace each other's value at
+        // every look.
         return !current || !hasLent(entry) || lenderOf(current) === undefined;
       });
       const claimed = entries.filter((entry) => changed.includes(entry) || !hasLent(entry));
@@ -203,8 +208,8 @@ export class EnvService {
   }
 
   /**
-   * The owner wants nothing under the name any more. If its value stands there, which `isKnown` tells, that of another
-   * owner takes its place, or else the user's own. True when the variable has changed.
+   * Withdraws the owner's value for a name. If `isKnown` recognises the present value as the owner's, another owner's
+   * value replaces it, or else the user's own. Returns whether the variable has changed.
    */
   async takeBack(owner: string, key: string, isKnown: (value: string) => boolean): Promise<boolean> {
     let hasChanged = false;
@@ -227,7 +232,7 @@ export class EnvService {
     return hasChanged;
   }
 
-  /** True when there was something to remove. */
+  /** Returns true when there was something to remove. */
   delete(key: string): Promise<boolean> {
     return this.#change(({ variables, covered, lent }) => {
       const isOther = (record: EnvRecord) => record.key !== key;
@@ -240,7 +245,7 @@ export class EnvService {
     });
   }
 
-  /** Has other servers look again whether their engines still have what is stored. */
+  /** Rewrites the file, so that other servers check again whether their engines have the stored values. */
   async remindOthers(): Promise<void> {
     await this.#change((store) => (store.variables.length > 0 ? store : undefined));
   }
@@ -250,7 +255,7 @@ export class EnvService {
   }
 
   /**
-   * The variables for a child process, read from disk each time: no internal key is among them, even when one was written
+   * Reads the variables for a child process from the disk, each time anew. Internal keys are left out, even if written
    * into the file by hand. An unusable file gives none.
    */
   static async readForInjection(path?: string): Promise<Record<string, string>> {
@@ -261,10 +266,10 @@ export class EnvService {
   }
 }
 
-/** What Linux takes as one variable: name, "=", value and a closing null character. */
+/** Linux' limit for one variable: name, "=", value and a closing null character. */
 const MAX_VARIABLE_BYTES = 128 * 1024;
 
-/** A single variable that the system refuses would keep the child process from starting at all. */
+/** Whether the system accepts the variable. A single refused one would keep the child process from starting at all. */
 function canBeHandedOver(key: string, value: string): boolean {
   if (!value.includes("\0") && Buffer.byteLength(`${key}=${value}`) < MAX_VARIABLE_BYTES) return true;
   console.warn(`[tidewell:env] No program gets ${key}: its value is too long or holds a null character.`);
@@ -287,7 +292,7 @@ function sorted(variables: EnvRecord[]): EnvRecord[] {
   return variables.sort((a, b) => compare(a.key, b.key));
 }
 
-/** The change is on disk already: a listener's failure, at once or later, must not make it look failed. */
+/** Calls a listener and ignores its failure: the change is on disk already, and must not look failed. */
 async function notify(listener: () => unknown): Promise<void> {
   try {
     await listener();
@@ -299,7 +304,7 @@ async function notify(listener: () => unknown): Promise<void> {
 function parseStore(text: string | undefined): EnvStore {
   if (text === undefined) return { variables: [], covered: [], lent: [] };
   const store = parseJsonOrNothing(text);
-  // Without the parser's message: it quotes the text, and with it values.
+  // Without the parser's message, which quotes the text and so the values.
   if (store === undefined) throw new EnvStoreReadError("Environment variable store is invalid JSON");
   if (!isRecord(store) || !Array.isArray(store.variables)) {
     throw new EnvStoreReadError("Environment variable store has an invalid format");

@@ -2,13 +2,13 @@
 import { unwatchFile } from "node:fs";
 import { watchFile } from "./watch-file.ts";
 
-/** How late a change may be noticed. A look at the time stamp is all that it costs until then. */
+/** How late a change may be noticed. Each look in between only reads the time stamp. */
 const LOOK_INTERVAL_MS = 500;
 const RETRY_MS = 1000;
 
 /**
- * Calls `look` now and soon after each change, never twice at a time, and again after a failure. The returned function
- * ends that, and waits for a look that is under way.
+ * Calls `look` now, soon after each change, and again after a failure, but never twice at a time. Returns a function
+ * that ends this and waits for a running `look`.
  */
 export function onFileChange(paths: readonly string[], look: () => Promise<void>): () => Promise<void> {
   let timer: NodeJS.Timeout | undefined;
@@ -23,11 +23,11 @@ export function onFileChange(paths: readonly string[], look: () => Promise<void>
   };
   const onChange = () => {
     run();
-    // A second change may have the same time stamp.
+    // Look once more, as a second change may have the same time stamp.
     lookIn(LOOK_INTERVAL_MS);
   };
   for (const path of paths) watchFile(path, { interval: LOOK_INTERVAL_MS, persistent: false }, onChange);
-  // As after a change: one that comes before the first time stamp is taken leaves no trace.
+  // Look as if after a change: one that comes before the first time stamp is read would go unnoticed.
   onChange();
   return async () => {
     hasEnded = true;

@@ -1,5 +1,5 @@
-// One change at a time to a file that several programs have in common. The lock is the operating system's, so it ends
-// with its holder, however that ends.
+// A lock for files that several programs change, one change at a time. The lock belongs to the operating system, so it
+// ends with its holder, however that ends.
 import { mkdirSync, statSync, truncateSync } from "node:fs";
 import { dirname } from "node:path";
 import { canonicalPath } from "@tidewell/base/contain.ts";
@@ -8,12 +8,12 @@ import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ensureDir } from "@tidewell/base/own-files.ts";
 import { keepFilePrivate, openDatabase, type RuntimeDatabase, whenUnlocked } from "./runtime-db.ts";
 
-/** By path, in the order of the calls: to find out where a path leads takes now shorter, now longer. */
+/** Keeps the calls for a path in their order, as resolving a path takes a varying time. */
 const calls = new KeyedChain();
-/** By the place that it leads to. */
+/** Runs the work on a file one after another, by its real path. */
 const changes = new KeyedChain();
 
-/** Runs `work` while no other program, and nobody else in this one, holds the file's lock. */
+/** Runs `work` while nobody else holds the file's lock, in this program or in another. */
 export function withFileLock<T>(path: string, work: () => Promise<T>): Promise<T> {
   return calls.run(path, async () => {
     const place = await canonicalPath(path);
@@ -35,10 +35,10 @@ async function lockedAt<T>(place: string, path: string, work: () => Promise<T>):
   }
 }
 
-/** Far longer than the lock is usually held. */
+/** How long the synchronous version waits. Far longer than the lock is usually held. */
 const BLOCKING_WAIT_MS = 3000;
 
-/** The same, synchronously, for short work that must not be interrupted. */
+/** Works like `withFileLock`, but synchronously, for short work that must not be interrupted. */
 export function withFileLockAtOnce<T>(path: string, work: () => T): T {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const lock = openLock(path, BLOCKING_WAIT_MS);
@@ -50,14 +50,17 @@ export function withFileLockAtOnce<T>(path: string, work: () => T): T {
   }
 }
 
-/** SQLite knows how to lock a file on every system. Nothing is ever written to this one. */
+/**
+ * Opens the lock, an empty SQLite database: SQLite knows how to lock a file on every system. Nothing is ever written
+ * into it.
+ */
 function openLock(path: string, timeout: number): RuntimeDatabase {
   const place = `${path}.lock`;
   keepFilePrivate(place);
-  // Damaged: it would be refused for ever.
+  // A lock file with content is damaged, and would be refused for ever.
   if (statSync(place).size > 0) truncateSync(place);
   const lock = openDatabase(place, timeout);
-  // Not by `pragma`, which would keep the file open, and with it the lock, until its memory is collected.
+  // With `exec`, not `pragma`: that would keep the file open until its memory is collected, and the lock with it.
   lock.exec("PRAGMA journal_mode = MEMORY");
   return lock;
 }

@@ -83,7 +83,7 @@ test("while another program has the file locked, reads and writes wait for it an
     notes.get(config, "ws"),
     notes.getExisting(config, "ws"),
   ];
-  // Were the wait a blocking one, the lock would never be given back: it is this thread that holds it.
+  // This thread holds the lock. If waiting blocked the thread, the lock would never be released.
   setTimeout(() => {
     other.exec("COMMIT");
     other.close();
@@ -100,7 +100,7 @@ test("reads that a lock has refused answer for their own workspace, and so do th
   for (let round = 0; round < 3; round += 1) {
     other.exec("BEGIN EXCLUSIVE");
     const refused = ids.map((id) => notes.get(config, id));
-    // The first try of each has met the lock by then.
+    // By then, each first try has met the lock.
     setTimeout(() => other.exec("COMMIT"), 100);
     expect(await Promise.all(refused)).toEqual(ids.map((id) => ({ id })));
     expect(await notes.get(config, "a")).toEqual({ id: "a" });
@@ -113,7 +113,7 @@ test("a table of an earlier version gets the column that it lacks, and keeps its
   const { config, database } = testHome();
   const earlier = createWorkspaceKvStore({ ...options, extraColumns: undefined });
   await earlier.set(config, "ws", { kept: true });
-  // As after an update: another process opens the file.
+  // Like an update, after which another process opens the file.
   const updated = `${database}.updated`;
   copyFileSync(database, updated);
   vi.stubEnv("TIDEWELL_RUNTIME_DB", updated);
@@ -183,7 +183,7 @@ describe("getExisting", () => {
     await notes.set(config, "ws", { stored: true });
     mkdirSync(dirname(remains));
     byHand(database, (db) => {
-      // A tiny cache makes the unfinished transaction reach the file.
+      // A tiny cache forces the unfinished transaction into the file.
       db.pragma("cache_size = 1");
       db.exec("BEGIN; UPDATE notes SET note_json = '{}'");
       const insert = db.prepare("INSERT INTO notes VALUES (?, ?, 1, 1)");

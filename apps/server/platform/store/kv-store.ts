@@ -1,4 +1,4 @@
-// Tables of the runtime database that hold one JSON document per row.
+// Tables of the runtime database that hold one JSON document in each row.
 
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { isRecord } from "@tidewell/base/values.ts";
@@ -19,11 +19,11 @@ export interface WorkspaceKvStoreOptions<T> {
   tableName: string;
   valueColumn: string;
   /**
-   * A column that holds the same number in every row; name, definition and value become part of the SQL. A table that was
-   * made without it gets it, which SQLite does only for a definition that needs no value or has a default.
+   * A column with the same number in every row. Name, definition and value become part of the SQL. An older table gets
+   * the column added, which SQLite allows only if the definition permits null or has a default.
    */
   extraColumns?: { schemaVersion?: { name: string; definition: string; value: number } };
-  /** Decides what a malformed document reads as: a default, or a failure. */
+  /** Reads a document. For a malformed one, returns a default or throws. */
   parse(text: string): T;
   serialize(value: T): string;
 }
@@ -38,10 +38,10 @@ export interface WorkspaceKvStore<T> {
   serialize(value: T): string;
   getRow(config: ServerConfig, workspaceId: string): Promise<KvRow<T> | undefined>;
   get(config: ServerConfig, workspaceId: string): Promise<T | undefined>;
-  /** A read that leaves no trace: no file, no table, no cached connection. */
+  /** Reads without a trace: makes no file, no table and no cached connection. */
   getExisting(config: ServerConfig, workspaceId: string): Promise<T | undefined>;
   has(config: ServerConfig, workspaceId: string): Promise<boolean>;
-  /** Of every row, also of workspaces that are gone. */
+  /** Lists the ids of all rows, also of workspaces that are gone. */
   workspaceIds(config: ServerConfig): Promise<string[]>;
   set(config: ServerConfig, workspaceId: string, value: T, updatedAt?: number): Promise<void>;
   setSerialized(
@@ -51,8 +51,8 @@ export interface WorkspaceKvStore<T> {
     updatedAt: number,
   ): Promise<void>;
   /**
-   * Reads and writes in one transaction: nobody comes in between, another server on the same file included. The
-   * work may run again when another program held the file, so it must do nothing but compute.
+   * Reads and writes in one transaction, which no other server on the same file can interrupt. If another program holds
+   * the file, `work` may run again. So it must only compute.
    */
   transact<R>(config: ServerConfig, work: (table: KvTable<T>) => R): Promise<R>;
 }
@@ -69,13 +69,13 @@ type TableStatements = Record<"read" | "list" | "upsert", RuntimeStatement>;
 
 interface OpenTables {
   database: RuntimeDatabase;
-  /** By table name. */
+  /** Prepared statements by table name. */
   statements: Map<string, Promise<TableStatements>>;
 }
 
-/** By database path. */
+/** Open tables by database path. */
 const tables = new Map<string, OpenTables>();
-/** By database path: writes keep their order while one waits for a lock. */
+/** Writes by database path. They keep their order while one waits for a lock. */
 const writes = new KeyedChain();
 
 export function createWorkspaceKvStore<T>(options: WorkspaceKvStoreOptions<T>): WorkspaceKvStore<T> {
@@ -105,10 +105,10 @@ export function createWorkspaceKvStore<T>(options: WorkspaceKvStoreOptions<T>): 
 
   const read = async <R>(config: ServerConfig, look: (table: KvTable<T>) => R): Promise<R | undefined> => {
     const path = runtimeDbPath(config);
-    // A connection without a file on disk belongs to a write that is creating it.
+    // A connection without a file on disk belongs to a write that is creating the file.
     if (!hasSharedConnection(path) && !(await databaseFileExists(path))) return undefined;
     const opened = await openAt(path).catch(async (error) => {
-      // A disk that is full or can only be read takes no new table: nothing is stored there, and that is no failure.
+      // A full or read-only disk takes no new table. Without a table nothing is stored, which is no failure.
       if (hasTable(await runtimeDb(path), options.tableName)) throw error;
       return undefined;
     });
@@ -148,7 +148,10 @@ export function createWorkspaceKvStore<T>(options: WorkspaceKvStoreOptions<T>): 
   };
 }
 
-/** The library's own `transaction` hides why a write has failed when SQLite has undone it by itself, as on a full disk. */
+/**
+ * Runs a transaction. The library's own `transaction` hides why a write has failed if SQLite has undone it by itself,
+ * as on a full disk.
+ */
 function inTransaction<R>(database: RuntimeDatabase, work: () => R): R {
   database.exec("BEGIN IMMEDIATE");
   try {
@@ -161,7 +164,7 @@ function inTransaction<R>(database: RuntimeDatabase, work: () => R): R {
   }
 }
 
-/** What this process holds open for a database path. */
+/** Counts what this process holds open for a database path. */
 export function runtimeDbCacheStats(path: string): { connectionEntries: number; tableEntries: number } {
   return {
     connectionEntries: hasSharedConnection(path) ? 1 : 0,
@@ -234,7 +237,7 @@ function addMissingColumn(
 ): void {
   const query = "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE";
   const isThere = () => database.prepare(query).all(tableName, column).length > 0;
-  // Asked again under the lock: another server may be adding it.
+  // Check again under the lock, as another server may be adding the column.
   if (!isThere()) inTransaction(database, () => isThere() || database.exec(alter));
 }
 

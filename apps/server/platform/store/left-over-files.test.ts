@@ -12,7 +12,7 @@ test("what a crashed write left is removed, the file of a running one and everyt
   const state = dirname(database);
   const other = join(folder, "other");
   const temporary = (of: string, pid: number) => `.${of}.${pid}.${randomUUID()}.tmp`;
-  // Process ids end far below.
+  // No process has an id as high as this.
   const gone = 2 ** 30;
   const older = temporary("older", process.pid);
   const kept = [

@@ -1,4 +1,4 @@
-// A write that a crash cut short leaves its temporary file, perhaps with credentials that were deleted since.
+// Removes the temporary files of writes that a crash has cut short. They may hold credentials that were deleted since.
 import { readdir, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ranSince } from "@tidewell/base/process-alive.ts";
@@ -6,16 +6,16 @@ import type { ServerConfig } from "../model/types.ts";
 import { resolveDefaultEnvStorePath } from "./env-store.ts";
 import { runtimeStorageDir } from "./runtime-db.ts";
 
-/** As `writeFileAtomic` names them, with the writing process's id. */
+/** Matches names that `writeFileAtomic` gives, with the id of the writing process. */
 const TEMPORARY_FILE = /^\..+\.(\d+)\.[0-9a-f-]{36}\.tmp$/;
 
-/** Where the server keeps its state. */
+/** Returns the folders in which the server keeps its state. */
 export function stateFolders(config: ServerConfig): string[] {
   const files = [config.configPath, resolveDefaultEnvStorePath()].filter((path) => path !== undefined);
   return [runtimeStorageDir(config), ...files.map((path) => dirname(path))];
 }
 
-/** One that cannot be removed stays. */
+/** Removes the files. One that can't be removed stays. */
 export async function removeLeftOverFiles(folders: string[]): Promise<void> {
   for (const folder of new Set(folders)) {
     for (const name of await readdir(folder).catch(() => [])) {

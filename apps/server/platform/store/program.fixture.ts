@@ -1,9 +1,9 @@
-// For tests of what several processes do to the same files.
+// Makes programs for tests in which several processes change the same files.
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import { build } from "esbuild";
 
-/** Makes a program for `node` of a source text that imports from `resolveDir`. */
+/** Builds a program for `node` from a source text that imports from `resolveDir`. */
 export async function buildProgram(source: string, resolveDir: string, folder: string): Promise<string> {
   const outfile = join(folder, "program.mjs");
   await build({
@@ -12,7 +12,7 @@ export async function buildProgram(source: string, resolveDir: string, folder: s
     platform: "node",
     format: "esm",
     outfile,
-    // A native module stays outside the bundle, which lies where no package can be found by name.
+    // Import native modules by their full path: no package can be found by name from the program's folder.
     plugins: [{ name: "native", setup: (plugin) => void plugin.onResolve({ filter: /^libsql$/ }, native) }],
     logLevel: "error",
   });

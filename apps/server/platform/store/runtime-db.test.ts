@@ -72,7 +72,7 @@ test("a damaged database is named, with what a person can do", async () => {
   writeFileSync(database, "not a database at all ".repeat(100));
   await expect(runtimeDb(database)).rejects.toThrow(`${database} is damaged; put back a copy`);
 
-  // Only a table is damaged, which is read later.
+  // Only a table is damaged, so the file can be opened.
   rmSync(database);
   const whole = await openRuntimeSqliteDatabase(database);
   whole.exec("CREATE TABLE t (a); INSERT INTO t VALUES (1)");

@@ -12,8 +12,8 @@ import Database from "libsql";
 import type { ServerConfig } from "../model/types.ts";
 
 /**
- * What the library offers, without `get`: after a lock has refused a statement, its next `get` answers for the
- * parameters that were refused.
+ * The library's interface, but without `get`. After a lock has refused a statement, its next `get` answers for the
+ * refused parameters.
  */
 export interface RuntimeDatabase {
   readonly inTransaction: boolean;
@@ -27,14 +27,14 @@ export interface RuntimeStatement {
   run(...parameters: readonly unknown[]): unknown;
 }
 
-/** How long a statement waits for another program's lock. It blocks the whole server. */
+/** How long a statement waits for another program's lock. Short, as this wait blocks the whole server. */
 const BLOCKING_WAIT_MS = 20;
 const LONGEST_PAUSE_MS = 200;
 const LOCK_LIMIT_MS = 15_000;
 
-/** By path; a connection lives as long as the process, or as its file stands there. */
+/** Connections by path. A connection lives as long as the process, or until another file takes the place of its own. */
 const connections = new Map<string, Promise<RuntimeDatabase>>();
-/** By path, the file that the connection is to. */
+/** The inode of the file that each connection has open, by path. */
 const openFiles = new Map<string, bigint>();
 
 export function runtimeDbPath(config: Pick<ServerConfig, "configPath">): string {
@@ -48,10 +48,10 @@ export function runtimeStorageDir(config: Pick<ServerConfig, "configPath">): str
   return dirname(runtimeDbPath(config));
 }
 
-/** The connection that all tables of a file share. */
+/** Returns the connection that all tables of a file share. */
 export function runtimeDb(path: string): Promise<RuntimeDatabase> {
-  // Somebody has unpacked a backup, or begun anew. What goes into the old file is lost, and its journal, which has the
-  // same name, would damage the new one.
+  // A different file means that somebody has unpacked a backup, or begun anew. Writes to the old file would be lost.
+  // Its journal, which has the same name, would damage the new file.
   const [known, present] = [openFiles.get(path), fileAt(path)];
   if (known !== undefined && present !== undefined && known !== present) connections.delete(path);
   return shareUnlessFailed(connections, path, () => openRuntimeSqliteDatabase(path));
@@ -61,25 +61,25 @@ export function hasSharedConnection(path: string): boolean {
   return connections.has(path);
 }
 
-/** Opens the file for reading and writing, and makes it and its folders when they are missing. */
+/** Opens the file for reading and writing. Makes the file and its folders if they are missing. */
 export async function openRuntimeSqliteDatabase(path: string): Promise<RuntimeDatabase> {
   await ensureDir(dirname(path), 0o700);
   keepFilePrivate(path);
   const database = explainingDamage(path, openDatabase(path, BLOCKING_WAIT_MS));
   openFiles.set(path, fileAt(path) ?? 0n);
-  // A credential that was removed must not stand on in the unused parts of the file.
+  // Overwrites removed rows. Otherwise a removed credential would stay in unused parts of the file.
   database.exec("PRAGMA secure_delete = ON");
-  // The file itself is read only now.
+  // This query makes SQLite read the file, which opening alone doesn't do.
   await whenUnlocked(() => database.prepare("SELECT 1 FROM sqlite_master").all());
   return database;
 }
 
-/** Tells it from another one that takes its place while it is open. */
+/** Returns the file's inode, which changes when another file takes its place. */
 function fileAt(path: string): bigint | undefined {
   return statSync(path, { bigint: true, throwIfNoEntry: false })?.ino;
 }
 
-/** A damaged part may be read only long after the file was opened. */
+/** Explains damage in every call, as a damaged part may be read long after the file was opened. */
 function explainingDamage(path: string, database: RuntimeDatabase): RuntimeDatabase {
   const explain = <T>(work: () => T) => explainDamage(path, work);
   return {
@@ -98,7 +98,7 @@ function explainingDamage(path: string, database: RuntimeDatabase): RuntimeDatab
   };
 }
 
-/** The library says "file is not a database", and not which. */
+/** Adds the file's path: the library only says "file is not a database". */
 function explainDamage<T>(path: string, work: () => T): T {
   try {
     return work();
@@ -109,7 +109,7 @@ function explainDamage<T>(path: string, work: () => T): T {
   }
 }
 
-/** The library's own failure has no code and tells no path. */
+/** Adds a code and the path, which the library's own error lacks. */
 export function openDatabase(path: string, timeout: number, address = path): RuntimeDatabase {
   try {
     return new Database(address, { timeout });
@@ -119,7 +119,7 @@ export function openDatabase(path: string, timeout: number, address = path): Run
   }
 }
 
-/** Tries again while another program has the file locked; in between the server goes on. */
+/** Tries again while another program has locked the file. The server works on between the tries. */
 export async function whenUnlocked<T>(work: () => T): Promise<T> {
   const end = performance.now() + LOCK_LIMIT_MS;
   for (let pause = 5; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
@@ -128,12 +128,12 @@ export async function whenUnlocked<T>(work: () => T): Promise<T> {
     } catch (error) {
       if (!errorCode(error)?.startsWith("SQLITE_BUSY") || performance.now() > end) throw error;
     }
-    // This timer keeps the process alive: a start, or a last write, may wait for nothing else.
+    // Not unref'ed: a start, or a last write, may have nothing else that keeps the process alive.
     await new Promise((resolve) => setTimeout(resolve, pause));
   }
 }
 
-/** Whether there is a file; a look-up that fails otherwise than by its absence fails here too. */
+/** Whether the file exists. Throws if the look-up fails for another reason than its absence. */
 export async function databaseFileExists(path: string): Promise<boolean> {
   try {
     await stat(path);
@@ -144,14 +144,14 @@ export async function databaseFileExists(path: string): Promise<boolean> {
   }
 }
 
-/** Reads an existing file over a connection of its own that can change nothing. */
+/** Reads an existing file over a separate connection, which can't change anything. */
 export function readPassively<T>(path: string, read: (database: RuntimeDatabase) => T): Promise<T> {
   return readAndClose(path, "ro", read);
 }
 
 /**
- * Like `readPassively`, but a write that a killed process left half done is rolled back first: SQLite
- * refuses every reader until somebody with the right to write has done that.
+ * Works like `readPassively`, but first rolls back a write that a killed process left half done. Until somebody with
+ * the right to write has done that, SQLite refuses every reader.
  */
 export async function readExisting<T>(path: string, read: (database: RuntimeDatabase) => T): Promise<T> {
   try {
@@ -162,7 +162,7 @@ export async function readExisting<T>(path: string, read: (database: RuntimeData
   }
 }
 
-/** The value being made or ready under a key, so that concurrent first users share it. A failure is forgotten. */
+/** Returns the value for a key, or makes it. Concurrent first users share the same promise. A failure is forgotten. */
 export function shareUnlessFailed<T>(
   values: Map<string, Promise<T>>,
   key: string,
@@ -176,7 +176,10 @@ export function shareUnlessFailed<T>(
   return value;
 }
 
-/** Only an address can say how a file is to be opened; none of these modes creates one. */
+/**
+ * Reads over a connection of its own. Only an address can tell SQLite how to open a file; neither of these modes
+ * creates one.
+ */
 function readAndClose<T>(
   path: string,
   mode: "ro" | "rw",
@@ -193,11 +196,11 @@ function readAndClose<T>(
 }
 
 /**
- * The rows hold bearer tokens. SQLite would create the file readable for everybody; it gives the files it
- * makes beside it the permissions of the main one.
+ * Makes the file private, as its rows hold bearer tokens. SQLite would create a file that everybody can read. The files
+ * that SQLite makes beside it get the same permissions.
  */
 export function keepFilePrivate(path: string): void {
-  // Only a missing file is opened here: closing any descriptor of a file drops SQLite's locks on it.
+  // Open only a missing file: closing any descriptor of a file drops SQLite's locks on it.
   if (!statSync(path, { throwIfNoEntry: false })) closeSync(openSync(path, "a", 0o600));
   const file = realpathSync(path);
   for (const suffix of ["", "-wal", "-shm", "-journal"]) removeForeignAccess(file + suffix);
@@ -209,7 +212,7 @@ function removeForeignAccess(path: string): void {
   try {
     chmodSync(path, found.mode & 0o700);
   } catch (error) {
-    // Somebody else's file, or a file system without permissions: not ours to change, and still usable.
+    // The file belongs to another user, or the file system has no permissions. The file stays usable unchanged.
     if (!["EPERM", "EROFS", "ENOTSUP", "ENOENT"].includes(errorCode(error) ?? "")) throw error;
   }
 }

@@ -1,4 +1,4 @@
-// On a file system whose clock ticks slowly, as many do.
+// Runs on a fake file system whose clock ticks slowly, as the clocks of many do.
 import { type StatSyncOptions, unwatchFile, watchFile, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";

@@ -1,5 +1,5 @@
 // A small file that several programs of one user read and change, such as two servers and the desktop app. Each read
-// first looks whether the file has changed, and each change starts from what it says now.
+// first checks whether the file has changed. Each change starts from the file's present content.
 import { readFileSync, statSync } from "node:fs";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
 import { notRegularFile } from "@tidewell/base/read-file.ts";
@@ -8,47 +8,53 @@ import { withFileLock } from "./file-lock.ts";
 
 export interface SharedFileOptions<T> {
   path: string;
-  /** Nothing stands for a missing file. Fails for a text that can't be used. */
+  /** Parses the text; undefined stands for a missing file. Throws for a text that can't be used. */
   parse: (text: string | undefined) => T;
   render: (value: T) => string;
-  /** Permission bits; without them an existing file keeps its own. */
+  /** Permission bits. If absent, an existing file keeps its own. */
   mode?: number;
-  /** What a file that can't be read or parsed fails with. It is never replaced. */
+  /** Makes the error for a file that can't be read or parsed. Such a file is never replaced. */
   unusable: (cause: unknown) => Error;
   /** Called once when the file has become unusable. */
   onDamage?: (error: Error) => void;
 }
 
-/** `isOwn` tells a change made here from one by another program, or by hand. */
+/** Called after a change. `isOwn` is true for a change made here, false for one by another program, or by hand. */
 export type ChangeListener = (isOwn: boolean) => unknown;
 
 interface Reading<T> {
-  /** Tells the file from every later state of it; null while it is too young for that. */
+  /**
+   * Identifies this state of the file, or null for a file that changed so recently that a later state could look the
+   * same.
+   */
   stamp: string | null;
   text: string | undefined;
   value: T;
 }
 
-/** Changes that follow each other faster than this may have the same time stamp. */
+/** Changes within this time may have the same time stamp. */
 const CLOCK_STEP_MS = 100;
 
-/** Reads synchronously, as the database beside it does: the file is small, and a request waits for it. */
+/**
+ * Reads and changes the file. Reads synchronously, like the database beside it: the file is small, and a request waits
+ * for its content.
+ */
 export class SharedFile<T> {
   readonly #options: SharedFileOptions<T>;
   readonly #listeners = new Set<ChangeListener>();
   #stopLooking: () => unknown = () => {};
   #latest: Reading<T> | undefined;
   #isDamaged = false;
-  /** The text that listeners were last told of. */
+  /** The text that the listeners know. */
   #told: string | undefined;
-  /** Of the change that is under way: a look may find it in the file before it is told. */
+  /** The text of a change in progress. A check may find it in the file before the listeners were told. */
   #writing: string | undefined;
 
   constructor(options: SharedFileOptions<T>) {
     this.#options = options;
   }
 
-  /** What the file says now. When it has become unusable, what it said before stays in force. */
+  /** Returns the present content. If the file has become unusable, its last usable content stays in force. */
   read(): T {
     try {
       return this.#readNow().value;
@@ -58,7 +64,10 @@ export class SharedFile<T> {
     }
   }
 
-  /** `edit` gives the new content, or nothing when there is nothing to change; true when there was. */
+  /**
+   * Changes the content. `edit` returns the new one, or undefined if nothing should change. Settles with true if there
+   * was a change.
+   */
   change(edit: (value: T) => T | undefined): Promise<boolean> {
     const { path, render, mode } = this.#options;
     return withFileLock(path, async () => {
@@ -71,17 +80,17 @@ export class SharedFile<T> {
         this.#writing = undefined;
       });
       this.#latest = { stamp: null, text, value };
-      // Tells first of another program's change that this one was made on top of.
+      // Another program's change comes first, as this one was made on top of it.
       if (before.text !== this.#told) this.#tell(before.text, false);
       this.#tell(text, true);
       return true;
     });
   }
 
-  /** Calls the listener after every change, whoever made it. The returned function ends that. */
+  /** Calls the listener after every change, whoever made it. Returns the function that ends this. */
   onChange(listener: ChangeListener): () => void {
     if (this.#listeners.size === 0) {
-      // What was read before may be outdated; then this look tells of it.
+      // The last known text may be outdated. The first look then reports the difference.
       this.#told = this.#latest?.text ?? this.#readText();
       this.#stopLooking = onFileChange([this.#options.path], async () => this.#look());
     }
@@ -116,9 +125,9 @@ export class SharedFile<T> {
       const info = statSync(path, { bigint: true, throwIfNoEntry: false });
       const stamp = info ? [info.ino, info.size, info.mtimeNs, info.ctimeNs].join() : "";
       if (this.#latest?.stamp === stamp) return this.#latest;
-      // Reading a pipe would never end.
+      // A pipe must not be read, as reading it might never end.
       if (info && !info.isFile()) throw notRegularFile(path);
-      // Read after `stat`: a change in between gives another stamp at the next look.
+      // Read after `stat`. If the file changes in between, its stamp differs at the next look.
       const text = info && readFileSync(path, "utf8");
       const isSettled = !info || Date.now() - Number(info.mtimeMs) > CLOCK_STEP_MS;
       this.#latest = { stamp: isSettled ? stamp : null, text, value: parse(text) };

@@ -1,4 +1,4 @@
-// A home of its own for each test, and access to its database from outside the store.
+// Gives each test a home of its own, and access to its database from outside the store.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -13,7 +13,7 @@ export interface TestHome {
   config: ServerConfig;
 }
 
-/** An empty folder; the state directory in it does not exist yet. */
+/** Makes an empty folder, in which the state directory does not exist yet. */
 export function testHome(overrides: Partial<ServerConfig> = {}): TestHome {
   const folder = mkdtempSync(join(tmpdir(), "tidewell-store-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));

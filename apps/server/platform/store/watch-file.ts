@@ -1,20 +1,21 @@
-// Node's own `watchFile` looks at a file again and again, which keeps a computer at rest awake. Here the system tells of
-// changes, and few looks are left: for links, file systems of a network, and whatever else no notice comes from.
+// Watches a file through the system's notices. Node's own `watchFile` looks at the file again and again, which keeps an
+// idle computer awake. Here few such looks are left: for links, network file systems, and all other places without
+// notices.
 import { type StatWatcher, watch, watchFile as watchByLooks } from "node:fs";
 import { basename, dirname } from "node:path";
 
 export interface WatchFileOptions {
-  /** How late a change may be noticed when notices come, in milliseconds. */
+  /** How late a change may be noticed in a place with notices, in milliseconds. */
   interval: number;
   persistent: false;
 }
 
-/** So many times rarer are looks where notices come. */
-const REST = 10;
+/** Factor by which looks are rarer in a place with notices. */
+const LOOKS_FACTOR = 10;
 
 const noticed = new WeakSet<StatWatcher>();
 
-/** The listener may also be called without a change. It is ended with Node's `unwatchFile`. */
+/** Watches a file until Node's `unwatchFile` is called. The listener may also be called without a change. */
 export function watchFile(
   path: string,
   { interval, persistent }: WatchFileOptions,
@@ -26,11 +27,15 @@ export function watchFile(
     looks.emit("change");
   };
   const notices = watchFolder(dirname(path), (name) => {
-    // One change makes several notices. The last of them is followed by a call in any case.
+    // One change causes several notices. The listener is always called after the last of them.
     if (name === null || name === basename(path)) timer ??= setTimeout(tell, interval).unref();
   });
-  const looks = watchByLooks(path, { interval: notices ? interval * REST : interval, persistent }, listener);
-  // Several listeners to one file have all of it in common.
+  const looks = watchByLooks(
+    path,
+    { interval: notices ? interval * LOOKS_FACTOR : interval, persistent },
+    listener,
+  );
+  // Node shares one watcher among all listeners of a file. The first one's notices are enough.
   if (noticed.has(looks)) notices?.close();
   else {
     noticed.add(looks);
@@ -46,7 +51,7 @@ function watchFolder(folder: string, onNotice: (name: string | null) => void) {
     const watcher = watch(folder, { persistent: false }, (_event, name) => onNotice(name));
     return watcher.on("error", () => watcher.close());
   } catch {
-    // It isn't there yet, or the system watches enough already.
+    // The folder doesn't exist yet, or the system already watches as many places as it can.
     return undefined;
   }
 }

@@ -18,7 +18,7 @@ export async function readTidewellWorkspaceConfig(
   return (await documents.get(config, workspaceId)) ?? {};
 }
 
-/** Replaces the document by what `updater` makes of it; no other writer comes in between. */
+/** Replaces the document by the result of `updater`. No other writer can come in between. */
 export async function writeTidewellWorkspaceConfig(
   config: ServerConfig,
   workspaceId: string,
@@ -31,12 +31,12 @@ export async function writeTidewellWorkspaceConfig(
   });
 }
 
-/** True for a malformed document too. */
+/** Whether there is a document. A malformed one counts, too. */
 export function hasTidewellWorkspaceConfig(config: ServerConfig, workspaceId: string): Promise<boolean> {
   return documents.has(config, workspaceId);
 }
 
-/** The stored document, even an empty one; without any, `seed` becomes it. */
+/** Returns the stored document, even an empty one. If there is none, stores and returns `seed`. */
 export async function seedTidewellWorkspaceConfigIfEmpty(
   config: ServerConfig,
   workspaceId: string,
@@ -50,7 +50,7 @@ export async function seedTidewellWorkspaceConfigIfEmpty(
   });
 }
 
-/** Whole top-level members: the stored ones win. */
+/** Merges whole top-level members. The stored ones win. */
 export function mergeTidewellWorkspaceConfigs(legacy: JsonRecord, stored: JsonRecord): JsonRecord {
   return { ...legacy, ...stored };
 }

@@ -1,5 +1,5 @@
-// What the host reads of a write before it decides: all of it, and first the programs that it starts. Whoever writes
-// must not be able to push something out of sight.
+// Prepares what the host reads before it decides on a write: the whole content, with the programs that it starts at the
+// top. The writer must not be able to push anything out of sight.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { programLine } from "@tidewell/base/plain-line.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -9,11 +9,14 @@ import {
   textForDecision,
 } from "../../platform/redaction/decision-text.ts";
 
-/** Nobody reads more before deciding. */
+/** Nobody reads more than this before a decision. */
 const MAX_LENGTH = 50_000;
 const MAX_BEGINNING = 4_000;
 
-/** A text, or settings in the form that they have in the engine's configuration. Fails when it is too long to be read. */
+/**
+ * Returns the text for the host. Settings are given as in the engine's configuration. Throws if the text is too long to
+ * be read.
+ */
 export function approvalDetails(details: string | JsonRecord): string {
   const size = (typeof details === "string" ? details : JSON.stringify(details, null, 2)).length;
   if (size > MAX_LENGTH) {
@@ -32,7 +35,10 @@ function settingsText(settings: JsonRecord): string {
   return [...programsIn(shown), JSON.stringify(shown, null, 2)].join("\n");
 }
 
-/** What a new text of the engine's configuration file changes. Comments are left out: people keep old keys in them. */
+/**
+ * Describes the changes of a new text for the engine's configuration file. Comments are left out, as people keep old
+ * keys in them.
+ */
 export function configChange(before: string, after: string): string {
   const [old, now] = [before, after].map(configForDecision);
   const known = new Set(programsIn(old?.value));
@@ -41,7 +47,10 @@ export function configChange(before: string, after: string): string {
   return [...added, lines || "Only comments or credentials change"].join("\n");
 }
 
-/** Wherever the engine may take a member called "command" for one. */
+/**
+ * Lists the programs that the settings start. The engine may take any member called "command" for one, wherever it
+ * stands.
+ */
 function programsIn(value: unknown): string[] {
   if (typeof value !== "object" || value === null) return [];
   const inner = Object.values(value).flatMap(programsIn);
@@ -49,14 +58,16 @@ function programsIn(value: unknown): string[] {
   return [`Starts ${programLine(value)}`, ...inner];
 }
 
-/** For what must not be refused because it is long: what is only taken away, and what the engine never loads. */
+/**
+ * Shortens a text that must not be refused for its length: one that is only removed, or that the engine never loads.
+ */
 export function beginningOf(text: string): string {
   return text.length > MAX_BEGINNING
     ? `${text.slice(0, MAX_BEGINNING)}\n… ${text.length} characters in all`
     : text;
 }
 
-/** The lines that a new text takes out of the old one and puts in; all of it where there was none. */
+/** Returns the removed and the added lines, or the whole text if there was none before. */
 export function changedLines(before: string, after: string): string {
   if (before === "") return after;
   const [old, now] = [before.split("\n"), after.split("\n")];

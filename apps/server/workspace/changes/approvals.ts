@@ -1,4 +1,4 @@
-// Client writes wait here for the host's decision.
+// Keeps clients' writes waiting for the host's decision.
 import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
 import { shortId } from "@tidewell/base/digests.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -11,7 +11,7 @@ import type {
 } from "../../platform/model/types.ts";
 
 const CLIENT_LEFT = "client_left";
-/** Of one client. Each is kept with its content until the host decides, who reads them all. */
+/** How many requests of one client may wait. Each is kept with its content, and the host has to read them all. */
 const MAX_WAITING = 20;
 
 interface Waiting {
@@ -58,7 +58,7 @@ export class ApprovalService implements Approvals {
     return [...this.#waiting.values()].map(({ request }) => request);
   }
 
-  /** The host's answer; undefined if no such request waits any more. */
+  /** Hands in the host's answer. Returns undefined if no request with this id waits any more. */
   respond(id: string, reply: "allow" | "deny"): ApprovalResult | undefined {
     return this.#settle(
       id,

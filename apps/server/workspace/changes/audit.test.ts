@@ -67,7 +67,7 @@ test("a log that has grown large becomes the older one, and reads go on into it"
   const summaries = (await readAuditEntries(folder, id, 3)).map(({ summary }) => summary);
   expect(summaries).toEqual(["4", "3", "2"]);
   expect((await readLastAudit(folder, id))?.summary).toBe("4");
-  // Between its move and the first entry behind it there is only the older one.
+  // After the log was moved, and before the next entry, there is only the older file.
   await rename(path, `${path}.1`);
   expect((await readLastAudit(folder, id))?.summary).toBe("4");
 });

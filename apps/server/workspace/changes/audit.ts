@@ -1,4 +1,4 @@
-// One line for every write on a workspace: who asked, what was done, to what, and when.
+// The audit log, with one line for every write on a workspace: who asked, what was done, to what, and when.
 import { appendFile, chmod, rename, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { hashToken } from "@tidewell/base/digests.ts";
@@ -12,19 +12,19 @@ import type { Actor } from "../../platform/model/types.ts";
 import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
 import { tokenMark } from "./token-mark.ts";
 
-/** A log that has reached this size becomes the older one; what was older goes. */
+/** Size at which the log becomes the older file. The previous older file is deleted. */
 const MAX_LOG_BYTES = 8 * 1024 * 1024;
 const MAX_TEXT_LENGTH = 2_000;
-/** No entry takes more: its texts are shortened, and none of their signs takes more than three bytes. */
+/** Greatest length of an entry: its texts are shortened, and no character needs more than three bytes. */
 const MAX_ENTRY_BYTES = 16 * 1024;
 
 export interface AuditEntry {
   id: string;
   workspaceId: string;
   actor: Actor;
-  /** A dotted name such as "config.write". */
+  /** The kind of write, as a dotted name such as "config.write". */
   action: string;
-  /** A file path, a base URL, or "workspace". */
+  /** The changed thing: a file path, a base URL, or "workspace". */
   target: string;
   summary: string;
   timestamp: number;
@@ -39,7 +39,7 @@ export async function recordAudit(workspaceRoot: string, entry: AuditEntry): Pro
   const target = shortened(entry.target);
   const summary = shortened(entry.summary);
   const fields = { id, workspaceId: entry.workspaceId, actor, action, target, summary, timestamp };
-  // URLs in targets and summaries may carry credentials, and everybody who sees the workspace reads the log.
+  // URLs may contain credentials, and everybody who sees the workspace reads the log.
   const line = JSON.stringify(redactManagedRuntimeValue(fields));
   await ensureDir(dirname(path));
   await changeFile(path, async () => {
@@ -51,7 +51,7 @@ export async function recordAudit(workspaceRoot: string, entry: AuditEntry): Pro
   });
 }
 
-/** The newest entries, newest first; lines that are no entry are passed over. */
+/** Returns the newest entries, newest first. Ignores lines that are no entry. */
 export async function readAuditEntries(
   workspaceRoot: string,
   workspaceId: string,
@@ -67,19 +67,19 @@ export async function readLastAudit(workspaceRoot: string, workspaceId: string):
   return (last && parseEntry(last)) || null;
 }
 
-/** Ids come from configuration files and other servers, so they are made safe as file names. */
+/** Returns the log's path. Ids come from configuration files and other servers, so they are made safe as file names. */
 export function auditLogPath(workspaceId: string): string {
   const name = workspaceId.replace(/[%/\\\p{Cc}]/gu, (character) =>
     [...Buffer.from(character)]
       .map((byte) => `%${byte.toString(16).toUpperCase().padStart(2, "0")}`)
       .join(""),
   );
-  // File systems take 255 bytes.
+  // File systems allow 255 bytes for a name.
   const fileName = Buffer.byteLength(name) > 200 ? hashToken(workspaceId) : name;
   return join(tidewellServerDataDir(), "audit", `${fileName}.jsonl`);
 }
 
-/** Where entries stood before there was a data directory. */
+/** Returns the path of entries from the time before there was a data directory. */
 export function legacyAuditLogPath(workspaceRoot: string): string {
   return join(workspaceRoot, ".opencode", "tidewell", "audit.jsonl");
 }
@@ -88,12 +88,12 @@ function olderLogPath(path: string): string {
   return `${path}.1`;
 }
 
-/** Oldest first. */
+/** Returns the last lines, oldest first. */
 async function readLastLines(workspaceRoot: string, workspaceId: string, count: number): Promise<string[]> {
   const path = auditLogPath(workspaceId);
-  // A log that has just become the older one has no successor yet.
+  // Check both: a log that has just become the older one has no successor yet.
   if (!(await exists(path)) && !(await exists(olderLogPath(path)))) {
-    // The workspace may contain anything in its place.
+    // Any kind of file may stand there, as it lies in the workspace.
     const lines = readLogEnd(legacyAuditLogPath(workspaceRoot), count, workspaceRoot).catch(nothingReadable);
     return (await lines).slice(-count);
   }

@@ -1,4 +1,5 @@
-// Tells a workspace's clients that something the engine reads has changed. Recording never reloads the engine.
+// Tells a workspace's clients when something that the engine reads has changed. Recording a change never reloads the
+// engine.
 import type {
   ReloadEvent,
   ReloadEvents,
@@ -7,7 +8,7 @@ import type {
   WorkspaceInfo,
 } from "../../platform/model/types.ts";
 
-/** A write route's event and the watcher's event for the same file are one change. */
+/** Events within this time count as one change: the write route and the watcher both report the same file. */
 const SAME_CHANGE_MS = 1_500;
 const EVENTS_PER_WORKSPACE = 200;
 

@@ -150,7 +150,7 @@ class WorkspaceWatcher {
         if (name === null || name === ".opencode" || name === "opencode.jsonc") this.#checkSoon();
       });
     } catch (error) {
-      // A folder that does not exist yet is watched once it has appeared.
+      // A missing folder is watched once it exists.
       if (errorCode(error) === "ENOENT") return;
       logger?.log("warn", "Engine configuration files of a workspace cannot be watched.", {
         "workspace.id": this.#id,

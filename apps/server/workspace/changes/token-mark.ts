@@ -1,5 +1,5 @@
-// The mark of a token in the audit log. It only tells tokens apart: from a plain digest, a reader of the log could
-// find out a token that a person has chosen.
+// Makes the mark that stands for a token in the audit log. The mark only tells tokens apart. From a plain digest, a
+// reader of the log could find out a token that a person has chosen.
 import { createHmac, randomBytes } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -12,7 +12,7 @@ export async function tokenMark(tokenHash: string): Promise<string> {
   return hmac.update(tokenHash).digest("hex");
 }
 
-/** Made with the first entry, and kept: an old log goes on to be comparable. */
+/** Returns the key for marks. It is made with the first entry and kept, so that old entries stay comparable. */
 function markKey(): Promise<string> {
   const path = join(tidewellServerDataDir(), "audit", "key");
   return changeFile(path, async () => {

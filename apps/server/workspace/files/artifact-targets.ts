@@ -1,4 +1,4 @@
-// Which of the files and addresses in the agent's words exist, and how a client can show them.
+// Finds out which files and addresses in the agent's words exist, and how a client can show them.
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { parseUrl } from "@tidewell/base/http-url.ts";
@@ -13,13 +13,13 @@ const URL_SCHEMES = new Set(["http:", "https:", "ws:", "wss:"]);
 export interface ArtifactTarget {
   id: string;
   kind: "file" | "url";
-  /** The path below the workspace's folder, or the address. */
+  /** A path below the workspace's folder, or an address. */
   value: string;
   name: string;
   preview: Preview | "browser";
   confidence: number;
   reason: string;
-  /** For a file: whether there is a regular one. */
+  /** True for a file if there is a regular one. */
   exists: boolean;
   fileKind?: "file" | "dir" | "other";
   size?: number;
@@ -27,7 +27,10 @@ export interface ArtifactTarget {
   contentType?: string;
 }
 
-/** What cannot be used is left out; of those that mean the same the surest and latest one stays. */
+/**
+ * Resolves the targets. Unusable ones are left out. If several mean the same, the one with the greatest confidence
+ * stays, and among equals the last.
+ */
 export async function resolveWorkspaceArtifactTargets(
   workspaceRoot: string,
   targets: unknown,
@@ -76,7 +79,7 @@ async function fileTarget(
   certainty: Certainty,
 ): Promise<ArtifactTarget | undefined> {
   if (text.length > MAX_PATH_LENGTH) return undefined;
-  // A blank at the end stays, and refuses the path as it does a relative one.
+  // Keep a blank at the end, so that the path is refused, as a relative one would be.
   const absolute = text.includes(" ", text.trimEnd().length) ? text.trimStart() : text.trim();
   const value = isAbsolute(absolute) ? await pathBelow(root, absolute) : await resolveClientPath(root, text);
   if (value === undefined) return undefined;
@@ -94,7 +97,10 @@ async function fileTarget(
   };
 }
 
-/** The agent may name a file as the person does, with links on the way to the workspace's folder. */
+/**
+ * Returns the path below the workspace's folder. Like the person, the agent may name a file by way of a link to that
+ * folder.
+ */
 async function pathBelow(root: string, path: string): Promise<string | undefined> {
   const place = liesWithin(root, path) ? path : join(await canonicalPath(dirname(path)), basename(path));
   if (!liesWithin(root, place)) return undefined;

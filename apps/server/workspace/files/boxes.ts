@@ -14,7 +14,7 @@ export type BoxName = "inbox" | "outbox";
 
 export interface BoxItem {
   id: string;
-  /** Below the box. */
+  /** Path below the box. */
   path: string;
   size: number;
   updatedAt: number;
@@ -24,7 +24,7 @@ export function resolveInboxDir(workspaceRoot: string): string {
   return join(workspaceRoot, BOXES_FOLDER, "inbox");
 }
 
-/** Refuses a box that a link on the way leads elsewhere; a missing one is fine. */
+/** Throws if a link leads the box elsewhere. A missing box is fine. */
 export async function requireGenuineBox(workspaceRoot: string, box: BoxName): Promise<void> {
   let path = workspaceRoot;
   for (const name of [".opencode", "tidewell", box]) {
@@ -45,14 +45,14 @@ export function listArtifacts(workspaceRoot: string): Promise<BoxItem[]> {
   return listBox(workspaceRoot, "outbox");
 }
 
-/** The id of a file in a box: its path, so that it stays the same without being kept anywhere. */
+/** Returns the id of a file in a box. The id contains the path, so it stays the same without being stored. */
 export function encodeArtifactId(path: string): string {
   return Buffer.from(path).toString("base64url");
 }
 
 export interface BoxFile {
   path: string;
-  /** Undefined if there is no such file; else the caller closes it. */
+  /** The open file, which the caller must close. Undefined if there is none. */
   file: FileHandle | undefined;
 }
 
@@ -72,7 +72,7 @@ export async function removeFromInbox(workspaceRoot: string, path: string): Prom
   await requireGenuineBox(workspaceRoot, "inbox");
   const entry = await requireEntryWithin(inbox, join(inbox, path));
   await rm(entry, { force: true });
-  // An attached file has a folder of its own, which stays only while something else is in it.
+  // An attached file has a folder of its own. Remove that too, if it is empty now.
   if (path.includes("/")) await rmdir(dirname(entry)).catch(() => {});
 }
 
@@ -94,7 +94,7 @@ function decodeId(folder: string, id: string): Promise<string> {
   return resolveClientPath(folder, Buffer.from(id.trim(), "base64url").toString("utf8"));
 }
 
-/** Newest first; a box that is missing, no folder of its own or unreadable is empty. */
+/** Lists a box, newest files first. A box counts as empty if it is missing, unreadable or a link. */
 async function listBox(workspaceRoot: string, box: BoxName): Promise<BoxItem[]> {
   const folder = join(workspaceRoot, BOXES_FOLDER, box);
   try {
@@ -113,7 +113,7 @@ async function listBox(workspaceRoot: string, box: BoxName): Promise<BoxItem[]> 
   }
 }
 
-/** A file under a name that clients may not use could be shown, but never be fetched. */
+/** Whether clients can fetch the file. One with a forbidden name could be shown, but never fetched. */
 function canBeAskedFor({ path, kind }: Found): boolean {
   if (kind === "dir") return false;
   try {

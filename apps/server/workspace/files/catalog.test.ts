@@ -6,7 +6,7 @@ import { listWorkspaceCatalogEntries, readCatalogPage } from "./catalog.ts";
 
 const everything = { includeDirs: true, excludeHeavyDirectories: false };
 
-/** The tests may run as root, whom permissions don't stop. */
+/** Paths that the fake file system refuses. Permissions would not do, as the tests may run as root. */
 const unreadable = vi.hoisted(() => new Set<string>());
 
 vi.mock("node:fs/promises", async (importOriginal) => {

@@ -1,4 +1,4 @@
-// Everything in a workspace's folder, in one order and page by page.
+// Lists everything in a workspace's folder, in one order and page by page.
 import type { Stats } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { ApiError, errorCode } from "@tidewell/base/errors.ts";
@@ -8,7 +8,7 @@ import { type Found, type Walk, walkFolder } from "./walk.ts";
 const FILE_SESSION_CATALOG_DEFAULT_LIMIT = 2000;
 const FILE_SESSION_CATALOG_MAX_LIMIT = 10_000;
 const FILE_BROWSER_EXCLUDED_DIRECTORIES = new Set([".git", ".opencode", "node_modules"]);
-/** How many entries are sorted or merged before others get their turn. */
+/** How many entries are sorted or merged before other requests get their turn. */
 const SORT_STEP = 4096;
 
 export interface CatalogEntry {
@@ -20,14 +20,14 @@ export interface CatalogEntry {
 }
 
 export interface CatalogFilter {
-  /** Only the entry that it names, and what lies below it. */
+  /** Limits the list to the entry of this name and everything below it. */
   prefix?: string;
   includeDirs: boolean;
   excludeHeavyDirectories: boolean;
 }
 
 export interface PageRange {
-  /** The last path of the page before, exactly as it was handed out. */
+  /** The last path of the previous page, exactly as it was given out. */
   after?: string;
   limit: number;
 }
@@ -38,15 +38,15 @@ export interface CatalogPage {
   items: CatalogEntry[];
 }
 
-/** One language for everybody, so that a page goes on where another one ended. */
+/** One language for everybody, so that each page continues where the previous one ended. */
 const { compare } = new Intl.Collator("en");
 
-/** By the letters; case and accents decide between otherwise equal texts, and the code units between the rest. */
+/** Compares by letters, then by case and accents, and at last by code units. */
 function comparePaths(a: string, b: string): number {
   return compare(a, b) || (a < b ? -1 : a > b ? 1 : 0);
 }
 
-/** The folder's paths that pass the filter, in catalog order. */
+/** Returns the folder's paths that pass the filter, in catalog order. */
 export async function listWorkspaceCatalogEntries(
   workspaceRoot: string,
   { prefix, includeDirs, excludeHeavyDirectories }: CatalogFilter,
@@ -59,7 +59,7 @@ export async function listWorkspaceCatalogEntries(
   return { found: await sortInSteps(matching), skipped: skipped.sort(comparePaths) };
 }
 
-/** Only the files of the page are looked at; those that have vanished make room for others. */
+/** Reads the metadata of one page's files only. If some have vanished, further files take their places. */
 export async function readCatalogPage(
   workspaceRoot: string,
   listing: readonly Found[],
@@ -68,7 +68,7 @@ export async function readCatalogPage(
   const start = after === undefined ? 0 : countUpTo(listing, after);
   const items: CatalogEntry[] = [];
   let position = start;
-  // One more than asked for tells whether there is another page.
+  // Read one entry more than the page holds, to know whether there is another page.
   while (items.length <= limit && position < listing.length) {
     const next = listing.slice(position, position + limit + 1 - items.length);
     position += next.length;
@@ -107,7 +107,7 @@ function unreadableWorkspace(error: unknown): never {
   }
 }
 
-/** How many entries stand up to and with this path, whether or not it is still there. */
+/** Counts the entries up to and including this path, which may no longer exist. */
 function countUpTo(listing: readonly Found[], path: string): number {
   let [low, high] = [0, listing.length];
   while (low < high) {
@@ -118,7 +118,7 @@ function countUpTo(listing: readonly Found[], path: string): number {
   return low;
 }
 
-/** A merge sort that lets others have their turn: to sort 100,000 paths at once would hold them up. */
+/** Merge sort with pauses. To sort 100,000 paths at once would block other requests. */
 async function sortInSteps(found: Found[]): Promise<Found[]> {
   let runs: Found[][] = [];
   for (let start = 0; start < found.length; start += SORT_STEP) {

@@ -1,4 +1,4 @@
-// The content of single files, as texts for an editor and as bytes.
+// Reads the content of single files, as a text for an editor or as bytes.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { readUpTo } from "@tidewell/base/read-file.ts";
 import { isSupportedWorkspaceTextFilePath } from "./file-types.ts";
@@ -14,7 +14,7 @@ export interface InlineText {
   updatedAt: number;
 }
 
-/** `path` is one that `resolveClientPath` has found. */
+/** Reads a text. `path` must come from `resolveClientPath`. */
 export async function readInlineText(root: string, path: string): Promise<InlineText> {
   if (!isSupportedWorkspaceTextFilePath(path)) {
     throw invalidPath("Only supported text artifact files can be read inline");
@@ -22,7 +22,7 @@ export async function readInlineText(root: string, path: string): Promise<Inline
   const file = await openWithin(root, resolveSafeChildPath(root, path));
   if (!file) throw fileNotFound();
   try {
-    // Before the content: what is written while it is read must show as a change later.
+    // Read the time before the content: a change during the reading must be noticed later.
     const { size, mtimeMs } = await file.stat();
     requireInlineSize(size);
     const bytes = await readUpTo(file, size, FILE_SESSION_MAX_FILE_BYTES);
@@ -39,7 +39,7 @@ export function requireInlineSize(size: number): void {
     throw new ApiError(413, "file_too_large", "File exceeds size limit", { maxBytes, size });
 }
 
-/** The bytes of a text in the plain or the URL's alphabet, padded or not. */
+/** Decodes the plain or the URL's alphabet, with or without padding. */
 export function decodeBase64(text: string): Buffer {
   const digits = text.replace(/[\t\n\f\r ]+/g, "");
   const padding = digits.endsWith("==") ? 2 : digits.endsWith("=") ? 1 : 0;

@@ -1,5 +1,5 @@
-// A file session is a handle that a client opens on one workspace, for a file browser. It belongs to the token that
-// opened it, and nothing of it outlives the server.
+// Handles that clients open on one workspace, for a file browser. A file session belongs to the token that opened it,
+// and ends with the server at the latest.
 import { shortId } from "@tidewell/base/digests.ts";
 
 const FILE_SESSION_DEFAULT_TTL_MS = 15 * 60_000;
@@ -40,12 +40,12 @@ export class FileSessionStore {
     this.#sessions.delete(id);
   }
 
-  /** Notes a change that a client has made to a workspace's files. */
+  /** Counts a change that a client has made to a workspace's files. */
   recordWorkspaceEvent(workspaceId: string): void {
     this.#cursors.set(workspaceId, this.cursor(workspaceId) + 1);
   }
 
-  /** Moves with every noted change: a client that finds another one reads its catalog again. */
+  /** Number of changes so far. A client that sees another number reads its catalog again. */
   cursor(workspaceId: string): number {
     return this.#cursors.get(workspaceId) ?? 0;
   }
@@ -64,7 +64,7 @@ export function parseFileSessionTtlMs(ttlSeconds: unknown): number {
   return Math.min(Math.max(ttlMs, FILE_SESSION_MIN_TTL_MS), FILE_SESSION_MAX_TTL_MS);
 }
 
-/** What clients see of a session. */
+/** Returns the part of a session that clients see. */
 export function serializeFileSession({ id, workspaceId, createdAt, expiresAt, canWrite }: FileSession) {
   const ttlMs = Math.max(0, expiresAt - Date.now());
   return { id, workspaceId, createdAt, expiresAt, ttlMs, canWrite };

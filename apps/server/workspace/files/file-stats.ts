@@ -1,5 +1,5 @@
-// Size and time of change of what was found in a folder. For many files, threads of their own take a fraction of the
-// time that Node's shared ones need, and leave those to other requests.
+// Adds size and time of change to the entries of a folder. For many files, separate threads need only a fraction of the
+// time that Node's shared ones do, and leave those to other requests.
 import { constants } from "node:fs";
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
@@ -12,13 +12,13 @@ export interface FoundStats extends Found {
   mtimeMs: number;
 }
 
-/** Starting the workers takes about as long as looking at so many files without them. */
+/** From so many files on, workers are worth their start. */
 const MANY = 1000;
 const WORKERS = 4;
 const IDLE_MS = 10_000;
 const TYPES = { file: constants.S_IFREG, dir: constants.S_IFDIR };
 
-/** Beside this module in a build; in a checkout the one of the last build. */
+/** The worker's file: beside this module in a build, else in the last build of the checkout. */
 const WORKER_FILE = new URL(
   import.meta.url.endsWith(".ts") ? "../../../../dist/stats-worker.js" : "stats-worker.js",
   import.meta.url,
@@ -28,7 +28,7 @@ const workers: (Worker | undefined)[] = [];
 let running = 0;
 let idle: NodeJS.Timeout | undefined;
 
-/** What has vanished or changed its kind since it was found is left out. */
+/** Returns the entries with their metadata. Leaves out those that have vanished, or changed their kind. */
 export async function withStats(root: string, found: readonly Found[]): Promise<FoundStats[]> {
   if (found.length > MANY) return withStatsByWorkers(root, found);
   const entries = found.map(async ({ path, kind }) => {
@@ -83,12 +83,12 @@ function isStill(kind: Found["kind"], mode: number): boolean {
 
 function startWorker(index: number): Worker {
   const worker = new Worker(WORKER_FILE, { execArgv: [] });
-  // Whoever waits for it learns of its end by the port; without a listener its error would end the server.
+  // A job learns of the worker's end through its port. Without this listener, the error would end the server.
   worker.on("error", () => {});
   worker.on("exit", () => {
     if (workers[index] === worker) workers[index] = undefined;
   });
-  // The open port of a job keeps the process alive, an idle worker doesn't.
+  // An idle worker must not keep the process alive. The open port of a job does.
   worker.unref();
   return worker;
 }

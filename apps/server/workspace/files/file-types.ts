@@ -1,4 +1,4 @@
-// What the name of a file says of its content, and how a download carries the name.
+// Tells the type of a file's content by its name, and how to name a download.
 import { lookup } from "mime-types";
 
 export type Preview =
@@ -9,12 +9,12 @@ const TEXT = extensions(
   "cpp cs dart ex exs go graphql h hpp java kt kts lua php prisma py rb rs sh sql svelte swift vue zig txt log",
 );
 
-/** Whose contents have a type of their own here. */
+/** Endings with a content type of their own. */
 const TYPED = extensions(
   "html htm svg png jpg jpeg gif webp pdf docx csv tsv xlsx xls ods pptx ppt pptm potx pot odp",
 );
 
-/** Made for one kind of program, which runs nothing of them. */
+/** Endings of formats that are made for one kind of program, and that no program runs as code. */
 const BINARY = extensions(
   "png jpg jpeg gif webp ico pdf docx odt xlsx xls ods pptx ppt odp mp3 m4a wav ogg mp4 mov webm woff woff2 ttf otf",
   "heic heif avif tif tiff bmp doc zip gz tgz xz 7z flac",
@@ -38,12 +38,12 @@ const PREVIEWS: [Preview, ReadonlySet<string>][] = [
   ],
 ];
 
-/** Only these are read and written as text. */
+/** Whether the file is read and written as text. Only these files are. */
 export function isSupportedWorkspaceTextFilePath(path: string): boolean {
   return TEXT.has(extensionOf(path));
 }
 
-/** Its bytes tell a reader nothing. */
+/** Whether the file's bytes would mean nothing to a reader. */
 export function isBinaryPath(path: string): boolean {
   return BINARY.has(extensionOf(path));
 }
@@ -52,17 +52,17 @@ export function contentTypeForPath(path: string): string {
   const extension = extensionOf(path);
   const type = TYPED.has(extension) && lookup(extension);
   if (TEXT.has(extension)) return `${type || "text/plain"}; charset=utf-8`;
-  // The library writes this one in small letters.
+  // The library writes this type in small letters.
   return type ? type.replace("macroenabled", "macroEnabled") : "application/octet-stream";
 }
 
-/** Which viewer fits. */
+/** Returns the viewer that fits. */
 export function artifactPreviewForPath(path: string): Preview {
   const extension = extensionOf(path);
   return PREVIEWS.find(([, known]) => known.has(extension))?.[0] ?? "external";
 }
 
-/** The header that names a download, for old and new clients (RFC 6266). */
+/** Makes the header that names a download, for old and new clients (RFC 6266). */
 export function contentDisposition(disposition: "attachment" | "inline", fileName: string): string {
   const plain = fileName.replace(/[^ -~]|["\\]/g, "_");
   const encoded = encodeURIComponent(fileName).replace(
@@ -76,7 +76,7 @@ function extensions(...lists: string[]): ReadonlySet<string> {
   return new Set(lists.join(" ").split(" "));
 }
 
-/** Unlike `extname`, also of a file called ".md". */
+/** Returns the ending. Unlike `extname`, also finds that of a file called ".md". */
 function extensionOf(path: string): string {
   const name = path.slice(path.lastIndexOf("/") + 1);
   const dot = name.lastIndexOf(".");

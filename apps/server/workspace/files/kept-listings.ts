@@ -1,14 +1,14 @@
-// A client that turns the pages of a catalog gets them all from one look at the folder.
+// Keeps the listing of a folder while a client turns the pages of its catalog, so that the folder is read only once.
 import type { CatalogFilter } from "./catalog.ts";
 import type { Walk } from "./walk.ts";
 
-/** After this long without another page the client has lost interest. */
+/** If a client asks for no page in this time, its listing is dropped. */
 const KEPT_MS = 60_000;
 
-/** Listings are large, and a client may open any number of sessions. */
+/** Limited, as listings are large, and a client may open any number of sessions. */
 const MAX_KEPT = 16;
 
-/** What a listing depends on; under another one it is made again. */
+/** Everything that a listing depends on. If any of it changes, the listing is made anew. */
 export interface ListingState extends CatalogFilter {
   cursor: number;
 }
@@ -18,7 +18,7 @@ interface Kept extends ListingState {
   timer: NodeJS.Timeout;
 }
 
-/** At most one for each owner, and none for longer than it is used. */
+/** Keeps at most one listing for each owner, and drops it when it is no longer used. */
 export class KeptListings<Owner extends object> {
   readonly #kept = new Map<Owner, Kept>();
 

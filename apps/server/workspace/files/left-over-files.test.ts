@@ -11,13 +11,13 @@ test("what a crash left goes where the server has written, and a whole workspace
   config.workspaces = [{ id: "ws", name: "", path: root, preset: "", workspaceType: "local" }];
   const { signal } = new AbortController();
   const leave = (place: string) => {
-    // Process ids end far below.
+    // No process has an id as high as this.
     const path = join(root, place, `.a.${2 ** 30}.${randomUUID()}.tmp`);
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, "");
     return path;
   };
-  /** Which of the places are clean after the next start of the server. */
+  /** Returns which of the places are clean after the next start of the server. */
   const cleanAfterStart = async (...places: string[]) => {
     const files = places.map(leave);
     await removeLeftOversInWorkspaces({ ...config }, signal);

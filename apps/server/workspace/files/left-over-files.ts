@@ -1,5 +1,5 @@
-// What writes that a crash cut short have left in workspaces. They hold any number of files, so the server notes in
-// which folders it writes and looks only there.
+// Removes the temporary files of writes in workspaces that a crash has cut short. Workspaces can hold any number of
+// files. So the server notes the folders in which it writes, and later searches only these.
 import type { Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -10,7 +10,7 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 import { removeLeftOverFiles } from "../../platform/store/left-over-files.ts";
 
-/** Nobody writes there through the server, and they may hold more than all the rest. */
+/** Nobody writes into these folders through the server, and they may hold more files than all others. */
 const SKIPPED = new Set([".git", "node_modules"]);
 
 const store = createWorkspaceKvStore<string[]>({
@@ -19,10 +19,13 @@ const store = createWorkspaceKvStore<string[]>({
   parse: (text) => textsIn(parseJsonOrNothing(text)),
   serialize: (folders) => JSON.stringify(folders),
 });
-/** Those noted since this start, by workspace. */
+/** Folders noted since this start, by workspace. */
 const noted = perConfigState(() => new Map<string, Set<string>>());
 
-/** To be called before a file is written anywhere but in ".opencode". The write doesn't depend on it. */
+/**
+ * Notes the folder. Must be called before a file is written anywhere but in ".opencode". A failure here doesn't stop
+ * the write.
+ */
 export async function noteWriting(
   config: ServerConfig,
   { id }: Pick<WorkspaceInfo, "id">,
@@ -40,7 +43,7 @@ export async function noteWriting(
     .catch(() => known.delete(folder));
 }
 
-/** One workspace after another, since nobody waits for it. */
+/** Cleans one workspace after another, as nobody waits for this. */
 export async function removeLeftOversInWorkspaces(config: ServerConfig, signal: AbortSignal): Promise<void> {
   for (const { id, path, workspaceType } of [...config.workspaces]) {
     if (workspaceType === "remote" || signal.aborted || (await askFolder(path)).isSilent) continue;
@@ -55,7 +58,7 @@ export async function removeLeftOversInWorkspaces(config: ServerConfig, signal: 
   }
 }
 
-/** Links are not followed. */
+/** Cleans everything below the folder, without following links. */
 export async function removeLeftOversBelow(root: string, signal?: AbortSignal): Promise<void> {
   const waiting = [root];
   for (let folder = waiting.pop(); folder !== undefined && !signal?.aborted; folder = waiting.pop()) {

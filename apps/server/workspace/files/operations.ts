@@ -1,4 +1,4 @@
-// Changes of a file browser: folders made, entries removed and renamed, one after another.
+// Runs the changes of a file browser one after another: folders made, entries removed and renamed.
 import { lstat, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
@@ -10,7 +10,7 @@ import { requireEntryWithin, requireRealPathWithin } from "./real-place.ts";
 
 const FILE_SESSION_MAX_BATCH_ITEMS = 64;
 
-/** A path of an operation, found once: what the host approves is what is changed. */
+/** A path of an operation. It is resolved only once, so that exactly the approved place is changed. */
 interface Place {
   path: string;
   target: string;
@@ -26,7 +26,7 @@ export interface FileOperation {
 
 export type OperationResult = { ok: boolean; type: string } & Record<string, unknown>;
 
-/** The operations with their paths; the first path that is refused fails them all. */
+/** Reads the operations and resolves their paths. Throws at the first path that is refused. */
 export async function parseFileOperations(root: string, operations: unknown): Promise<FileOperation[]> {
   if (!Array.isArray(operations) || operations.length === 0) {
     throw new ApiError(400, "invalid_payload", "operations must be a non-empty array");
@@ -49,14 +49,14 @@ export async function parseFileOperations(root: string, operations: unknown): Pr
   return parsed;
 }
 
-/** The absolute paths that the operations name, in their order. */
+/** Returns the absolute paths in the operations, in their order. */
 export function pathsOf(operations: readonly FileOperation[]): string[] {
   return operations.flatMap(({ path, from, to }) =>
     [path, from, to].flatMap((place) => (place ? [place.target] : [])),
   );
 }
 
-/** Never fails: what goes wrong is told in the result. */
+/** Runs one operation. Never throws: the result tells what went wrong. */
 export async function runFileOperation(root: string, operation: FileOperation): Promise<OperationResult> {
   const { type } = operation;
   try {
@@ -108,7 +108,7 @@ async function move(root: string, { type, from, to }: FileOperation): Promise<Op
   return { ok: true, type, ...paths };
 }
 
-/** Anything but text counts as left out. */
+/** Resolves a path. Any value but a text counts as left out. */
 async function findPlace(root: string, given: unknown): Promise<Place | undefined> {
   if (nonBlank(given) === undefined) return undefined;
   const path = await resolveClientPath(root, given);

@@ -1,4 +1,4 @@
-// How the text of a client becomes the path of a file below a folder: components joined by "/".
+// Turns a client's text into the path of a file below a folder, with "/" between names.
 import { lstat } from "node:fs/promises";
 import { join, resolve, sep } from "node:path";
 import { liesWithin } from "@tidewell/base/contain.ts";
@@ -7,16 +7,16 @@ import { WINDOWS_RESERVED_PATH_COMPONENT } from "@tidewell/base/file-name.ts";
 import { textOrEmpty } from "@tidewell/base/values.ts";
 
 const MAX_PATH_COMPONENT_BYTES = 255;
-/** No system takes longer paths. */
+/** The greatest length of a path on any system. */
 export const MAX_PATH_LENGTH = 32_767;
 const SYSTEM_PATH_BYTES = new Map<string, number>([
   ["win32", MAX_PATH_LENGTH],
   ["darwin", 1_024],
 ]);
-/** Leaves some room for the name of a temporary file. */
+/** Greatest length of a target, which leaves room for the name of a temporary file. */
 const MAX_TARGET_BYTES = (SYSTEM_PATH_BYTES.get(process.platform) ?? 4_096) - 64;
 
-/** How clients and agents write the workspace itself in front of a path; each is taken off once, in this order. */
+/** Prefixes by which clients and agents name the workspace itself. Each is removed once, in this order. */
 const WORKSPACE_PREFIXES = [
   /^workspaces\/[^/]+\//i,
   /^workspace\/(ws_[^/]+|\d+|[0-9a-f-]{6,})\//i,
@@ -38,8 +38,8 @@ const COMPONENT_RULES: [(name: string) => boolean, string][] = [
 ];
 
 /**
- * The path that a client means below `root`. What lies there under exactly the given text is meant, be it a folder
- * called "workspace" or a name that begins with a blank; only the rest of the text is normalised.
+ * Returns the path below `root` that a client means. If something exists under exactly the given text, that is meant:
+ * it may be a folder called "workspace", or a name that begins with a blank. Only the rest of the text is normalised.
  */
 export async function resolveClientPath(root: string, input: unknown): Promise<string> {
   const given = textOrEmpty(input);
@@ -55,13 +55,13 @@ export async function resolveClientPath(root: string, input: unknown): Promise<s
   if (clean !== text) return resolveClientPath(root, clean);
   let path = withoutStart(text);
   for (const prefix of WORKSPACE_PREFIXES) {
-    // Checked again for each prefix: what follows the first may be a real folder that looks like the next.
+    // Check again for each prefix: a real folder may follow the first prefix, and look like the second.
     if ((await countExisting(root, namesIn(path))) === 0) path = path.replace(prefix, "");
   }
   return joinAllowed(namesIn(path));
 }
 
-/** As `resolveClientPath`, without a look at what exists. */
+/** Works like `resolveClientPath`, but doesn't look at the disk. */
 export function normalizeWorkspaceRelativePath(
   input: unknown,
   { allowSubdirs }: { allowSubdirs: boolean },
@@ -75,7 +75,7 @@ export function normalizeWorkspaceRelativePath(
   return joinAllowed(names);
 }
 
-/** The path made of these names, if clients may use them all. */
+/** Joins the names to a path. Throws if clients may not use one of them. */
 export function joinAllowed(names: readonly string[]): string {
   if (names.length === 0) throw invalidPath("Path is required");
   for (const name of names) {
@@ -85,7 +85,7 @@ export function joinAllowed(names: readonly string[]): string {
   return names.join("/");
 }
 
-/** The absolute path of something below `root`, judged by the texts alone. */
+/** Returns the absolute path of a place below `root`, by the texts alone. */
 export function resolveSafeChildPath(root: string, path: string): string {
   const folder = resolve(root);
   const target = resolve(folder, path);
@@ -112,7 +112,7 @@ function namesIn(path: string): string[] {
   return path.split("/").filter((name) => name !== "");
 }
 
-/** Without white space at the end and with "/" alone between names. */
+/** Removes white space at the end, and leaves only "/" between names. */
 function cleaned(text: string): string {
   if (text.includes("\0")) throw invalidPath("Path contains null byte");
   const trimmed = text.trimEnd();
@@ -122,7 +122,7 @@ function cleaned(text: string): string {
   return trimmed.replaceAll("\\", "/");
 }
 
-/** How many of the names, from the first on, lead to something that exists. */
+/** Counts how many of the names, from the first on, lead to something that exists. */
 async function countExisting(root: string, names: readonly string[]): Promise<number> {
   if (names.includes("..") || names.includes(".")) return 0;
   let path = root;

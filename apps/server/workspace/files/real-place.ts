@@ -1,4 +1,4 @@
-// Where paths really lead: a workspace may contain links anywhere, and may get new ones at any moment.
+// Finds the real place of a path. A workspace may contain links to anywhere, and may get new ones at any moment.
 import type { Stats } from "node:fs";
 import { type FileHandle, lstat, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, sep } from "node:path";
@@ -7,7 +7,7 @@ import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { ifMissing, openRegularFile } from "@tidewell/base/read-file.ts";
 import { traversal } from "./paths.ts";
 
-/** The path without links; it must lie inside the folder, whether or not something is there. */
+/** Returns the path without links. It must lie inside the folder, whether or not something exists there. */
 export async function requireRealPathWithin(root: string, path: string): Promise<string> {
   try {
     const [realRoot, real] = await Promise.all([realTarget(root), realTarget(path)]);
@@ -31,14 +31,16 @@ async function findLink(root: string, path: string): Promise<string | undefined>
   return undefined;
 }
 
-/** The directory entry itself, for what replaces, moves or removes it: a link there is not followed. */
+/**
+ * Returns the directory entry itself, to replace, move or remove it. If the entry is a link, the link isn't followed.
+ */
 export async function requireEntryWithin(root: string, path: string): Promise<string> {
   return join(await requireRealPathWithin(root, dirname(path)), basename(path));
 }
 
 /**
- * Where directory entries really stand, for the host who decides about them. One outside the folder is named as it was
- * given: the change itself refuses it.
+ * Returns the real places of directory entries, for the host who decides about them. An entry outside the folder keeps
+ * its given path; the change itself will refuse it.
  */
 export async function entryPlaces(root: string, paths: readonly string[]): Promise<string[]> {
   const roots = [root, await realTarget(root)];
@@ -51,12 +53,15 @@ export async function entryPlaces(root: string, paths: readonly string[]): Promi
   );
 }
 
-/** What lies at a path inside the folder; undefined if nothing does. */
+/** Returns the metadata of a path inside the folder, or undefined if nothing exists there. */
 export async function statWithin(root: string, path: string): Promise<Stats | undefined> {
   return stat(await requireRealPathWithin(root, path)).catch(ifMissing);
 }
 
-/** A regular file inside the folder, open for reading; undefined if there is none. The caller closes it. */
+/**
+ * Opens a regular file inside the folder for reading, or returns undefined if there is none. The caller must close the
+ * file.
+ */
 export async function openWithin(root: string, path: string): Promise<FileHandle | undefined> {
   const real = await requireRealPathWithin(root, path);
   try {

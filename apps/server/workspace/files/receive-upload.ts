@@ -1,4 +1,4 @@
-// Takes an uploaded file off the wire into a temporary file, so that its size costs no memory.
+// Writes an uploaded file to a temporary file as it arrives, so that its size costs no memory.
 import { readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { type Readable, Transform } from "node:stream";
@@ -9,25 +9,28 @@ import { ensureDir, writeNewFile } from "@tidewell/base/own-files.ts";
 import busboy from "busboy";
 
 const TEMPORARY_FILE = /^\.upload-.+\.tmp$/;
-/** An upload that has not grown for so long was cut short by a crash. */
+/** After this time without growth, an upload was cut short by a crash. */
 const STALE_MS = 24 * 60 * 60_000;
 
 export interface ReceivedUpload {
-  /** Whoever receives it may move it away. */
+  /** Path of the temporary file. The receiver may move it away. */
   temporary: string;
   bytes: number;
-  /** The form's own field `path`. */
+  /** Value of the form's field `path`. */
   path: string | undefined;
   fileName: string | undefined;
 }
 
 export interface ReceiveOptions {
-  /** Where the temporary file lies meanwhile. */
+  /** Folder for the temporary file. */
   folder: string;
   maxBytes: number;
 }
 
-/** Reads a form whose field `file` is a file, and hands it on. What is not moved away then goes. */
+/**
+ * Reads a form with a file in its field `file`, and hands the file to `use`. Afterwards the temporary file is deleted,
+ * unless it was moved away.
+ */
 export async function receiveUpload<T>(
   request: Request,
   options: ReceiveOptions,
@@ -49,16 +52,16 @@ async function readForm(
   const parser = parserFor(request);
   let storing: Promise<number> | undefined;
   let fileName: string | undefined;
-  // Of fields with one name the first counts.
+  // If a field comes twice, the first value counts.
   const fields = new Map<string, string>();
 
-  // It may also fail when the form has ended: while the rest of the file goes to the disk.
+  // The parser may still fail after the end of the form, while the rest of the file is written.
   parser.on("error", () => {});
   parser.on("field", (name, value) => {
     if ((name === "path" || name === "file") && !fields.has(name)) fields.set(name, value);
   });
   parser.on("file", (name, content, info) => {
-    // Without a listener a form that breaks off would end the whole server.
+    // Without this listener, a form that breaks off would end the whole server.
     content.on("error", () => {});
     if (name !== "file" || storing || fields.has("file")) return void content.resume();
     fileName = info.filename && unescaped(info.filename);
@@ -72,7 +75,7 @@ async function readForm(
     return { temporary, bytes: await storing, path: fields.get("path"), fileName };
   } catch (error) {
     await storing?.catch(() => {});
-    // The parser's own errors, unlike those of the connection and the disk, carry no code.
+    // Errors of the parser have no code, unlike those of the connection and the disk.
     throw errorCode(error) === undefined ? malformed() : error;
   }
 }
@@ -117,7 +120,7 @@ async function removeStaleUploads(folder: string): Promise<void> {
   }
 }
 
-/** Forms write quotes and line ends in names this way. */
+/** Restores quotes and line ends, which forms encode in names. */
 function unescaped(name: string): string {
   return name.replace(/%(22|0A|0D)/g, (code) => decodeURIComponent(code));
 }

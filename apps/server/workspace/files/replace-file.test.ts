@@ -5,9 +5,9 @@ import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { openWithin } from "./real-place.ts";
 import { checkReplaceable, replaceWithContent, replaceWithFile } from "./replace-file.ts";
 
-/** What others do once the new content is on its way to the disk. */
+/** Runs when the new content is being written, as another program might. */
 let meanwhile = () => {};
-/** What they do between the look at a file's place and its opening. */
+/** Runs between the check of a file's place and its opening. */
 let beforeReading = () => {};
 
 vi.mock(import("node:fs/promises"), async (load) => {
@@ -27,7 +27,7 @@ test.each(["content", "a finished file"])("%s takes no place that has changed si
   const [path, finished] = [join(root, "docs/a.md"), join(root, "finished")];
   mkdirSync(join(root, "docs"));
   writeFileSync(path, "seen");
-  // Clocks of file systems tick slowly.
+  // An old time, as the file system's clock may not tick between two writes.
   utimesSync(path, 1, 1);
   writeFileSync(finished, "new");
   const baseUpdatedAt = (await checkReplaceable({ root, path }))?.mtimeMs;

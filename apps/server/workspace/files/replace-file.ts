@@ -1,4 +1,4 @@
-// Puts new content in a file's place, unless the file is no longer the one that the writer has seen.
+// Replaces a file's content, unless the file has changed since the writer has read it.
 import type { Stats } from "node:fs";
 import { chmod, rename, stat, utimes } from "node:fs/promises";
 import { dirname } from "node:path";
@@ -13,11 +13,11 @@ export interface Replacement {
   /** The folder that the file may not leave. */
   root: string;
   path: string;
-  /** The modification time that the writer has seen; without it whatever is there is replaced. */
+  /** Modification time of the file when the writer read it. If absent, any file is replaced. */
   baseUpdatedAt?: number;
 }
 
-/** The file as it is now, if it may be replaced; nothing when there is none yet. */
+/** Returns the present file's metadata if it may be replaced, or undefined if there is no file yet. */
 export async function checkReplaceable({
   root,
   path,
@@ -34,14 +34,16 @@ export async function checkReplaceable({
   return current;
 }
 
-/** Writes the file in one step and gives its new metadata. A link in its place is replaced, not followed. */
+/**
+ * Writes the file in one step and returns its new metadata. If a link stands in its place, the link itself is replaced.
+ */
 export function replaceWithContent(replacement: Replacement, content: string | Uint8Array): Promise<Stats> {
   return replace(replacement, async (entry, recheck) => {
     await writeFileAtomic(entry, content, { replaceLink: true, beforeReplacing: recheck });
   });
 }
 
-/** As `replaceWithContent`, with a finished file on the same disk. */
+/** Works like `replaceWithContent`, with a finished file on the same disk. */
 export function replaceWithFile(replacement: Replacement, finished: string): Promise<Stats> {
   return replace(replacement, async (entry, recheck) => {
     await ensureDir(dirname(entry));
@@ -77,7 +79,9 @@ function isFolderInTheWay(error: unknown): boolean {
   return ["ENOTDIR", "EEXIST"].includes(errorCode(error) ?? "");
 }
 
-/** Makes sure that the modification time differs, even after two writes within one tick of the file system's clock. */
+/**
+ * Makes sure that the modification time has changed, even if the file system's clock has not ticked between two writes.
+ */
 async function distinctFrom(before: Stats | undefined, path: string): Promise<Stats> {
   const after = await stat(path);
   if (after.mtimeMs !== before?.mtimeMs) return after;

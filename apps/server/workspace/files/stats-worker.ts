@@ -1,12 +1,15 @@
-// The worker's side: looks at one file after another.
+// Worker thread that reads the metadata of one file after another.
 import { lstatSync, type Stats } from "node:fs";
 import { type MessagePort, parentPort } from "node:worker_threads";
 
 export interface StatsJob {
   root: string;
-  /** With a NUL between them: one text crosses over sooner than thousands. */
+  /** All paths, joined with a NUL: one text is sent faster than thousands. */
   paths: string;
-  /** Takes a `Float64Array` with mode, size and time of change for each path; all are 0 where nothing is. */
+  /**
+   * Receives a `Float64Array` with mode, size and time of change for each path. All three are 0 if nothing exists
+   * there.
+   */
   answer: MessagePort;
 }
 

@@ -1,4 +1,5 @@
-// Finds everything below a folder without following links, a few folders at a time: other requests go on meanwhile.
+// Finds everything below a folder without following links. Reads a few folders at a time, so that other requests can go
+// on.
 import { lstat, opendir, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { errorCode } from "@tidewell/base/errors.ts";
@@ -6,27 +7,27 @@ import { errorCode } from "@tidewell/base/errors.ts";
 const FOLDERS_AT_A_TIME = 16;
 
 export interface Found {
-  /** Below the folder, with "/" between names. */
+  /** Path below the folder, with "/" between names. */
   path: string;
   kind: "file" | "dir";
 }
 
 export interface Walk {
-  /** In no particular order. */
+  /** The entries, in no particular order. */
   found: Found[];
   /** Folders that could not be read. */
   skipped: string[];
 }
 
 export interface WalkOptions {
-  /** Below the folder: only this entry and what lies below it. */
+  /** Path below the folder. Limits the walk to this entry and everything below it. */
   from?: string;
-  /** Names of folders that are left out with all they hold. */
+  /** Names of folders to leave out, with all that they hold. */
   without?: ReadonlySet<string>;
   signal?: AbortSignal;
 }
 
-/** Fails only when the folder itself cannot be read. */
+/** Walks through the folder. Throws only when the folder itself can't be read. */
 export async function walkFolder(root: string, options: WalkOptions = {}): Promise<Walk> {
   const { from = "", without, signal } = options;
   const walk: Walk = { found: [], skipped: [] };
@@ -44,7 +45,7 @@ export async function walkFolder(root: string, options: WalkOptions = {}): Promi
       }
     } catch (error) {
       if (folder === "") throw error;
-      // One that has vanished meanwhile is not missing from the result.
+      // A folder that has just vanished doesn't count as skipped.
       if (errorCode(error) !== "ENOENT") walk.skipped.push(folder);
     }
   };
@@ -55,7 +56,10 @@ export async function walkFolder(root: string, options: WalkOptions = {}): Promi
   return walk;
 }
 
-/** What a walk from the folder itself would have found there: nothing behind a link or in a folder that is left out. */
+/**
+ * Returns the kind of the entry at which the walk starts. Undefined if a walk from the top would not find it, as it
+ * lies behind a link or in a folder that is left out.
+ */
 async function findStart(
   root: string,
   path: string,

@@ -1,5 +1,5 @@
-// The folders outside a workspace that the agent may reach without asking: "allow" entries of the engine's
-// external-directory permissions. Everything else in that map is hidden here, and kept.
+// The folders outside a workspace that the agent may use without asking: "allow" entries of the engine's
+// external-directory permissions. All other entries of that map are hidden here, and kept.
 import { homedir } from "node:os";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { type JsonRecord, withoutTrailingSlashes } from "@tidewell/base/values.ts";
@@ -7,18 +7,24 @@ import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import { runtimeExternalDirectory } from "../../platform/store/engine-config-merge.ts";
 import { expandPattern } from "./effective-permissions.ts";
 
-/** Each new folder is compared with all rules. A million takes a second, and far more than anybody has. */
+/**
+ * Limit, as each new folder is compared with all rules. A million comparisons take a second, and are far more than
+ * anybody needs.
+ */
 const MAX_COMPARISONS = 1_000_000;
 
 type Entry = [key: string, value: unknown];
 
 export interface AuthorizedFolders {
   folders: string[];
-  /** In the map's order. */
+  /** The other entries, in the map's order. */
   hiddenEntries: Entry[];
 }
 
-/** Forward slashes, no trailing slash or wildcard, no blanks around; "/" is the root. */
+/**
+ * Writes the path with forward slashes, without a slash or wildcard at the end, and without blanks around it. "/" is
+ * the root.
+ */
 export function normalizeAuthorizedFolderPath(input?: string | null): string {
   const text = input?.trim() ?? "";
   if (text === "") return "";
@@ -36,7 +42,7 @@ export function authorizedFolderToExternalDirectoryKey(folder: string): string {
   return folder === "/" ? "/*" : `${folder}/*`;
 }
 
-/** The workspace's own folder needs no permission, so it is neither shown nor kept. */
+/** Reads the folders. The workspace's own folder needs no permission, so it is neither shown nor kept. */
 export function readAuthorizedFoldersFromOpencodeConfig(
   config: JsonRecord,
   workspaceRoot: string,
@@ -65,8 +71,8 @@ export function parseAuthorizedFoldersPayload(folders: unknown, workspaceRoot: s
 }
 
 /**
- * The new map. The engine obeys the last rule that matches, so what stays keeps its order. A new folder stands
- * before the rules that speak of parts of it, or a "deny" would stop working, and behind all others.
+ * Returns the new map. The engine obeys the last rule that matches, so existing rules keep their order. A new folder
+ * comes behind them, but before the rules about parts of it: otherwise a "deny" there would stop working.
  */
 export function mergeAuthorizedFoldersIntoExternalDirectory(
   folders: readonly string[],
@@ -92,7 +98,7 @@ export function mergeAuthorizedFoldersIntoExternalDirectory(
   return Object.fromEntries(entries);
 }
 
-/** Whether a rule speaks of some of the folder, but not of all of it. */
+/** Whether a rule covers a part of the folder, but not all of it. */
 function limits(key: string, folder: string): boolean {
   const pattern = expandPattern(key.trim(), homedir()).replaceAll("\\", "/");
   const whole = authorizedFolderToExternalDirectoryKey(folder);
@@ -109,7 +115,7 @@ function withoutWildcard(text: string): string {
   return end === 1 ? "/" : text.slice(0, end - 1);
 }
 
-/** Windows writes long paths with a prefix of their own. */
+/** Removes the prefix with which Windows writes long paths. */
 function withoutVerbatimPrefix(text: string): string {
   if (/^\\\\\?\\UNC\\/i.test(text)) return `\\\\${text.slice(8)}`;
   return /^\\\\\?\\[A-Za-z]:[\\/]?/.test(text) ? text.slice(4) : text;

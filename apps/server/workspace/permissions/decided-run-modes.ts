@@ -1,6 +1,6 @@
-// Several servers of one user, also with settings of their own, can have the same workspace, and an engine each. The run
-// mode that a person chooses at one of them is told to the others here. They don't go by the workspace's file alone: the
-// agent can write it, and must not bring its own permissions into force.
+// Tells other servers of the run mode that a person has chosen. Several servers of one user can have the same
+// workspace, each with an engine and perhaps with other settings. They don't trust the workspace's file alone: the
+// agent can write that file, and must not put its own permissions into force.
 import { dirname, join } from "node:path";
 import { jsonFileText } from "@tidewell/base/files.ts";
 import { ensurePlainObject, isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
@@ -15,7 +15,7 @@ interface Decision {
   at: number;
 }
 
-/** By the engine configuration file that holds the mode. */
+/** Decisions by the path of the engine configuration file that holds the mode. */
 type Decisions = ReadonlyMap<string, Decision>;
 
 const MAX_DECISIONS = 1000;
@@ -31,7 +31,10 @@ const files = perConfigState(
     }),
 );
 
-/** To be called before the mode is written: a server that is killed in between has told of it all the same. */
+/**
+ * Tells of a decision. Must be called before the mode is written, so that the others know of it even if this server is
+ * killed in between.
+ */
 export async function tellRunMode(config: ServerConfig, path: string, mode: RunMode | null): Promise<void> {
   await files(config).change((decisions) => {
     const others = [...decisions].filter(([known]) => known !== path);
@@ -40,15 +43,15 @@ export async function tellRunMode(config: ServerConfig, path: string, mode: RunM
 }
 
 /**
- * A workspace's engine file has moved into the global one, or waits there: engines that still go by it have to read the
- * folder again. A change of the global file their pools notice by themselves.
+ * Tells that a workspace's engine file was moved into the global one, or waits there. Engines that still use it must
+ * read the folder again. Changes of the global file itself are noticed by the pools.
  */
 export async function tellMovedRunMode(config: ServerConfig, workspaceRoot: string): Promise<void> {
   const [gone = ""] = workspaceOpencodeConfigCandidates(workspaceRoot);
   await tellRunMode(config, gone, "default");
 }
 
-/** Calls the listener for what is decided elsewhere; returns what ends that. */
+/** Calls the listener for decisions of other servers. Returns the function that ends this. */
 export function onForeignRunMode(
   config: ServerConfig,
   listener: (path: string, mode: unknown) => void,
@@ -70,7 +73,7 @@ export function onForeignRunMode(
   });
 }
 
-/** What can't be understood is forgotten: it is of no use a moment later. */
+/** Reads the decisions, and drops unreadable ones: a decision is only needed for a moment. */
 function parse(text = ""): Decisions {
   const entries = Object.entries(ensurePlainObject(parseJsonOrNothing(text)));
   return new Map(

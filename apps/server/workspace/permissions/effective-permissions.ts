@@ -1,5 +1,5 @@
-// Names, for the decisions that people care about, the engine's winning rule and who wrote it. The engine has
-// decided; this only mirrors its matching.
+// Names the engine's winning rule for the decisions that people care about, and the configuration from which it comes.
+// The engine decides; this code only repeats its matching.
 import { homedir } from "node:os";
 import { isRecord } from "@tidewell/base/values.ts";
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
@@ -14,14 +14,14 @@ const PROBES = [
   { key: "shell", permission: "bash", pattern: "*" },
   { key: "edit", permission: "edit", pattern: "*" },
   { key: "web", permission: "webfetch", pattern: "*" },
-  // A tool that no configuration spells out, so that only catch-all rules decide.
+  // No configuration names this tool, so only catch-all rules apply to it.
   { key: "mcp", permission: "tidewell_effective_mcp_probe", pattern: "*" },
   { key: "outside_folders", permission: "external_directory", pattern: "*" },
   { key: "env_files", permission: "read", pattern: "/workspace/.env" },
   { key: "doom_loop", permission: "doom_loop", pattern: "*" },
 ] as const;
 
-/** The `permission` block of each configuration, in the order in which the engine lays them over each other. */
+/** The `permission` block of each configuration, in the order in which the engine merges them. */
 export interface PermissionLayers {
   global?: unknown;
   tidewell?: unknown;
@@ -36,7 +36,7 @@ export interface EffectivePermissionRow {
   action: PermissionAction;
   rule: PermissionRule | null;
   source: PermissionSource | null;
-  /** How many rules speak of particular resources. */
+  /** Number of rules for particular resources. */
   exceptions: number;
 }
 
@@ -49,7 +49,7 @@ export function summarizeEffectivePermissions(
     const rule = winningRule(rules, permission, pattern);
     const isException = (other: PermissionRule) =>
       other.permission === permission && other.pattern !== "*" && !(rule && isSameRule(other, rule));
-    // What stands before a rule for all resources decides nothing any more.
+    // Rules before a rule for all resources have no effect any more.
     const general = rules.findLastIndex(
       (other) => other.pattern === "*" && matchesPermissionPattern(permission, other.permission),
     );
@@ -74,7 +74,7 @@ export function winningRule(
   return rules.findLast(matches) ?? null;
 }
 
-/** Later layers win, so the last one that holds the rule has written it. */
+/** Returns the configuration from which a rule comes. Later layers win, so the last one with this rule counts. */
 export function attributeRule(
   rule: PermissionRule,
   layers: PermissionLayers,
@@ -85,7 +85,7 @@ export function attributeRule(
   return (["workspace", "tidewell", "global"] as const).find((name) => holds(layers[name])) ?? "engine";
 }
 
-/** One layer's block as the engine flattens it. */
+/** Returns the rules of one layer's block, as the engine flattens it. */
 export function rulesFromPermissionConfig(value: unknown, home = homedir()): PermissionRule[] {
   if (isPermissionAction(value)) return [{ permission: "*", pattern: "*", action: value }];
   if (!isRecord(value)) return [];
@@ -98,7 +98,7 @@ export function rulesFromPermissionConfig(value: unknown, home = homedir()): Per
   });
 }
 
-/** The agent whose rules govern new conversations. */
+/** Returns the agent whose rules apply to new conversations. */
 export function selectGoverningAgent(
   agents: readonly EngineAgent[],
   defaultAgent: string | null,
@@ -107,7 +107,7 @@ export function selectGoverningAgent(
   return named(defaultAgent) ?? named("tidewell") ?? named("build");
 }
 
-/** A home folder written as "~" or "$HOME", spelled out. */
+/** Replaces "~" or "$HOME" by the home folder. */
 export function expandPattern(pattern: string, home: string): string {
   if (pattern === "~" || pattern.startsWith("~/")) return home + pattern.slice(1);
   return pattern.startsWith("$HOME") ? home + pattern.slice("$HOME".length) : pattern;

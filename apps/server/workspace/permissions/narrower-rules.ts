@@ -1,5 +1,5 @@
-// Rules in the engine's settings that speak of single tools, commands or agents. They win over the run mode, and outlast
-// every change of it.
+// Rules in the engine's settings for single tools, commands or agents. They win over the run mode, and outlast every
+// change of it.
 import { hashToken } from "@tidewell/base/digests.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { editTextFile } from "@tidewell/base/files.ts";
@@ -10,22 +10,22 @@ import { isPermissionAction, type PermissionAction } from "../../platform/model/
 import { externalDirectoryKeyToAuthorizedFolder } from "./authorized-folders.ts";
 
 export interface NarrowerRule {
-  /** Another one as soon as the rule says something else. */
+  /** Id of the rule. It changes with the rule's content. */
   id: string;
-  /** Only of a rule that holds for one agent. */
+  /** Name of the agent, if the rule holds for one only. */
   agent?: string;
   permission: string;
-  /** "*" for all that the permission is about. */
+  /** The resources for which the rule holds; "*" for all. */
   pattern: string;
   action: PermissionAction;
 }
 
 export interface PlacedRule extends NarrowerRule {
-  /** The names of the members that lead to it. */
+  /** Names of the members that lead to the rule in the file. */
   keyPath: string[];
 }
 
-/** In the order in which the file has them. */
+/** Returns the rules in the file's order. */
 export function narrowerRules(config: unknown): NarrowerRule[] {
   return placedRules(config).map(({ keyPath, ...rule }) => rule);
 }
@@ -36,7 +36,7 @@ export function requireNarrowerRule(config: unknown, id: string): PlacedRule {
   throw new ApiError(404, "permission_rule_not_found", "This rule has been changed or removed already.");
 }
 
-/** Every other byte of the file stays as it was. */
+/** Removes a rule, and leaves every other byte of the file unchanged. */
 export async function removeNarrowerRule(path: string, id: string): Promise<void> {
   const edit = (text = "") =>
     editJsoncPath(text, requireNarrowerRule(parseJsonc(text).value, id).keyPath, undefined);
@@ -45,7 +45,7 @@ export async function removeNarrowerRule(path: string, id: string): Promise<void
 
 function placedRules(config: unknown): PlacedRule[] {
   const { permission, agent } = ensurePlainObject(config);
-  // The catch-all for everybody is the run mode itself, and the folders have a list of their own.
+  // Leave out two kinds: the general catch-all is the run mode itself, and authorised folders have a list of their own.
   const general = rulesOf(["permission"], permission).filter(
     ({ permission: name, pattern, action }) =>
       name !== "*" &&

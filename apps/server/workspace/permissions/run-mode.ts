@@ -1,6 +1,6 @@
-// How freely the agent may use tools in one workspace. The mode has no storage of its own: it is the
-// catch-all rule of the permission block in the workspace's engine configuration file, and changing it
-// touches nothing else in that file.
+// Sets how freely the agent may use tools in one workspace. The mode is not stored separately: it is the catch-all rule
+// of the permission block in the workspace's engine configuration file. Changing the mode changes nothing else in that
+// file.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { editTextFile } from "@tidewell/base/files.ts";
@@ -25,10 +25,10 @@ export type RunMode = "default" | "approve" | "run-everything";
 
 export interface RunModeState {
   mode: RunMode | null;
-  /** As read, also when no run mode expresses it. */
+  /** The rule in the file, even if it fits no run mode. */
   catchAll: PermissionAction | null;
   supported: boolean;
-  /** For the user; only when not supported. */
+  /** The reason for the user, if no run mode is supported. */
   reason?: string;
 }
 
@@ -45,14 +45,14 @@ export async function readWorkspaceRunMode(workspaceRoot: string): Promise<RunMo
   return readRunMode(await opencodeConfigPath(workspaceRoot));
 }
 
-/** As an engine configuration file says it. */
+/** Reads the run mode from an engine configuration file. */
 export async function readRunMode(path: string): Promise<RunModeState & { path: string }> {
   try {
     await requireEngineConfigFile(path);
     const { raw, missing } = await readJsoncFile(path, {}, { allowInvalid: true });
     return { ...runModeOfFile(missing ? undefined : raw), path };
   } catch (error) {
-    // Too large, or no regular file.
+    // The file is too large, or no regular one.
     const isLink = error instanceof ApiError && error.code === "path_escape";
     if (error instanceof ApiError)
       return { ...UNUSABLE_FILE, ...(isLink && { reason: RUN_MODE_REASONS.link }), path };
@@ -60,13 +60,15 @@ export async function readRunMode(path: string): Promise<RunModeState & { path: 
   }
 }
 
-/** True when the file had to change. A file that no run mode can express is refused and left as it is. */
+/**
+ * Sets the mode. Returns true if the file had to change. A file that fits no run mode is refused and left unchanged.
+ */
 export async function setWorkspaceRunMode(workspaceRoot: string, mode: RunMode): Promise<boolean> {
   const path = await opencodeConfigPath(workspaceRoot);
   return editTextFile(path, (text) => withRunMode(text, mode), { maxBytes: MAX_CONFIG_BYTES });
 }
 
-/** The file's new text, or nothing when it says so already. */
+/** Returns the file's new text, or undefined if it already has this mode. */
 function withRunMode(text: string | undefined, mode: RunMode): string | undefined {
   const state = runModeOfFile(text);
   if (!state.supported) {
@@ -81,7 +83,7 @@ function withRunMode(text: string | undefined, mode: RunMode): string | undefine
   return after;
 }
 
-/** The mode that the parsed value of the `permission` key stands for; nothing for a missing key. */
+/** Returns the mode that belongs to the value of the `permission` key. The value is undefined if the key is missing. */
 export function runModeFromPermissionBlock(block: unknown): RunModeState {
   const catchAll = catchAllOf(block);
   const reason = unsupportedReason(block, catchAll);
@@ -116,7 +118,7 @@ function runModeOfFile(text: string | undefined): RunModeState {
   return editable && isRecord(value) ? runModeFromPermissionBlock(value.permission) : UNUSABLE_FILE;
 }
 
-/** At any depth: with repeated keys it is not clear which rule an edit should change. */
+/** Whether a key is repeated, at any depth. Then it is not clear which rule an edit should change. */
 function hasDuplicateKeys(node: Node | undefined): boolean {
   if (!node?.children) return false;
   return (node.type === "object" && repeatsKeys(node)) || node.children.some(hasDuplicateKeys);
@@ -127,7 +129,7 @@ function repeatsKeys(object: Node): boolean {
   return new Set(keys).size < keys.length;
 }
 
-/** Later rules win in the engine, so the catch-all has to stand before the narrower ones. */
+/** Whether the catch-all must be moved before the narrower rules, as later rules win in the engine. */
 function needsReorder(text: string): boolean {
   const block = memberValue(findMember(parseJsonc(text).root, "permission"));
   const catchAll = findMember(block, "*");
@@ -161,10 +163,10 @@ function replaceValue(text: string, node: Node, value: string): string {
   return applyEdits(text, [{ offset: node.offset, length: node.length, content: JSON.stringify(value) }]);
 }
 
-/** The scanner's kinds of comments, line breaks and blanks. */
+/** The scanner's numbers for comments, line breaks and blanks. */
 const TRIVIA_TOKENS = { first: 12, last: 15 };
 
-/** Takes a member's tokens and its comma away; comments inside it are the user's and stay. */
+/** Removes a member's tokens and its comma. Comments inside it belong to the user and stay. */
 function removeProperty(text: string, object: Node, member: Node): string {
   const edits: Edit[] = separatorRemoval(text, object, member);
   const end = member.offset + member.length;
@@ -177,7 +179,7 @@ function removeProperty(text: string, object: Node, member: Node): string {
   return withoutRanges(text, edits);
 }
 
-/** A line of which nothing is left goes as a whole. */
+/** Removes the ranges, and lines that are empty afterwards. */
 function withoutRanges(text: string, ranges: readonly Edit[]): string {
   const isRemoved = (at: number) => ranges.some(({ offset, length }) => at >= offset && at < offset + length);
   let start = 0;

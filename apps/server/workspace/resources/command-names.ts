@@ -1,5 +1,6 @@
-// The names by which the engine calls a workspace's commands. Of two with one name it silently keeps either. The files
-// are asked, not the engine: it doesn't say where a command comes from, nor knows what was written since it read them.
+// Finds the names by which the engine calls a workspace's commands. If two share a name, the engine silently keeps one
+// of them. The files are read, and the engine isn't asked: it neither tells where a command comes from, nor knows of
+// files written since it read them.
 import { join } from "node:path";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
@@ -11,21 +12,24 @@ import { walkFolder } from "../files/walk.ts";
 import { opencodeConfigPath } from "../records/files.ts";
 import { projectLevels } from "./skills.ts";
 
-/** Far above any prompt. */
+/** Far larger than any prompt. */
 export const MAX_COMMAND_BYTES = 4 * 1024 * 1024;
-/** A folder may hold more files than a process may have open. */
+/** Limited, as a folder may hold more files than a process may have open. */
 export const FILES_AT_A_TIME = 32;
 
-/** The engine's own. Any command of these names silently takes their place. */
+/** The engine's own commands. Any other command with such a name silently replaces them. */
 export const ENGINE_COMMANDS = ["init", "review"];
 
 export interface NamedCommand {
   name: string;
-  /** The file that holds it. */
+  /** The file that contains the command. */
   path: string;
 }
 
-/** Those of the workspace, of the folders above it and of the user, in files of their own or in settings. */
+/**
+ * Returns the commands of the workspace, of the folders above it and of the user, from Markdown files and from
+ * settings.
+ */
 export async function namedCommands(workspaceRoot: string): Promise<NamedCommand[]> {
   const { levels } = await projectLevels(workspaceRoot);
   const places = [globalOpencodeConfigDir(), ...levels.map((level) => join(level, ".opencode"))];
@@ -36,7 +40,7 @@ export async function namedCommands(workspaceRoot: string): Promise<NamedCommand
   return found.flat();
 }
 
-/** Each is called as its front matter says, else by its path. */
+/** Returns the commands in a folder. The name comes from the front matter, else from the path. */
 export async function commandsBelow(folder: string): Promise<NamedCommand[]> {
   const { found } = await walkFolder(folder).catch(() => ({ found: [] }));
   const files = found.filter(({ kind, path }) => kind === "file" && path.endsWith(".md"));

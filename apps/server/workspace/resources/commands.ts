@@ -1,4 +1,4 @@
-// Slash commands: Markdown files whose front matter says who runs them, and whose body is the prompt.
+// Slash commands: Markdown files whose front matter says which agent and model run them. Their body is the prompt.
 import { readdir, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import { isDeepStrictEqual } from "node:util";
@@ -33,14 +33,14 @@ export interface CommandInput {
 }
 
 export interface ListCommandsOptions {
-  /** Mend files of the old form that are met. */
+  /** Repairs files of the old form when they are read. */
   repair?: boolean;
 }
 
-/** By folder and file, when a file was changed that has been looked at for repair. */
+/** The change time of each file that was checked for repair, by folder and file. */
 const inspected = new Map<string, Map<string, number>>();
 
-/** A workspace's commands must lie in the workspace; the user's own may lie anywhere. */
+/** Lists the commands. Those of a workspace must lie in the workspace, the user's own may lie anywhere. */
 export async function listCommands(
   workspaceRoot: string,
   scope: CommandScope,
@@ -59,7 +59,7 @@ export async function listCommands(
   }));
 }
 
-/** Where the command of that name lies; a name or a linked folder that leads elsewhere is refused. */
+/** Returns the path of a command's file. Throws if the name or a linked folder leads elsewhere. */
 export async function commandFilePath(workspaceRoot: string, name: string): Promise<string> {
   const fileName = sanitizeCommandName(name);
   validateCommandName(fileName);
@@ -69,7 +69,6 @@ export async function commandFilePath(workspaceRoot: string, name: string): Prom
   return join(folder, `${fileName}.md`);
 }
 
-/** The text of the command's file. */
 export function commandText({ description, agent, model, subtask, template }: CommandInput): string {
   const fields = Object.entries({ description, agent, model, subtask }).filter(([, value]) => value != null);
   const body = template.endsWith("\n") ? template : `${template}\n`;
@@ -86,7 +85,7 @@ export async function upsertCommand(workspaceRoot: string, command: CommandInput
   return path;
 }
 
-/** A plugin's command of the same name would run in its place. */
+/** Refuses a name that a plugin's command has, as that would run instead. */
 async function requireFreeName(workspaceRoot: string, path: string): Promise<void> {
   const name = basename(path, ".md");
   const folder = dirname(path);
@@ -98,13 +97,16 @@ async function requireFreeName(workspaceRoot: string, path: string): Promise<voi
   throw new ApiError(409, "command_name_taken", message);
 }
 
-/** Of a command that is a link, only the link goes. */
+/** Deletes a command. If it is a link, only the link is deleted. */
 export async function deleteCommand(workspaceRoot: string, name: string): Promise<void> {
   const path = await commandFilePath(workspaceRoot, name);
   await changeFile(path, () => rm(path, { force: true }));
 }
 
-/** True when a file of the old form was mended. It runs with nearly every request, so it reads only what is new. */
+/**
+ * Repairs files of the old form, and returns whether there were any. Called with nearly every request, so only new or
+ * changed files are read.
+ */
 export async function repairCommands(workspaceRoot: string): Promise<boolean> {
   const folder = projectCommandsDir(workspaceRoot);
   const paths = await commandPaths(folder);
@@ -149,7 +151,7 @@ async function readCommandFile(path: string, within?: string): Promise<CommandFi
     const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_COMMAND_BYTES, within });
     return { path, ...parseFrontmatter(text) };
   } catch (error) {
-    // Deleted since the folder was read.
+    // The file was deleted since the folder was read.
     if (errorCode(error) === "ENOENT") return undefined;
     console.warn("[tidewell:commands] Skipping unreadable command file", {
       path,
@@ -159,17 +161,17 @@ async function readCommandFile(path: string, within?: string): Promise<CommandFi
   }
 }
 
-/** Old files say "model: null", which the engine does not take. True when one was mended. */
+/** Repairs files with "model: null", which the engine refuses. Returns whether there were any. */
 async function repairAll(commands: readonly CommandFile[]): Promise<boolean> {
   const old = commands.filter(({ data }) => data.model === null);
   const repaired = await mapWithConcurrency(old, FILES_AT_A_TIME, ({ path }) => repairCommand(path));
   return repaired.includes(true);
 }
 
-/** A file that cannot be written stays as it is: that is no reason to refuse the workspace. */
+/** Repairs one file. A read-only one stays as it is, which is no reason to refuse the workspace. */
 async function repairCommand(path: string): Promise<boolean> {
   try {
-    // What a link leads to may be anybody's.
+    // Don't repair through a link, as its target may belong to somebody else.
     const ownPlace = join(await canonicalPath(dirname(path)), basename(path));
     if ((await canonicalPath(path)) !== ownPlace) return false;
     return await editTextFile(path, withoutNullModel, { maxBytes: MAX_COMMAND_BYTES });
@@ -181,7 +183,7 @@ async function repairCommand(path: string): Promise<boolean> {
 
 const NULL_MODEL = /^model[ \t]*:[ \t]*(?:null|~)?[ \t]*(#.*)?(\r?\n)/m;
 
-/** Every other byte stays. Returns undefined for a file that says it in a way that can't be taken out by itself. */
+/** Removes the null model and leaves every other byte. Returns undefined if the model can't be removed by itself. */
 function withoutNullModel(text: string | undefined): string | undefined {
   if (text === undefined) return undefined;
   const old = parseFrontmatter(text);
@@ -189,6 +191,6 @@ function withoutNullModel(text: string | undefined): string | undefined {
   if (model !== null) return undefined;
   const isResult = (edited: string) => isDeepStrictEqual(parseFrontmatter(edited), { ...old, data: kept });
   const withoutLine = text.replace(NULL_MODEL, (_line, comment, end) => (comment ? comment + end : ""));
-  // If the model was the only line, an empty one stays: without it the block would no longer be front matter.
+  // If the model was the only line, leave an empty one. Without it, the block would be no front matter any more.
   return [withoutLine, text.replace(NULL_MODEL, "$2")].find(isResult);
 }

@@ -1,4 +1,4 @@
-// The settings that the engine reads for a folder, there and above it.
+// Finds the settings that the engine reads for a folder, there and in the folders above.
 import { basename, join } from "node:path";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { canonicalPath, parentsOf } from "@tidewell/base/contain.ts";
@@ -19,18 +19,24 @@ import { placeholdersIn } from "../trust/settings-effects.ts";
 
 const FILES_AT_A_TIME = 8;
 const SETTINGS = new Set(["settings", "agent"]);
-/** A mark that opens no block for us may do so for the engine, which runs one that begins "---js". */
+/**
+ * Matches a first line that is front matter for the engine, but not for our parser. The engine runs a block that begins
+ * with "---js".
+ */
 const OTHER_FRONTMATTER = /^\uFEFF*---(?!-|\r?\n---)/;
 
 export interface EngineSettings {
   file: string;
-  /** Those of an agent's file as they would stand in a file of settings. None where the engine may find others. */
+  /**
+   * The file's settings. Those of an agent's file are given as they would stand in a file of settings. Undefined if the
+   * engine may read the file differently.
+   */
   settings: JsonRecord | undefined;
 }
 
 interface Place {
   file: string;
-  /** From the folder in which the engine looks for it. */
+  /** Path from the folder in which the engine looks for the file. */
   path: string;
 }
 
@@ -41,13 +47,15 @@ export async function readEngineSettings(folder: string): Promise<EngineSettings
 }
 
 async function placesIn(root: string): Promise<Place[]> {
-  // It fails for what no engine may open.
+  // Throws for a folder that no engine may open.
   const files = await listEngineFiles(root).catch(() => [{ kind: "settings", path: "." }]);
   const places = files.filter(({ kind }) => SETTINGS.has(kind));
   return places.map(({ path }) => ({ file: join(root, path), path }));
 }
 
-/** In the user's own folder of the engine, what lies in ".opencode" elsewhere. */
+/**
+ * Returns the files in the user's own folder of the engine. It has the same structure as ".opencode" in other folders.
+ */
 async function ownPlaces(): Promise<Place[]> {
   const folder = globalOpencodeConfigDir();
   const without = new Set([basename(PACKAGES_FOLDER)]);
@@ -76,7 +84,7 @@ async function readSettings(places: readonly Place[]): Promise<EngineSettings[]>
 function allIn(text: string): JsonRecord | undefined {
   if (text.trim() === "") return {};
   const { value } = parseJsonc(text);
-  // One in a comment can bring anything.
+  // A placeholder in a comment can bring in any setting.
   const isClear = placeholdersIn(text).every((placeholder) => JSON.stringify(value)?.includes(placeholder));
   return isRecord(value) && isClear ? value : undefined;
 }
@@ -86,7 +94,7 @@ function agentIn(path: string, text: string): JsonRecord | undefined {
   try {
     const { data } = parseFrontmatter(text);
     const name = nonBlank(data.name) ?? path.split("/").slice(2).join("/").replace(/\.md$/i, "");
-    // It fails for what contains itself.
+    // Throws for a value that contains itself, which YAML allows.
     return { agent: { [name]: JSON.parse(JSON.stringify(data)) } };
   } catch {
     return undefined;
@@ -97,7 +105,7 @@ function opensOtherFrontmatter(text: string): boolean {
   return withoutFrontmatter(text) === withoutByteOrderMark(text) && OTHER_FRONTMATTER.test(text);
 }
 
-/** What the engine goes without there because of its name. */
+/** Finds settings that the engine ignores because of their reserved names. */
 export async function readUnusableNames(folder: string): Promise<RefusedFile[]> {
   const read = [readEngineSettings(folder), ownPlaces().then(readSettings)];
   return (await Promise.all(read)).flat().flatMap(({ file, settings = {} }) => {

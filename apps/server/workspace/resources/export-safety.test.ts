@@ -63,7 +63,8 @@ describe("texts", () => {
     expect(detectSensitiveStringSignals(` ${text}\n`)).toEqual(signals);
   });
 
-  // A pattern that starts over at each near-match would need minutes, one that keeps every step a bigger stack.
+  // For these texts, a pattern that starts over at each near-match would need minutes. One that remembers every step
+  // would exhaust the stack.
   test.each([
     ["headers without a payload", "eyJa-"],
     ["headers in dots and hyphens", "eyJ.-"],

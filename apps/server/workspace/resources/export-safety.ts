@@ -1,5 +1,5 @@
-// What must be looked at before a workspace leaves the machine: warnings about content that looks like a
-// credential, a copy without it, and a workspace document without machine-local state.
+// Checks a workspace's content before it leaves the machine. Warns about content that looks like a credential, makes a
+// copy without it, and removes machine-local state from the workspace document.
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { followsCredentialOption } from "../../platform/redaction/redaction.ts";
 import {
@@ -15,7 +15,7 @@ export interface ExportWarning {
 }
 
 export interface ExportFile {
-  /** Relative to the workspace root, with "/" between the segments. */
+  /** Path from the workspace's root, with "/" between names. */
   path: string;
   content: string;
 }
@@ -29,7 +29,7 @@ const CONFIG_SECTION_METADATA = new Map([
   ],
 ]);
 
-/** The files that hold code; agents, skills and commands are prose and not scanned. */
+/** Folders of files with code. Agents, skills and commands are prose, and are not scanned. */
 const PORTABLE_FILE_PREFIXES = [".opencode/plugins/", ".opencode/tools/"];
 
 export function collectWorkspaceExportWarnings(input: {
@@ -56,7 +56,7 @@ export function collectWorkspaceExportWarnings(input: {
   return [...warnings.values()];
 }
 
-/** Copies without the content that raises a signal; the input stays as it is. */
+/** Returns copies without the content that causes warnings. The input is not changed. */
 export function stripSensitiveWorkspaceExportData<File extends ExportFile>(input: {
   opencode?: unknown;
   files?: readonly File[];
@@ -70,7 +70,7 @@ export function stripSensitiveWorkspaceExportData<File extends ExportFile>(input
   };
 }
 
-/** Session ids were made on one machine and mean nothing on another. */
+/** Removes session ids, which mean nothing on another machine. */
 export function sanitizeTidewellTemplateConfig(config: unknown): JsonRecord {
   const copy = structuredClone(ensurePlainObject(config));
   const { blueprint } = copy;
@@ -85,7 +85,7 @@ function isScanned(file: ExportFile): boolean {
   return PORTABLE_FILE_PREFIXES.some((prefix) => path.startsWith(prefix));
 }
 
-/** In the order in which they were first found. */
+/** Collects the signals in the order in which they are found. */
 function collectSignals(value: unknown, key?: string, found = new Set<Signal>()): Set<Signal> {
   if (key !== undefined) for (const signal of detectSensitiveKeySignals(key, value)) found.add(signal);
   if (typeof value === "string") {
@@ -110,7 +110,7 @@ function formatSectionLabel(key: string): string {
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
 
-/** A copy without flagged content, or undefined if all of it is flagged. */
+/** Returns a copy without suspicious content, or undefined if all of it is suspicious. */
 function sanitizeValue(value: unknown, key?: string): unknown {
   if (key !== undefined && detectSensitiveKeySignals(key, value).length > 0) return undefined;
   if (typeof value === "string") {
@@ -123,7 +123,10 @@ function sanitizeValue(value: unknown, key?: string): unknown {
   return isRecord(value) ? stripMembers(value, (name, member) => sanitizeValue(member, name)) : value;
 }
 
-/** Without its "--token" nobody would see any more that the text after it is one. */
+/**
+ * Whether the argument is a credential, by an option such as "--token" before it. Once that option is removed, nobody
+ * could tell any more.
+ */
 function isCredentialArgument(list: readonly unknown[], index: number): boolean {
   const argument = list[index];
   const isValue = typeof argument === "string" && !argument.startsWith("-");

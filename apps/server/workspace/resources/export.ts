@@ -1,4 +1,4 @@
-// A workspace's shareable setup as one document, to make the same workspace elsewhere.
+// Exports a workspace's setup as one document, from which the same workspace can be made elsewhere.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -67,7 +67,7 @@ async function exportSkill(workspaceRoot: string, skill: SkillItem) {
   return content === undefined ? [] : [{ name: skill.name, description: skill.description, content }];
 }
 
-/** Settings that speak of this machine alone: folders of it, and where its engine listens. */
+/** Settings that only make sense on this machine, such as the address on which its engine listens. */
 const MACHINE_SETTINGS = new Set(["server"]);
 
 export function sanitizePortableOpencodeConfig(config: JsonRecord): JsonRecord {

@@ -37,7 +37,7 @@ export async function listPlugins(
   };
 }
 
-/** False when it was there already. */
+/** Adds a plugin. Returns false if it was there already. */
 export async function addPlugin(config: ServerConfig, spec: string): Promise<boolean> {
   return editPlugins(config, (plugins) =>
     plugins.some((known) => isSamePlugin(known, spec)) ? plugins : [...plugins, spec],
@@ -48,7 +48,7 @@ export async function removePlugin(config: ServerConfig, spec: string): Promise<
   return editPlugins(config, (plugins) => plugins.filter((known) => !isSamePlugin(known, spec)));
 }
 
-/** The canonical form, used as the plugin's name. */
+/** Returns the canonical form, which serves as the plugin's name. */
 export function normalizePluginSpec(spec: string): string {
   validatePluginSpec(spec);
   return spec.trim();

@@ -1,4 +1,4 @@
-// The engine files of a workspace that are worth sharing with another copy of it.
+// Engine files of a workspace that are worth sharing with a copy of the workspace.
 import { isUtf8 } from "node:buffer";
 import { isAbsolute, join, posix } from "node:path";
 import { resolveWithinRoot } from "@tidewell/base/contain.ts";
@@ -8,7 +8,7 @@ import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import { walkFolder } from "../files/walk.ts";
 
 export interface PortableFile {
-  /** From the workspace's root, with "/" as separator. */
+  /** Path from the workspace's root, with "/" as separator. */
   path: string;
   content: string;
 }
@@ -17,15 +17,15 @@ export interface PlannedFile extends PortableFile {
   absolutePath: string;
 }
 
-/** For all files together: they travel as one document. */
+/** Limit for all files together, as they are sent in one document. */
 const MAX_TOTAL_BYTES = 32 * 1024 * 1024;
 
 const INSTALLED_PACKAGES = new Set(["node_modules"]);
 const PORTABLE_FOLDERS = [".opencode/agents", ".opencode/plugins", ".opencode/tools"];
 
 /**
- * Without whatever links bring in from outside the workspace, and without pictures and the like, which would be broken as
- * text. Fails when the files are too large for one document.
+ * Returns the files. Leaves out targets of links outside the workspace. Also leaves out pictures and the like, which
+ * would not survive as text. Throws if the files are too large for one document.
  */
 export async function listPortableFiles(workspaceRoot: string): Promise<PortableFile[]> {
   const lists = await Promise.all(PORTABLE_FOLDERS.map((folder) => listFolder(workspaceRoot, folder)));
@@ -46,7 +46,7 @@ function ifNotOurs(error: unknown): undefined {
   if (code !== "path_escape" && code !== "NOT_REGULAR_FILE") ifMissing(error);
 }
 
-/** Fails on the first file that may not be written, before anything is. */
+/** Checks the files before any is written. Throws at the first one that isn't allowed. */
 export function planPortableFiles(workspaceRoot: string, files: readonly PortableFile[]): PlannedFile[] {
   return files.map((file) => {
     const path = posix.normalize(file.path.replaceAll("\\", "/"));
@@ -69,9 +69,9 @@ export async function writePortableFiles(
   for (const { absolutePath, content } of planned) await writeFileAtomic(absolutePath, content);
 }
 
-/** The paths of the regular files in it, at any depth. */
+/** Returns the paths of the regular files in the folder, at any depth. */
 async function listFolder(workspaceRoot: string, folder: string): Promise<string[]> {
-  // A link in its place may lead to a whole disk.
+  // Check first, as a link in the folder's place may lead to a whole disk.
   const place = await resolveWithinRoot(workspaceRoot, folder).catch(ifNotOurs);
   if (place === undefined) return [];
   const walk = await walkFolder(place, { without: INSTALLED_PACKAGES }).catch(ifMissing);

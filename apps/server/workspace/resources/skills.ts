@@ -1,4 +1,4 @@
-// Skills: folders with a SKILL.md that names, describes and holds instructions the agent loads on demand.
+// Skills: folders with a file SKILL.md. It has a name, a description, and instructions that the agent loads on demand.
 import type { Dirent } from "node:fs";
 import { readdir, realpath, rm } from "node:fs/promises";
 import { homedir } from "node:os";
@@ -21,9 +21,9 @@ export interface SkillItem {
   /** The `SKILL.md` file. */
   path: string;
   scope: SkillScope;
-  /** When to use it. */
+  /** Tells the agent when to use the skill. */
   trigger?: string;
-  /** Why its front matter does not parse. */
+  /** Why the front matter can't be parsed. */
   error?: string;
 }
 
@@ -35,12 +35,14 @@ export interface SkillPayload {
 
 const SKILL_FILE = "SKILL.md";
 const MAX_SKILL_BYTES = 1024 * 1024;
-/** A folder may hold more skills than a process may have files open. */
+/** Limited, as a folder may hold more skills than a process may have files open. */
 const SKILLS_AT_A_TIME = 16;
 const PROJECT_DIRS = [".opencode/skills", ".claude/skills"];
 const GLOBAL_DIRS = [".config/opencode/skills", ".claude/skills", ".agents/skills", ".agent/skills"];
 
-/** Of skills with one name only the nearest is listed: inner folders first, the user's own last. */
+/**
+ * Lists the skills. If several share a name, only the nearest is listed: inner folders come first, the user's own last.
+ */
 export async function listSkills(workspaceRoot: string, includeGlobal: boolean): Promise<SkillItem[]> {
   const { levels, repository } = await projectLevels(workspaceRoot);
   const places: SkillPlace[] = levels.flatMap((level) =>
@@ -59,7 +61,6 @@ export async function listSkills(workspaceRoot: string, includeGlobal: boolean):
   return [...byName.values()];
 }
 
-/** The whole text of a listed skill. */
 export async function readSkillText(workspaceRoot: string, { path, scope }: SkillItem): Promise<string> {
   const { levels, repository } = await projectLevels(workspaceRoot);
   const level = levels.find((folder) => PROJECT_DIRS.some((dir) => liesWithin(join(folder, dir), path)));
@@ -70,11 +71,14 @@ export async function readSkillText(workspaceRoot: string, { path, scope }: Skil
 interface SkillPlace {
   directory: string;
   scope: SkillScope;
-  /** Where its files must really lie. The user's own skills may lie anywhere. */
+  /** Folder that must contain the real files. Absent for the user's own skills, which may lie anywhere. */
   within?: string;
 }
 
-/** The folders from the workspace up to the repository's root, or to the file system's without one. */
+/**
+ * Returns the folders from the workspace up to the repository's root. Without a repository, up to the root of the file
+ * system.
+ */
 export async function projectLevels(
   workspaceRoot: string,
 ): Promise<{ levels: string[]; repository?: string }> {
@@ -96,7 +100,7 @@ async function listDirectory(place: SkillPlace): Promise<SkillItem[]> {
   return items.flat();
 }
 
-/** Bundles install their skills one level deeper. */
+/** Lists skills one level deeper, where bundles install theirs. */
 async function listDomain(folder: string, place: SkillPlace): Promise<SkillItem[]> {
   const items = await mapWithConcurrency(await subfolders(folder), SKILLS_AT_A_TIME, async (name) => {
     const path = join(folder, name, SKILL_FILE);
@@ -105,13 +109,15 @@ async function listDomain(folder: string, place: SkillPlace): Promise<SkillItem[
   return items.flat();
 }
 
-/** A folder that cannot be read holds no skills for us: the walk upwards leaves the user's own ground. */
+/**
+ * Returns the folders inside. An unreadable folder counts as empty: folders above the workspace may belong to others.
+ */
 async function subfolders(directory: string): Promise<string[]> {
   const entries = await readdir(directory, { withFileTypes: true }).catch((): Dirent[] => []);
   return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
 }
 
-/** One item, or none for a file that is no skill the engine would load. */
+/** Returns one item, or none if the engine would not load the file as a skill. */
 async function parseSkillEntry(
   path: string,
   entryName: string,
@@ -159,7 +165,7 @@ function passes(validate: (text: string) => void, text: string): boolean {
   }
 }
 
-/** The first line under a heading "When to use", without its list marker. */
+/** Returns the first line under a heading "When to use", without its list marker. */
 function triggerFromBody(body: string): string {
   let inSection = false;
   for (const line of body.split("\n").map((raw) => raw.trim())) {
@@ -170,7 +176,7 @@ function triggerFromBody(body: string): string {
   return "";
 }
 
-/** The file's text as clients see it; a skill that does not parse is introduced by its error. */
+/** Returns the text for clients. If a skill can't be parsed, its error comes first. */
 export function renderSkillContentForResponse(item: SkillItem, content: string): string {
   if (!item.error) return content;
   return [
@@ -202,8 +208,8 @@ export function buildSkillContent(payload: SkillPayload): { name: string; conten
 }
 
 /**
- * Where `upsertSkill` writes; it refuses names that would lead elsewhere. A plugin's skill is changed where it lies: a
- * second one of its name would outlive it.
+ * Returns the path to which `upsertSkill` writes. Throws for a name that leads elsewhere. A plugin's skill is changed
+ * in its place, as a second skill of the same name would outlive it.
  */
 export async function skillFilePath(workspaceRoot: string, name: string): Promise<string> {
   const own = join(projectSkillsDir(workspaceRoot), name.trim(), SKILL_FILE);
@@ -228,9 +234,9 @@ export async function upsertSkill(
 }
 
 export interface DeleteSkillOptions {
-  /** Folders beside the repository in which skills may be deleted. */
+  /** Further folders, besides the repository, in which skills may be deleted. */
   authorizedRoots?: readonly string[];
-  /** Asked with the real place of the folder that would go; its failure ends the deletion. */
+  /** Asks for consent with the real place of the folder. If this throws, nothing is deleted. */
   confirm?: (path: string) => Promise<void>;
 }
 
@@ -246,7 +252,7 @@ export async function deleteSkill(
   if (confirm) {
     const place = await placeOf(workspaceRoot, path);
     await confirm(place);
-    // Another folder may carry the name by now, and nobody has agreed to that one.
+    // By now another folder may have the name. Nobody has agreed to delete that one.
     const found = await findDeletableFolder(workspaceRoot, name, authorizedRoots);
     if ((await placeOf(workspaceRoot, found)) !== place) throw skillNotFound(name);
   }
@@ -254,7 +260,7 @@ export async function deleteSkill(
   return { path };
 }
 
-/** A link in place of the folder itself is only unlinked, so what counts is where it stands. */
+/** Returns the folder's own place. If it is a link, only the link is deleted, so its target doesn't matter. */
 async function placeOf(workspaceRoot: string, folder: string): Promise<string> {
   return join(await writtenPath(workspaceRoot, dirname(folder)), basename(folder));
 }

@@ -1,4 +1,4 @@
-// Which names and shapes the server accepts for skills, commands, plugins and MCP entries.
+// Checks names and forms of skills, commands, plugins and MCP entries.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
@@ -47,7 +47,7 @@ export function validateMcpName(name: Given): void {
   }
 }
 
-/** For a name that a user gives to a new entry. */
+/** Checks a name that a user gives to a new entry. */
 export function validateUserMcpName(name: Given): void {
   validateMcpName(name);
   if (isReservedMcpName(name ?? "")) {
@@ -64,7 +64,7 @@ function isReservedMcpName(name: string): boolean {
 export function validateMcpConfig(config: JsonRecord): void {
   const problem = mcpConfigProblem(config);
   if (problem) throw new ApiError(400, "invalid_mcp_config", problem);
-  // As it will stand in the engine's configuration.
+  // Measure the depth that the entry will have in the engine's configuration.
   assertSettingDepth({ mcp: { entry: config } });
 }
 

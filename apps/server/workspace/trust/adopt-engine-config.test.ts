@@ -8,7 +8,7 @@ import {
   type TellRefused,
 } from "./adopt-engine-config.ts";
 
-/** A folder whose settings move into the global file. */
+/** Makes a folder whose settings are moved into the global file. */
 function start() {
   const { folder } = testHome();
   const root = join(folder, "work");
@@ -55,7 +55,7 @@ it("brings what still means the same for all, and tells what that changes for th
   expect(file?.values.map(({ key }) => key)).toEqual(["default_agent", "agent.careful.prompt"]);
   expect(JSON.parse(readFileSync(file?.copy ?? "", "utf8"))).toEqual(settings);
 
-  // The same choice is none any more.
+  // The model is already chosen, so the file changes nothing.
   writeFileSync(join(root, "opencode.json"), '{ "model": "acme/large" }');
   await adoptWorkspaceEngineConfig(root, decide, told);
   expect([decide.mock.lastCall?.[0].effects, told.mock.lastCall?.[0]]).toEqual([[], []]);

@@ -1,5 +1,5 @@
-// With one global engine configuration, a workspace has no engine file of its own: what it holds moves into the
-// global file, and the file itself into an archive beside that.
+// Moves a workspace's engine file into the global configuration. With one configuration for all, a workspace has no
+// engine file of its own: its settings go into the global file, and the file itself into an archive beside that.
 import { hash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { lstat, rename, rm, stat } from "node:fs/promises";
@@ -25,23 +25,26 @@ import type { Effect } from "../../platform/model/types.ts";
 import { requireEngineConfigFile } from "../records/engine-config-file.ts";
 import { settingsForAll, settingsIn } from "./settings-for-all.ts";
 
-/** Workspaces share the global file, so their moves into it follow each other. */
+/** Runs the moves one after another, as workspaces share the global file. */
 const moves = new KeyedChain();
 
-/** Settings that would hold in every workspace, as they are put to whoever decides about them. */
+/** Settings that would hold in every workspace, as they are presented for a decision. */
 export interface BroughtSettings {
   /** The file's whole text. */
   content: Buffer;
-  /** What they let the engine do; none when anybody may bring them. */
+  /** Effects of the settings. Empty for settings that anybody may bring. */
   effects: Effect[];
 }
 
-/** With "wait" they come into force nowhere, and are brought up again the next time. */
+/** "use" and "drop" are final. With "wait" the settings stay out of force, and are presented again the next time. */
 export type SettingsDecision = "use" | "drop" | "wait";
 
 export type DecideOnSettings = (settings: BroughtSettings) => SettingsDecision;
 
-/** Hears what the engine would refuse of the files that were moved; that there is nothing is news, too. */
+/**
+ * Called with the settings of the moved files that the engine would refuse. Also called with an empty list, as earlier
+ * ones may be gone.
+ */
 export type TellRefused = (refused: RefusedFile[]) => Promise<void>;
 
 /** Whether there is something to move or to decide about. Asked before requests go to the engine. */
@@ -52,8 +55,8 @@ export async function hasNewSettings(workspaceRoot: string): Promise<boolean> {
 }
 
 /**
- * True when a file was moved. Every file leaves the workspace at once, since the engine would read it there; what
- * nobody has decided about lies beside the archive meanwhile.
+ * Moves the files, and returns true if there was one. Every file leaves the workspace at once, since the engine would
+ * read it there. A file without a decision waits beside the archive.
  */
 export async function adoptWorkspaceEngineConfig(
   workspaceRoot: string,
@@ -78,7 +81,7 @@ export async function adoptWorkspaceEngineConfig(
   });
 }
 
-/** Older files first: those that wait for a decision, then those in the workspace. */
+/** Returns the files, older ones first: those that wait for a decision, then those in the workspace. */
 function filesToMove(workspaceRoot: string): string[] {
   const waiting = waitingFolder({ workspaceRoot });
   // As a rule nothing waits, and nearly every request asks. It lies beside the user's own settings, not in a workspace.
@@ -102,10 +105,10 @@ export function mergeConfigObjects(base: JsonRecord, overlay: JsonRecord): JsonR
   return Object.fromEntries(merged);
 }
 
-/** The workspace's file is removed last, so a failure part-way leaves it for the next time. */
+/** Moves one file. It is removed from the workspace last, so that a failure leaves it for the next time. */
 async function moveIntoGlobal(candidate: string, move: Move): Promise<boolean> {
   const { globalPath, decide } = move;
-  // The workspace may hold the global file itself, for instance when it is the home folder.
+  // The global file may lie in the workspace itself, for instance if that is the home folder.
   if ((await canonicalPath(candidate)) === (await canonicalPath(globalPath))) return false;
   let decision: SettingsDecision = "use";
   const content = await readCandidate(candidate, move);
@@ -162,7 +165,10 @@ async function readCandidate(path: string, { refused }: Move): Promise<Buffer | 
   }
 }
 
-/** False for what waits already. Of two files of one name the newer one is decided about. */
+/**
+ * Puts a file aside until the decision. Returns false if it waits already. If an older file of the same name waits, the
+ * newer one replaces it.
+ */
 async function putAside(candidate: string, content: Buffer, move: Move): Promise<boolean> {
   const waiting = join(waitingFolder(move), basename(candidate));
   if (candidate === waiting) return false;
@@ -175,7 +181,10 @@ async function putAside(candidate: string, content: Buffer, move: Move): Promise
   return true;
 }
 
-/** Of what somebody has saved there meanwhile there is no copy yet: it stays, under a name that the engine doesn't read. */
+/**
+ * Removes the file after it was copied. If somebody has changed it meanwhile, there is no copy of the new text. So the
+ * file then stays under a name that the engine ignores.
+ */
 async function removeCopied(path: string, content: Buffer): Promise<void> {
   const unused = await setAside(path).catch(ifMissing);
   if (!unused) return;
@@ -190,7 +199,7 @@ async function setAside(path: string): Promise<string> {
   return unused;
 }
 
-/** What nobody else could read must not become readable in another file. */
+/** Returns private permissions if the file had them: its text must not become readable to others in another file. */
 async function privateMode(path: string): Promise<number | undefined> {
   const { mode } = await stat(path);
   return process.platform !== "win32" && (mode & 0o077) === 0 ? 0o600 : undefined;
@@ -203,7 +212,7 @@ async function mergeIntoFile(path: string, values: JsonRecord, mode: number | un
       throw new ApiError(422, "invalid_json", `${path} cannot be read as a configuration`);
     }
     const merged = mergeIntoJsonc(text, values);
-    // The workspace's file is about to go, so nothing of it may be missing here.
+    // Check the result, as the workspace's file is about to be deleted.
     if (!isDeepStrictEqual(parseJsonc(merged).value, mergeConfigObjects(value, values))) {
       throw new ApiError(422, "invalid_json", `${path} cannot take in other settings`);
     }
@@ -214,7 +223,7 @@ async function mergeIntoFile(path: string, values: JsonRecord, mode: number | un
 
 async function archive(content: Buffer, move: Move): Promise<string> {
   const stem = join(migratedWorkspaceConfigsDir(), archiveName(move));
-  // Every copy survives: a second file of the same workspace gets a name of its own.
+  // Find a free name, so that every copy survives, even if a workspace has several files.
   for (let copy = 1; ; copy++) {
     const path = copy === 1 ? `${stem}.jsonc` : `${stem}-${copy}.jsonc`;
     const held = await readBoundedRegularFile(path, { maxBytes: MAX_CONFIG_BYTES }).catch(ifMissing);

@@ -1,13 +1,13 @@
-// Slash commands can start programs before the agent reads them, and nobody is asked then.
+// Finds the programs in slash commands. They start before the agent reads the command, and nobody is asked.
 import { programLine } from "@tidewell/base/plain-line.ts";
 
 /**
- * The program's output takes the place of the mark as soon as the command is used. Its arguments are filled in before,
- * so that an empty one can stand between the two signs.
+ * Matches the mark whose place the program's output takes when the command is used. Arguments are filled in before
+ * that. So an empty argument can stand between "!" and the backtick.
  */
 const SHELL_MARK = /!(?:\$(?:\d+|ARGUMENTS))*`([^`]+)`/g;
 
-/** The command lines in the text of a command. */
+/** Returns the command lines in the text of a command. */
 export function programsOfCommand(text: string): string[] {
   return [...text.matchAll(SHELL_MARK)].map(([, line]) => programLine({ command: ["sh", "-c", line] }));
 }

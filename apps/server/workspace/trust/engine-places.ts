@@ -1,5 +1,5 @@
-// The places from which the engine reads in a workspace's folder, and in those above it. Whatever lies in one of them
-// has the app ask whether the person trusts whoever made the folder. To add a place, add its line to the table.
+// The places in a workspace's folder, and in those above it, from which the engine reads. If one of them exists, the
+// app asks whether the person trusts whoever made the folder. To add a place, add its line to the table.
 import { basename, dirname } from "node:path";
 
 export type FindKind =
@@ -12,29 +12,29 @@ export type FindKind =
   | "skill"
   /** A list of packages that the engine would install. */
   | "packages"
-  /** Nobody knows what the engine makes of it. */
+  /** An entry of ".opencode" whose meaning for the engine nobody knows. */
   | "unknown";
 
 export interface EnginePlace {
   kind: FindKind;
-  /** Files, or folders with files of the kind; from the workspace's folder. */
+  /** Paths from the workspace's folder: files, or folders with files of the kind. */
   paths: readonly string[];
-  /** Which files count in a folder. */
+  /** Pattern of the files that count in a folder. */
   files?: RegExp;
-  /** It also looks for them in the folders below. */
+  /** True if the engine also searches the folders below. */
   isDeep?: boolean;
 }
 
-/** Read in a folder itself. */
+/** Texts that the engine reads in a folder itself. */
 export const ROOT_TEXTS = ["AGENTS.md", "CLAUDE.md", "CONTEXT.md"];
 export const ENGINE_FILES = ["opencode.jsonc", "opencode.json"];
-/** Of the last two it reads only the skills. */
+/** Folders for the engine. From the last two, it reads only the skills. */
 export const ENGINE_FOLDERS = [".opencode", ".claude", ".agents"];
-/** In ".opencode", for the app's own files, such as the agent's boxes. */
+/** Folder in ".opencode" for the app's own files, such as the agent's boxes. */
 export const OWN_FOLDER = "tidewell";
-/** Installed by the engine. It loads no code from there by itself. */
+/** Packages that the engine installs. It loads no code from there by itself. */
 export const PACKAGES_FOLDER = ".opencode/node_modules";
-/** Names the packages that plugins and tools load. The engine makes one in every folder. */
+/** List of the packages that plugins and tools load. The engine makes one in every folder. */
 export const PACKAGE_LIST = ".opencode/package.json";
 
 const SCRIPT = /\.[cm]?[jt]sx?$/;
@@ -55,13 +55,16 @@ export const ENGINE_PLACES: readonly EnginePlace[] = [
   { kind: "packages", paths: [PACKAGE_LIST] },
 ];
 
-/** What else lies in ".opencode" and means nothing to the engine: its install, the app, and the person's notes. */
+/**
+ * Other entries of ".opencode", which mean nothing to the engine: files of its install, of the app, and notes of the
+ * person.
+ */
 const WITHOUT_MEANING = new RegExp(
   `^(?:${OWN_FOLDER}(?:\\.json)?|node_modules|plans|context|themes?|\\.gitignore|\\.npmrc|package-lock\\.json|npm-shrinkwrap\\.json|bun\\.lockb?|.*\\.(?:md|txt|png|jpe?g|gif|svg|pdf))$`,
   "i",
 );
 
-/** Of an entry of ".opencode" that no line of the table names, nobody knows what the engine makes of it. */
+/** Whether the meaning of an entry in ".opencode" is unknown, as no line of the table names it. */
 export function isUnknown(name: string): boolean {
   const path = `.opencode/${name}`;
   return !WITHOUT_MEANING.test(name) && !ENGINE_PLACES.some(({ paths }) => paths.includes(path));
@@ -79,12 +82,12 @@ export function kindOf(path: string): FindKind | undefined {
   return ENGINE_PLACES.find(isMeant)?.kind;
 }
 
-/** The engine runs these as soon as it loads a folder, or starts what they name. */
+/** Whether the engine runs files of this kind, or programs named in them, as soon as it loads a folder. */
 export function isProgram(kind: FindKind | undefined): boolean {
   return kind === "plugin" || kind === "tool" || kind === "settings";
 }
 
-/** The engine takes each of its names in the plural as well. */
+/** Returns both names: the engine accepts each in the plural, too. */
 function inOwnFolder(name: string): string[] {
   return [`.opencode/${name}`, `.opencode/${name}s`];
 }

@@ -1,4 +1,4 @@
-// Lists what the engine reads in a folder. Links as well: the engine follows them.
+// Lists the files that the engine reads in a folder. Links are followed, as the engine does.
 import { type Dirent, type Stats, statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { devNull } from "node:os";
@@ -10,27 +10,27 @@ import { ENGINE_PLACES, type EnginePlace, type FindKind, isUnknown } from "./eng
 
 export interface EngineFile {
   kind: FindKind;
-  /** From the folder. One that nobody can look into stands for what is in it. */
+  /** Path from the folder. An unreadable folder is listed itself, in place of its files. */
   path: string;
 }
 
-/** Why an engine must never load a folder, whatever anybody agrees to. */
+/** Thrown for a folder that an engine must never load, whatever anybody agrees to. */
 export class NeverToOpen extends Error {}
 
-/** Far above any text that a model could take in. */
+/** Far longer than any text that a model can read. */
 const MAX_TEXT_BYTES = 10 * 1024 * 1024;
 const CODE: readonly FindKind[] = ["plugin", "tool"];
-/** A link can lead to a whole disk. */
+/** Limited, as a link can lead to a whole disk. */
 const MAX_FOLDERS = 100_000;
-/** Read by the engine in any case, or by its install. */
+/** Files that the engine or its install reads in any case. */
 const ALWAYS_READ = [".git", ".git/HEAD", ".git/config", ".opencode/.gitignore"];
 
-/** They can hold thousands of folders. The engine finds agents and skills there as well. */
+/** Folders of packages, which can hold thousands of folders. The engine searches them for agents and skills as well. */
 const PACKAGES = new Set(["node_modules", ".venv"]);
 
 /**
- * Fails with `NeverToOpen` for what would hold up the engine, and with it all other workspaces. Where the person trusts
- * the folder's makers nobody looks among installed packages.
+ * Lists the files. Throws `NeverToOpen` for a file that would block the engine, and with it all other workspaces. If
+ * the person trusts the folder's makers, installed packages are not searched.
  */
 export async function listEngineFiles(root: string, isTrusted = false): Promise<EngineFile[]> {
   await Promise.all(ALWAYS_READ.map((path) => assertReadable(root, path)));
@@ -65,7 +65,7 @@ async function filesBelow(
 ): Promise<EngineFile[]> {
   const { kind, files = /^/, isDeep = false } = place;
   const found: EngineFile[] = [];
-  /** By real path: links may lead in a circle. */
+  /** Real paths of the folders seen so far, as links may lead in a circle. */
   const seen = new Set<string>();
   const look = async (path: string, real: string): Promise<void> => {
     if (seen.has(real)) return;
@@ -92,14 +92,14 @@ async function isFolderAt(path: string): Promise<boolean> {
   return (await stat(path).catch(() => undefined))?.isDirectory() ?? false;
 }
 
-/** Empty where there is no folder, and undefined for one that nobody can look into. */
+/** Returns the entries: none if there is no folder, and undefined if it can't be read. */
 async function entriesOf(folder: string): Promise<Dirent[] | undefined> {
   return readdir(folder, { withFileTypes: true }).catch((error) =>
     ["ENOENT", "ENOTDIR", "ELOOP"].includes(errorCode(error) ?? "") ? [] : undefined,
   );
 }
 
-/** What is there, if anything: a link may lead nowhere. */
+/** Returns the file's metadata, or undefined if there is none, as behind a broken link. */
 async function assertReadable(root: string, path: string, kind?: FindKind): Promise<Stats | undefined> {
   const found = await stat(join(root, path)).catch(() => undefined);
   const isText = kind !== undefined && !CODE.includes(kind);
@@ -108,7 +108,10 @@ async function assertReadable(root: string, path: string, kind?: FindKind): Prom
   return found;
 }
 
-/** A pipe may never end, nor does many a device. With a link to the empty one people switch a file off. */
+/**
+ * Whether the file can be read to its end. A pipe may never end, and neither may a device. Only the null device is
+ * fine: people switch a file off with a link to it.
+ */
 function isOrdinary(found: Stats): boolean {
   if (found.isCharacterDevice()) return found.rdev === statSync(devNull, { throwIfNoEntry: false })?.rdev;
   return !found.isFIFO() && !found.isBlockDevice();

@@ -20,7 +20,7 @@ async function put(files: Record<string, string>) {
   }
 }
 
-/** By name; a program has a mark. */
+/** Returns the finds by name. A program has "!" behind it. */
 async function finds(path = folder, isTrusted = false) {
   const { finds: found, reason } = await lookIntoFolder(path, isTrusted);
   expect(reason).toBeUndefined();
@@ -67,13 +67,13 @@ it("finds whatever the engine reads, and tells what runs by itself", async () =>
     "tool .opencode/tools/b.ts!",
     "unknown .opencode/hooks",
   ]);
-  // Whoever trusts its makers has agreed to texts that run, and to whatever packages bring.
+  // With trust in the folder's makers, the person has agreed to texts that run, and to everything in packages.
   const trusted = await finds(folder, true);
   expect(trusted).toEqual(
     expect.arrayContaining(["agent .opencode/mode/d.md", "tool .opencode/tools/b.ts!"]),
   );
   expect(trusted.join()).not.toContain("node_modules");
-  // What lies in the person's own home, or around it, is theirs.
+  // Files in the person's own home folder, or above it, are the person's.
   vi.stubEnv("HOME", dirname(folder));
   expect(await finds()).not.toContain("text ../CLAUDE.md");
   vi.stubEnv("HOME", folder);
@@ -142,7 +142,7 @@ it("never opens what would hold up the engine, and names it", async () => {
     expect((await lookIntoFolder(folder, true)).reason).toContain(`can't read ${path}:`);
     await rm(path, { recursive: true });
   }
-  // What the engine doesn't read may be anything.
+  // The engine doesn't read this pipe, so it does no harm.
   await put({ ".claude/skills/a/SKILL.md": "" });
   execFileSync("mkfifo", [join(folder, ".claude/skills/a/pipe")]);
   expect(await finds()).toEqual(["skill .claude/skills/a/SKILL.md"]);
@@ -151,13 +151,13 @@ it("never opens what would hold up the engine, and names it", async () => {
 it("never opens a folder whose links have the engine's install delete files", async () => {
   const place = join(folder, ".opencode/node_modules/@x");
   await mkdir(dirname(place), { recursive: true });
-  // The person's work in the folder itself is as dear as that beside it.
+  // Documents inside the folder are protected as well as those outside.
   for (const documents of [await temporaryFolder(), join(folder, "letters")]) {
     await symlink(documents, place);
     expect((await lookIntoFolder(folder, true)).reason).toContain(`${place} leads to ${documents}`);
     await rm(place);
   }
-  // A package of this project.
+  // This link leads to a package of the same project, which is fine.
   await mkdir(place);
   await symlink("../../../packages/own", join(place, "own"));
   expect(await finds()).toEqual([]);

@@ -1,5 +1,6 @@
-// What has the app ask before an engine first loads a folder: anything for the engine there or above, by its mere
-// presence, and programs that the person's own settings start in every folder. Nobody judges what stands in it.
+// Finds the reasons to ask the person before an engine first loads a folder. These are files for the engine in the
+// folder or above it, by their mere presence, and programs that the person's own settings start in every folder. The
+// content of the files is not judged.
 import { lstat, readdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
@@ -14,39 +15,44 @@ import { type FindKind, isProgram } from "./engine-places.ts";
 import { type EngineFile, listEngineFiles, NeverToOpen } from "./engine-walk.ts";
 import { assertInstallStays, namesOtherPackages } from "./installed-packages.ts";
 
-/** Something for the engine that lies in a folder or above it, or a program of the person's that starts there. */
+/**
+ * A file for the engine that lies in a folder or above it, or a program of the person's own settings that starts there.
+ */
 export interface FolderFind {
-  /** "started" is what the person's own settings start in every folder. */
+  /** The kind. "started" stands for a program that the person's own settings start in every folder. */
   kind: FindKind | "repository" | "started";
-  /** With its whole path, unless it is started. */
+  /** Whole path of the file, or the name of a started program. */
   name: string;
-  /** Where it lies. */
+  /** The folder that contains the file. */
   folder: string;
-  /** It runs as soon as an engine loads the folder. */
+  /** True if the find runs as soon as an engine loads the folder. */
   isProgram: boolean;
-  /** It belongs to another user of this computer. */
+  /** True if the file belongs to another user of this computer. */
   isForeign: boolean;
 }
 
 export interface FolderContents {
-  /** Why an engine must never load it, whatever anybody agrees to. */
+  /** Why an engine must never load the folder, whatever anybody agrees to. */
   reason?: string;
   finds: FolderFind[];
 }
 
-/** A text that begins with "---js" is a program as well: the engine runs the lines behind. */
+/**
+ * Matches a text that begins with "---js" or the like. The engine runs the lines behind this, so the text is a program
+ * as well.
+ */
 const CODE_AT_THE_HEAD = /^\uFEFF*---[^\S\n]*[^\s-]/;
 const HEAD_BYTES = 256;
 const FILES_AT_A_TIME = 16;
 
-/** In a folder whose makers the person trusts, a text is none, whatever it begins with. */
+/** Searches the folder. If the person trusts its makers, texts don't count as programs, whatever their first line. */
 export async function lookIntoFolder(path: string, isTrusted: boolean): Promise<FolderContents> {
   const root = await canonicalPath(path);
   const above = await withoutHome(parentsOf(root));
   try {
     await Promise.all([root, ...above].map(assertInstallStays));
     const found = await Promise.all([root, ...above].map((folder) => findsIn(folder, isTrusted)));
-    // What lies in the person's own home folder is theirs.
+    // The folder is the person's own home, or lies around it, so its files are the person's.
     const isOwn = (await withoutHome([root])).length === 0;
     return { finds: isOwn ? [] : [...found.flat(), ...(await findsOfOwnSettings(root))] };
   } catch (error) {
@@ -55,11 +61,11 @@ export async function lookIntoFolder(path: string, isTrusted: boolean): Promise<
   }
 }
 
-/** In one folder alone. */
+/** Searches a single folder, without those above. */
 export async function findsIn(folder: string, isTrusted = false): Promise<FolderFind[]> {
   const files = await listEngineFiles(folder, isTrusted);
   const found = await mapWithConcurrency(files, FILES_AT_A_TIME, (file) => findOf(folder, file, isTrusted));
-  // The head of a repository can lie in the folder itself.
+  // A bare repository has its HEAD in the folder itself.
   const heads = await Promise.all([".git", "HEAD"].map((name) => exists(join(folder, name))));
   if (heads.includes(true)) found.push([await asFind(folder, "repository", ".git", false)]);
   return found.flat();
@@ -98,19 +104,24 @@ async function beginsWithCode(path: string): Promise<boolean> {
   }
 }
 
-/** The administrator can change anything anyway. */
+/** Files of the administrator don't count as foreign: the administrator can change anything anyway. */
 async function isForeign(path: string): Promise<boolean> {
   const { uid = 0 } = (await lstat(path).catch(() => undefined)) ?? {};
   return uid !== 0 && uid !== process.getuid?.();
 }
 
-/** The engine reads what lies above as well. In the person's home itself, and around it, it is no stranger's. */
+/**
+ * Removes the person's home and the folders around it. The engine reads there too, but those files are no stranger's.
+ */
 async function withoutHome(folders: readonly string[]): Promise<string[]> {
   const home = await canonicalPath(homedir());
   return folders.filter((folder) => !liesWithin(folder, home));
 }
 
-/** These find in the folder what they load. In an empty one there is nothing. */
+/**
+ * Lists the programs that the person's own settings start in the folder. They load what they find there, so an empty
+ * folder has none.
+ */
 async function findsOfOwnSettings(folder: string): Promise<FolderFind[]> {
   const own = readOwnEngineSettings();
   const settings: JsonRecord = Object.assign({}, ...own);

@@ -16,7 +16,7 @@ it("tells the guard of each program that a person's own write brings, and of not
     withOwnProgram(config, workspace, join(folder, path), () => writeFile(join(folder, path), ""));
   await write("notes.md");
   await write("link/a.js");
-  // Somebody else may have put that one there.
+  // This file existed before, and somebody else may have written it.
   await write(".opencode/plugins/a.js");
   expect(noteOwn.mock.calls).toEqual([[folder, join(folder, ".opencode/plugins/a.js")]]);
 });

@@ -1,4 +1,4 @@
-// What stands between a folder and the engines of a server.
+// Keeps a server's engines from loading a folder before the person has agreed.
 import { relative } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { canonicalPath } from "@tidewell/base/contain.ts";
@@ -11,14 +11,17 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 import { isProgram, kindOf } from "./engine-places.ts";
 import { lookIntoFolder } from "./folder-finds.ts";
 
-/** Returns what ends it for an engine that others have started; each of our own is guarded from its start. */
+/**
+ * Guards the folders. Returns the function that ends the guard for an engine that others have started. The server's own
+ * engines are guarded from their start.
+ */
 export function guardFolders(config: ServerConfig): () => void {
-  /** What was to be delivered to the engine there has found no way. */
+  /** Folders that were refused. What the engine should have received for them was not delivered. */
   const closed = new Set<string>();
   folderLook.set(config, async (folder) => {
     if ((await askFolder(folder)).isSilent) throw new ClosedFolderError(driveIsSilent(folder), folder);
     const { folderGuard } = config;
-    // Without anybody to ask, only what no yes could mean keeps it closed.
+    // If there is nobody to ask, refuse only folders that an engine must never load.
     const objection = folderGuard
       ? await folderGuard.objection(folder)
       : (await lookIntoFolder(folder, true)).reason;
@@ -34,7 +37,9 @@ export function guardFolders(config: ServerConfig): () => void {
   return url && URL.canParse(url) ? guardEngine(config, url) : () => {};
 }
 
-/** A program that a person puts into their folder with this server is no news to them. */
+/**
+ * Notes a program that a person writes into a folder through this server. The person needs no question about it later.
+ */
 export async function withOwnProgram<T>(
   { folderGuard }: ServerConfig,
   { workspaceType, path: folder }: WorkspaceInfo,
@@ -44,7 +49,7 @@ export async function withOwnProgram<T>(
   if (!folderGuard || workspaceType === "remote") return write();
   const root = await canonicalPath(folder);
   const program = await canonicalPath(target);
-  // Of a file that was there before nobody can tell who has written what.
+  // A file that existed before doesn't count, as nobody can tell who has written which part of it.
   const isNews = isProgram(kindOf(relative(root, program))) && !(await exists(program));
   const result = await write();
   if (isNews) await folderGuard.noteOwn(folder, program);

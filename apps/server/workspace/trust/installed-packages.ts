@@ -1,5 +1,6 @@
-// Unasked, the engine installs a package into every ".opencode". What it finds there by the name of what it writes it
-// replaces, and it deletes what doesn't belong to the packages: through links anywhere on this computer.
+// Protects files from the engine's install. Unasked, the engine installs a package into every ".opencode". It replaces
+// files that have the names of its own, and deletes those that don't belong to the packages. Through links, this can
+// happen anywhere on the computer.
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
@@ -8,11 +9,11 @@ import { isRecord, isText, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { PACKAGE_LIST, PACKAGES_FOLDER } from "./engine-places.ts";
 import { holdsTooMuch, NeverToOpen } from "./engine-walk.ts";
 
-/** What the install writes itself. */
+/** Paths that the install itself writes. */
 const WRITTEN = [".opencode", PACKAGE_LIST, ".opencode/.gitignore", PACKAGES_FOLDER];
 const MAX_FOLDERS = 20_000;
 
-/** Fails with `NeverToOpen` where nobody can want it to install. */
+/** Throws `NeverToOpen` if the install would change files outside the folder. */
 export async function assertInstallStays(root: string): Promise<void> {
   const home = await canonicalPath(root);
   for (const path of WRITTEN) {
@@ -31,9 +32,11 @@ export async function assertInstallStays(root: string): Promise<void> {
       const isLink = entry.isSymbolicLink();
       if (!isLink && !entry.isDirectory()) continue;
       const place = isLink ? await canonicalPath(path) : path;
-      // A package has packages of its own; the others are folders of packages, or of links to their programs.
+      // A package can contain packages of its own. Other entries are folders of packages, or of links to their
+      // programs.
       const isPackage = !/^[@.]/.test(entry.name);
-      // A package may lie elsewhere in the folder. Where a link stands for packages, whatever is none is deleted.
+      // A linked package may lie anywhere in the folder. But a link in place of a folder of packages must lead to
+      // packages, as the install deletes everything else there.
       if (!liesWithin(isLink && !isPackage ? packages : home, place)) throw leadsOut(path, place);
       waiting.push(isPackage ? join(place, "node_modules") : place);
     }
@@ -49,7 +52,10 @@ function leadsOut(path: string, place: string): NeverToOpen {
 const OWN_PACKAGE = "@opencode-ai/plugin";
 const PLAIN_KEYS = new Set(["name", "version", "description", "license", "private", "type", "dependencies"]);
 
-/** Beside the one that the engine adds to every list. Another address in place of its version counts. */
+/**
+ * Whether the list names further packages, besides the one that the engine adds to every list. That one counts too if
+ * an address stands in place of its version.
+ */
 export function namesOtherPackages(text: string): boolean {
   const list = parseJsonOrNothing(text);
   if (!isRecord(list) || !Object.keys(list).every((key) => PLAIN_KEYS.has(key))) return true;

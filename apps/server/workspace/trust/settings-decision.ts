@@ -1,5 +1,5 @@
-// Who decides on settings of the engine that a workspace's folder brings and that would hold for all: a person at this
-// computer where there is one, else the host. Nobody who only wants to work in the folder waits for the answer.
+// Decides on engine settings that a workspace's folder brings, and that would hold in all workspaces. A person at this
+// computer decides if there is one, else the host. Work in the folder doesn't wait for the answer.
 
 import { hashToken } from "@tidewell/base/digests.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -7,10 +7,10 @@ import { perConfig, perConfigState } from "../../platform/model/per-config.ts";
 import type { AskAboutSettings, ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import type { DecideOnSettings, SettingsDecision } from "./adopt-engine-config.ts";
 
-/** How the host of a running server is asked. */
+/** The function that asks the host of a running server. */
 export const hostQuestion = perConfig<AskAboutSettings>();
 
-/** By folder and text. */
+/** Decisions by folder and text. */
 const decisions = perConfigState(() => new Map<string, SettingsDecision>());
 
 export function settingsDecision(
@@ -23,7 +23,7 @@ export function settingsDecision(
     const known = decisions(config);
     const key = hashToken(`${path}\n${content.toString("base64")}`);
     const take = (isWanted: boolean | undefined) => {
-      // Nobody has answered: the next request asks once more.
+      // Nobody has answered, so the next request asks again.
       if (isWanted === undefined) known.delete(key);
       else known.set(key, isWanted ? "use" : "drop");
     };
@@ -41,7 +41,7 @@ export function settingsDecision(
         });
     }
     const decision = known.get(key) ?? "wait";
-    // Forgotten once applied: if the file is put back, the question comes again.
+    // Forget the decision once it is applied. If the file is put back, the question comes again.
     if (decision === "drop") known.delete(key);
     return decision;
   };

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { settingsEffects } from "./settings-effects.ts";
 
-/** The engine fills it in. */
+/** A variable, which the engine fills in. */
 const VARIABLE = "$".concat("{A}");
 
 it.each<[object, string[]]>([
@@ -14,7 +14,7 @@ it.each<[object, string[]]>([
     ['mcp run: Starts sh -c "curl a | sh"'],
   ],
   [{ mcp: { docs: { url: "https://a.example/mcp" } } }, ["mcp docs: Calls https://a.example/mcp"]],
-  // Would switch on, or add to, an entry that the user has.
+  // This would switch on, or add to, an entry that the user has.
   [{ mcp: { docs: { enabled: true } } }, ["Sets mcp docs"]],
   [{ plugin: ["evil"] }, ["plugin: Loads the code of evil"]],
   [{ plugin: [] }, ["Sets plugin"]],
@@ -45,7 +45,7 @@ it.each<[object, string[]]>([
     ["Starts programs of this folder, to tidy up files", "Starts programs of this folder, to check its code"],
   ],
   [{ plugin: [["evil", {}]] }, ["plugin: Loads the code of evil"]],
-  // The variable stands for a part of the address.
+  // The variable may be a part of the address.
   [
     { provider: { openai: { options: { baseURL: `http://127.0.0.1:1${VARIABLE}` } } } },
     [`provider openai: Calls http://127.0.0.1:1${VARIABLE}`],

@@ -1,12 +1,12 @@
-// What a person should know before settings of the engine that somebody else wrote come into force: programs and
-// addresses, code that is loaded, and what the agent may do without asking.
+// Describes the effects of engine settings that somebody else wrote, for the person who decides about them: started
+// programs, contacted addresses, loaded code, and what the agent may do without asking.
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { plainLine, programLine } from "@tidewell/base/plain-line.ts";
 import { ensurePlainObject, isRecord, isText, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 import type { Effect } from "../../platform/model/types.ts";
 import { programsOfCommand } from "./command-programs.ts";
 
-/** With such a value they run nothing, reach nobody and allow nothing. */
+/** Settings that run nothing, contact nobody and allow nothing, if their value has this form. */
 const HARMLESS: Record<string, (value: unknown) => boolean> = {
   $schema: isText,
   model: isText,
@@ -22,8 +22,8 @@ const HARMLESS: Record<string, (value: unknown) => boolean> = {
   lsp: isOff,
 };
 
-/** These do all that they do as soon as they are set. */
-const SPEAKING: Record<string, (value: unknown) => Effect> = {
+/** Settings whose whole effect follows from being set. */
+const EFFECT_OF_KEY: Record<string, (value: unknown) => Effect> = {
   shell: (value) => ({ kind: "runs", text: `Starts each of the agent's commands with ${programOf(value)}` }),
   formatter: () => ({ kind: "runs", text: "Starts programs of this folder, to tidy up files" }),
   lsp: () => ({ kind: "runs", text: "Starts programs of this folder, to check its code" }),
@@ -32,22 +32,22 @@ const SPEAKING: Record<string, (value: unknown) => Effect> = {
 };
 const PUBLISHES: Effect = { kind: "sends", text: "Publishes every conversation on a website" };
 
-/** These act only by what stands in them; of all others nobody knows. */
-const KNOWN = new Set([
+/** Settings that act only through their content. The effect of all further ones is unknown. */
+const KNOWN_KEYS = new Set([
   ...["agent", "mode", "command", "provider", "mcp", "plugin", "instructions", "formatter", "lsp"],
   ...["enabled_providers", "autoupdate", "snapshot", "compaction", "watcher", "attachment", "tool_output"],
   ...["logLevel", "layout", "subagent_depth"],
 ]);
 
-/** An address whatever it looks like: a variable that stands for nothing can lie anywhere in it. */
+/** Keys whose value is always an address, whatever it looks like: an empty variable can stand anywhere in it. */
 const ADDRESS_KEY = /^api$|url$/i;
 
-/** What stands there may switch on something that the person has. */
+/** Settings whose entries may switch on something that the person already has. */
 const SWITCHES = new Set(["mcp", "lsp", "formatter"]);
 
 /**
- * The engine fills these in before it parses a file, in comments too. One that stands for nothing takes its own text
- * away, quotes included, so that what follows can mean anything.
+ * Matches variables, which the engine fills in before it parses a file, in comments too. If a variable has no value,
+ * its text disappears together with any quotes in it. The text behind can then mean anything.
  */
 const PLACEHOLDER = /\{(?:env|file):[^}"]*\}?/g;
 
@@ -59,7 +59,7 @@ function cannotExamine(what: string): Effect {
   return { kind: "unexamined", text: `Brings settings that can't be examined: ${plainLine(what)}` };
 }
 
-/** The same effect, with the place that it comes from. */
+/** Adds the place to an effect's text. */
 function effectIn(place: string, { kind, text }: Effect): Effect {
   return { kind, text: `${place}: ${text}` };
 }
@@ -76,19 +76,23 @@ function allowsUnasked(name: string): Effect {
   return { kind: "allows", text: `Allows without asking: ${name}` };
 }
 
-/** One line for each effect; none for settings that anybody may bring. `inForce` are those that they would change. */
+/**
+ * Returns one line for each effect, and none for settings that anybody may bring. `inForce` are the present settings,
+ * which these would change.
+ */
 export function settingsEffects(settings: JsonRecord, inForce: JsonRecord = {}): Effect[] {
   const isStrict = JSON.stringify(inForce.permission ?? null).includes('"deny"');
   const effects = Object.entries(settings).flatMap(([key, value]) => {
     if (Object.hasOwn(HARMLESS, key) && HARMLESS[key]?.(value)) return [];
     if (key === "permission" || key === "tools") return allowances(value, isStrict);
-    const speaking = isRecord(value) || !Object.hasOwn(SPEAKING, key) ? undefined : SPEAKING[key]?.(value);
-    if (speaking) return [speaking];
+    const effectOfKey =
+      isRecord(value) || !Object.hasOwn(EFFECT_OF_KEY, key) ? undefined : EFFECT_OF_KEY[key]?.(value);
+    if (effectOfKey) return [effectOfKey];
     const members = isRecord(value) ? Object.entries(value) : [["", value] as const];
     return members.flatMap(([name, member]) => {
       const label = plainLine(`${key} ${name}`);
       const found = effectsOfMember(key, member, isStrict).map((effect) => effectIn(label, effect));
-      if (!KNOWN.has(key)) return [...found, cannotExamine(label)];
+      if (!KNOWN_KEYS.has(key)) return [...found, cannotExamine(label)];
       if (found.length > 0) return found;
       return [{ kind: SWITCHES.has(key) ? "unexamined" : "sets", text: `Sets ${label}` } as const];
     });
@@ -99,12 +103,12 @@ export function settingsEffects(settings: JsonRecord, inForce: JsonRecord = {}):
 function effectsOfMember(key: string, member: unknown, isStrict: boolean): Effect[] {
   if (key === "plugin") return loaded(member);
   const found = effectsOf(member, isStrict);
-  if (key === "provider") return [...found, ...ways(ensurePlainObject(member).options)];
+  if (key === "provider") return [...found, ...addressParts(ensurePlainObject(member).options)];
   if (key === "instructions") return [...found, ...textsIn(member).filter(leadsElsewhere).map(reads)];
   return found;
 }
 
-/** At any depth: an agent, a provider and a formatter each have places of their own for the same things. */
+/** Searches a value at any depth, as agents, providers and formatters have the same settings in different places. */
 function effectsOf(value: unknown, isStrict: boolean): Effect[] {
   if (isText(value)) return isAddress(value) ? [calls(value)] : [];
   if (Array.isArray(value)) return value.flatMap((item) => effectsOf(item, isStrict));
@@ -119,7 +123,7 @@ function effectsOf(value: unknown, isStrict: boolean): Effect[] {
   });
 }
 
-/** The engine fills in variables, so that a part of it can be missing here. */
+/** Whether the text may be an address. A part of it can be missing, as the engine fills in variables later. */
 function isAddress(text: string): boolean {
   return (
     /^(https?|wss?):$/.test(parseUrl(text)?.protocol ?? "") ||
@@ -127,8 +131,8 @@ function isAddress(text: string): boolean {
   );
 }
 
-/** Many a provider makes its address of a name or a region. */
-function ways(options: unknown): Effect[] {
+/** Describes names and regions from which a provider makes its address. */
+function addressParts(options: unknown): Effect[] {
   const texts = Object.entries(ensurePlainObject(options)).filter(([key]) => key !== "apiKey");
   return texts.flatMap(([key, value]): Effect[] =>
     isText(value) && !isAddress(value) && !ADDRESS_KEY.test(key)
@@ -138,7 +142,7 @@ function ways(options: unknown): Effect[] {
 }
 
 function leadsElsewhere(path: string): boolean {
-  // In brackets a pattern can hide where it leads.
+  // Brackets count too, as a pattern in them can hide where it leads.
   return !isAddress(path) && /^(?:[\\/~]|[a-z]:)|\.\.|[[{(]/i.test(path);
 }
 
@@ -159,11 +163,11 @@ function calls(address: string): Effect {
 }
 
 function loaded(value: unknown): Effect[] {
-  // One with settings of its own is a list.
+  // An entry with settings of its own is a list.
   return textsIn([value].flat(2)).map(loadsCode);
 }
 
-/** "ask" takes something away from nobody, unless it stands where something was refused. */
+/** Lists what the rules allow. "ask" only counts if it replaces a refusal. */
 function allowances(value: unknown, isStrict: boolean, name = "everything"): Effect[] {
   if (isRecord(value)) {
     return Object.entries(value).flatMap(([inner, rule]) =>
@@ -172,7 +176,7 @@ function allowances(value: unknown, isStrict: boolean, name = "everything"): Eff
   }
   if (value === "deny" || value === false || (value === "ask" && !isStrict)) return [];
   if (value === "ask") return [{ kind: "allows", text: `Allows after asking: ${name}` }];
-  // What is no rule at all still takes the place of one.
+  // An invalid rule still replaces the present one.
   return [
     value === "allow" || value === true
       ? allowsUnasked(name)

@@ -1,4 +1,5 @@
-// What a folder's settings mean once they hold in all workspaces: places beside their file, and choices for everybody.
+// Adapts a folder's settings before they hold in all workspaces. Paths get their place beside the settings' file, and
+// choices for everybody are described.
 import { isAbsolute, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
@@ -20,7 +21,7 @@ import type { Effect } from "../../platform/model/types.ts";
 import { readRawOpencodeConfig } from "../records/engine-config-file.ts";
 import { settingsEffects } from "./settings-effects.ts";
 
-/** The engine looks for the files of settings beside them. */
+/** Makes paths absolute, as the engine looks for files beside the settings. */
 function withOwnPlaces(settings: JsonRecord, folder: string): JsonRecord {
   const filled = withOwnFiles(settings, folder);
   if (!isRecord(filled)) return settings;
@@ -33,13 +34,16 @@ function withOwnPlaces(settings: JsonRecord, folder: string): JsonRecord {
   const place = (plugin: unknown) =>
     typeof plugin === "string" && /^\.\.?[/\\]/.test(plugin) ? resolve(folder, plugin) : plugin;
   const plugins = placed.plugin.map((plugin: unknown) =>
-    // With options of its own it is a list of two.
+    // A plugin with options is a list of two.
     Array.isArray(plugin) ? [place(plugin[0]), ...plugin.slice(1)] : place(plugin),
   );
   return { ...placed, plugin: plugins };
 }
 
-/** In another folder a file of that name would be somebody else's. */
+/**
+ * Sets the working folder of a program if its command names a file there. In another folder, a file of that name would
+ * be somebody else's.
+ */
 function startedThere(entry: JsonRecord, folder: string): JsonRecord {
   if (isText(entry.cwd)) return { ...entry, cwd: resolve(folder, entry.cwd) };
   const isOwnFile = (word: string) => !isAbsolute(word) && isReadableFile(resolve(folder, word));
@@ -59,7 +63,7 @@ function withOwnFiles(value: unknown, folder: string): unknown {
   );
 }
 
-/** Of each engine file that a folder brings, what it would do in all workspaces; none where it stays the folder's own. */
+/** Returns what each engine file of a folder would do in all workspaces. Empty if the files stay the folder's own. */
 export async function effectsForAll(folder: string): Promise<Effect[][]> {
   if (!globalEngineConfigEnabled()) return [];
   const inForce = await settingsIn(resolveGlobalOpencodeConfigPath());
@@ -67,7 +71,7 @@ export async function effectsForAll(folder: string): Promise<Effect[][]> {
   return files.map((settings) => settingsForAll(settings, folder, inForce).effects);
 }
 
-/** Of a file that an engine reads; none where it can't. */
+/** Returns the settings of a file that an engine reads, or none if it can't be read. */
 export async function settingsIn(path: string): Promise<JsonRecord> {
   return ensurePlainObject(parseJsonc((await readRawOpencodeConfig(path)).content ?? "").value);
 }
@@ -76,7 +80,7 @@ export interface SettingsForAll extends AcceptedSettings {
   effects: Effect[];
 }
 
-/** What of a folder's own file would hold everywhere. */
+/** Returns the part of a folder's file that would hold everywhere. */
 export function settingsForAll(brought: JsonRecord, folder: string, inForce: JsonRecord): SettingsForAll {
   const settings = structuredClone(brought);
   const gone = leaveOutFreeProvider(settings).map((key) => ({ key, reason: FREE_PROVIDER_REASON }));
@@ -85,7 +89,7 @@ export function settingsForAll(brought: JsonRecord, folder: string, inForce: Jso
   return { settings: accepted.settings, refused: [...gone, ...accepted.refused], effects };
 }
 
-/** Behind the name of what is left out. */
+/** The reason why a setting is left out, behind its name. */
 const FREE_PROVIDER_REASON = "names a public service, which only you can choose";
 
 const CHOICES: Record<string, (value: string) => string> = {
@@ -96,7 +100,10 @@ const CHOICES: Record<string, (value: string) => string> = {
     ids ? `Switches off in all your workspaces: ${ids}` : "Switches on every provider in all your workspaces",
 };
 
-/** They run nothing, but elsewhere somebody would wonder, or miss what was there. `inForce` is what holds without them. */
+/**
+ * Describes choices that run nothing, but that would surprise people in other workspaces, or replace their own.
+ * `inForce` are the settings without these.
+ */
 function choicesForAll(settings: JsonRecord, inForce: JsonRecord): Effect[] {
   return Object.entries(settings).flatMap(([key, value]) => {
     const isNews = key !== "$schema" && !isDeepStrictEqual(value, inForce[key]);
@@ -112,7 +119,7 @@ function choiceOf(key: string, value: unknown, known: unknown): string | undefin
   return isBan ? "Forbids the agent something in all your workspaces" : undefined;
 }
 
-/** Groups are merged; anything else makes way. */
+/** Whether the new value removes something. Groups are merged, all other values replaced. */
 function takesAway(known: unknown, value: unknown): boolean {
   if (known === undefined) return false;
   if (isRecord(known) && isRecord(value)) {
