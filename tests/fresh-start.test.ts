@@ -69,8 +69,13 @@ test("the workspace and other programs' files stay, logins go, and the app is ba
   const at = (path: string) => join(desktop.home, path);
   const page = await desktop.page();
   await isIn(page, "no-folder");
-  const answer = { kind: "open-dialog", answer: [at("garden")] };
-  await appendFile(join(desktop.userData, "shell-answers.jsonl"), JSON.stringify(answer));
+  // The folder has a skill, so the app asks whether to trust it.
+  const answers = [
+    { kind: "open-dialog", answer: [at("garden")] },
+    { kind: "message-box", answer: 0 },
+  ];
+  const lines = answers.map((answer) => `${JSON.stringify(answer)}\n`).join("");
+  await appendFile(join(desktop.userData, "shell-answers.jsonl"), lines);
   await page.evaluate("document.querySelector('main button, button').click()");
   await isIn(page, "ready");
 
