@@ -1,5 +1,5 @@
-// Bundles the page into dist/: one document, one script, one style sheet, with addresses relative to each other; and
-// the terminal, which is as large as all else, in a script that loads when it is opened.
+// Bundles the page into dist/: one document, one script and one style sheet, with relative addresses. The terminal is
+// as large as all the rest, so it is a script of its own that loads when a terminal is opened.
 import { copyFileSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -21,7 +21,7 @@ export async function buildPage(bundle) {
     minify: true,
     platform: "browser",
     target: "chrome120",
-    // A module script would not load from a file.
+    // Not a module: browsers don't load those from a file.
     format: "iife",
     jsx: "automatic",
     jsxImportSource: "preact",

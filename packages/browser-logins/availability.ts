@@ -3,7 +3,10 @@ export interface SourceAvailability {
   importable: boolean;
 }
 
-/** Chrome stands for its whole family. Outside macOS, no other program gets the key to its cookies. */
+/**
+ * Tells which browsers can be read. "chrome" stands for its whole family. Outside macOS, no other program gets the key
+ * to its cookies.
+ */
 export function importSourceAvailability(platform: string): SourceAvailability[] {
   return [
     { browser: "chrome", importable: platform === "darwin" },

@@ -1,10 +1,14 @@
-// The cookie database of Chromium's family. Values are sealed with a key that the system keeps for the browser.
+// Reads the cookie database of Chromium's family. The values are encrypted with a key that the system keeps for the
+// browser.
 import { createDecipheriv, hash, pbkdf2Sync } from "node:crypto";
 import { hostsOfSites, type Query, type Row, sameSiteOf } from "./database.ts";
 import type { ReadCookies, ReadOptions } from "./firefox-cookies.ts";
 import type { LoginCookie } from "./records.ts";
 
-/** Times are in microseconds since 1601, more than a number holds exactly, so SQLite counts them down to seconds. */
+/**
+ * Converts a time to seconds since 1970. The database has microseconds since 1601, more than a number holds exactly, so
+ * SQLite does the sum.
+ */
 const seconds = (column: string) => `${column} / 1000000 - 11644473600`;
 const METADATA = `host_key, name, path, is_secure, is_httponly, samesite, has_expires,
   ${seconds("expires_utc")} AS expires, ${seconds("last_access_utc")} AS last_access`;
@@ -33,17 +37,17 @@ export function readChromiumCookies(
 
 export type ChromiumKey = Buffer;
 
-/** The browsers' own constants. */
+/** Makes the key from the password, with the browsers' own constants. */
 export function deriveChromiumKey(password: string, { platform }: { platform: string }): ChromiumKey {
   return pbkdf2Sync(password, "saltysalt", platform === "darwin" ? 1003 : 1, 16, "sha1");
 }
 
-/** Since this layout, a value begins with the digest of its host, so that it can't be moved to another. */
+/** From this layout on, a value begins with the digest of its host, so that it can't be moved to another host. */
 const HOST_BOUND_LAYOUT = 24;
 const PREFIX = /^v1[01]$/;
 const IV = Buffer.alloc(16, " ");
 
-/** Returns undefined for one that this key doesn't open. */
+/** Decrypts a value. Returns undefined if this key doesn't open it. */
 function openValue(row: Row, key: ChromiumKey, isBound: boolean): string | undefined {
   const sealed = bytesOf(row.encrypted_value);
   if (sealed.length === 0) return String(row.value ?? "");
@@ -65,7 +69,10 @@ function bytesOf(value: unknown): Buffer {
   return value instanceof Uint8Array ? Buffer.from(value) : Buffer.alloc(0);
 }
 
-/** Cookies that a site has only inside one other site belong nowhere else. Older layouts know none. */
+/**
+ * Returns the condition that leaves out cookies which a site has only inside one other site: they belong nowhere else.
+ * Older layouts have none.
+ */
 function unpartitioned(query: Query): string {
   const columns = query("SELECT name FROM pragma_table_info('cookies')").map(({ name }) => name);
   return columns.includes("top_frame_site_key") ? "top_frame_site_key = ''" : "true";

@@ -1,4 +1,4 @@
-// Copies of the browsers' cookie databases, as SQLite reads them.
+// Opens copies of the browsers' cookie databases with SQLite.
 import { existsSync } from "node:fs";
 import { pathToFileURL } from "node:url";
 import Database from "libsql";
@@ -6,7 +6,7 @@ import type { LoginCookie } from "./records.ts";
 import { registrableDomain } from "./sites.ts";
 
 export type Row = Record<string, unknown>;
-/** Runs one statement and answers all its rows. */
+/** Runs one statement and returns all its rows. */
 export type Query = (sql: string, parameters?: readonly unknown[]) => Row[];
 
 export interface CookieDatabase {
@@ -14,7 +14,10 @@ export interface CookieDatabase {
   close(): void;
 }
 
-/** The index of the log is left out: SQLite rebuilds it, and a copied one would tell of another program's locks. */
+/**
+ * Files to copy with a database. The index of the log is left out: SQLite rebuilds it, and a copied one would tell of
+ * another program's locks.
+ */
 const COMPANIONS = ["-wal", "-journal"];
 
 export function sqliteCompanionFiles(path: string): string[] {
@@ -29,7 +32,10 @@ export function queryOf(database: CookieDatabase): Query {
       .map((row): Row => Object(row));
 }
 
-/** Only for copies: what the browser left half written when it was killed has to be rolled back before reading. */
+/**
+ * Opens a database, which must be a copy. If the browser was killed, its half-written changes are rolled back before
+ * reading.
+ */
 export function openCookieDatabase(path: string): CookieDatabase {
   const database = open(path, "ro");
   try {
@@ -42,21 +48,22 @@ export function openCookieDatabase(path: string): CookieDatabase {
   }
 }
 
-/** Only an address can say how a file is to be opened; neither mode creates one. */
+/** Opens by an address, as only that can say in which mode to open a file. Neither mode creates one. */
 function open(path: string, mode: "ro" | "rw"): CookieDatabase {
   return new Database(`${pathToFileURL(path).href}?mode=${mode}`);
 }
 
 /**
- * The hosts of a cookie table that belong to the given sites, as a JSON list for `IN (SELECT value FROM json_each(?))`.
- * Compared one by one: a pattern would also find what only looks alike, and SQLite takes a limited number of them.
+ * Returns the hosts of a cookie table that belong to the given sites, as a JSON list for `IN (SELECT value FROM
+ * json_each(?))`. They are compared one by one: a pattern would also match hosts that only look alike, and SQLite takes
+ * a limited number of patterns.
  */
 export function hostsOfSites(query: Query, table: string, column: string, sites: readonly string[]): string {
   const hosts = query(`SELECT DISTINCT ${column} AS host FROM ${table}`).map(({ host }) => String(host));
   return JSON.stringify(hosts.filter((host) => sites.includes(registrableDomain(host))));
 }
 
-/** The same numbers in all browsers; others stand for a cookie that doesn't say. */
+/** Reads the SameSite value. All browsers use the same numbers; any other one means that the cookie doesn't say. */
 export function sameSiteOf(stored: unknown): LoginCookie["sameSite"] {
   return stored === 0 ? "None" : stored === 1 ? "Lax" : stored === 2 ? "Strict" : undefined;
 }

@@ -1,4 +1,4 @@
-// Finds the profiles of installed browsers and reads their cookie databases; it changes none of them.
+// Finds the profiles of installed browsers and reads their cookie databases. It changes none of them.
 
 export {
   type ChromiumKey,

@@ -1,11 +1,11 @@
-// The cookie database of Firefox. Only its default context counts: containers, private windows and cookies that a site
-// has for one other site alone each carry `originAttributes`.
+// Reads the cookie database of Firefox, in its default context alone. Cookies with `originAttributes` are left out:
+// they belong to containers, to private windows, or to a site inside one other site.
 import { hostsOfSites, type Query, type Row, sameSiteOf } from "./database.ts";
 import type { LoginCookie } from "./records.ts";
 
 const METADATA = "host, name, path, isSecure, isHttpOnly, sameSite, expiry, lastAccessed";
 const MICROSECONDS = 1_000_000;
-/** Since this layout, the expiry is in milliseconds. */
+/** From this layout on, the expiry is in milliseconds. */
 const MILLISECOND_LAYOUT = 16;
 
 export function readFirefoxCookieMetadata(query: Query): LoginCookie[] {
@@ -33,7 +33,7 @@ export interface ReadOptions {
 
 export interface ReadCookies {
   cookies: LoginCookie[];
-  /** Left out because their values could not be read. */
+  /** Number of cookies left out because their values could not be read. */
   undecryptable: number;
 }
 

@@ -1,4 +1,4 @@
-// Makes cookie databases like Firefox's, for trying things out without a person's own.
+// Makes cookie databases like Firefox's, for trials without a person's own.
 import Database from "libsql";
 
 export interface FirefoxStoreCookie {
@@ -6,7 +6,7 @@ export interface FirefoxStoreCookie {
   value: string;
   host: string;
   path?: string;
-  /** Both in seconds since 1970. */
+  /** Seconds since 1970, as in the next field. */
   expiresAt?: number;
   lastAccessedAt?: number;
   secure?: boolean;
@@ -15,7 +15,7 @@ export interface FirefoxStoreCookie {
   sameSite?: number;
 }
 
-/** The file then holds these cookies and no others. */
+/** Writes the file, which then holds these cookies and no others. */
 export function writeFirefoxStore(path: string, cookies: readonly FirefoxStoreCookie[]): void {
   const database = new Database(path);
   try {

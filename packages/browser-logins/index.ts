@@ -1,4 +1,4 @@
-// Sign-ins of installed browsers: what can be said and done without touching a file. For reading them, see `files.ts`.
+// Sign-ins of installed browsers: everything that needs no file. `files.ts` reads them.
 export { importSourceAvailability, type SourceAvailability } from "./availability.ts";
 export type { LoginCookie, LoginSource } from "./records.ts";
 export { cookiesForSites, groupCookiesIntoSites, type LoginSite, registrableDomain } from "./sites.ts";

@@ -1,10 +1,10 @@
-// Where browsers keep their profiles.
+// Finds the places where browsers keep their profiles.
 import { existsSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import type { LoginSource } from "./records.ts";
 
-/** Folders are below the one in which the platform's programs keep their data. */
+/** Browsers of Chromium's family. Their folders lie below the one in which the platform's programs keep their data. */
 const CHROMIUM_FAMILY = [
   {
     browser: "chrome",
@@ -51,7 +51,7 @@ const CHROMIUM_FAMILY = [
 export interface ChromiumPlaces {
   platform: string;
   home: string;
-  /** Only on Windows. */
+  /** Set only on Windows. */
   localAppData?: string;
 }
 
@@ -84,11 +84,11 @@ function chromiumRoot(
 export interface FirefoxPlaces {
   platform: string;
   home: string;
-  /** Only on Windows. */
+  /** Set only on Windows. */
   appData?: string;
 }
 
-/** On Linux, the browser's own package and those of the two app stores each have a place. */
+/** Places on Linux, for the browser's own package and those of the two app stores. */
 const FIREFOX_ON_LINUX = [
   ".mozilla/firefox",
   ".config/mozilla/firefox",
@@ -100,14 +100,15 @@ export async function firefoxProfileCandidates(places: FirefoxPlaces): Promise<L
   const found = firefoxRoots(places).map((root) => profilesIn(root, ["cookies.sqlite"]));
   const profiles = (await Promise.all(found)).flat();
   return profiles.map(({ folder, path }, at) => {
-    // One package of the browser takes over the folder of another by its name, and the old one stays.
+    // Name the place as well if two profiles have the same folder: one package of the browser copies the folder of
+    // another, and the old one stays.
     const isFirst = profiles.findIndex((profile) => profile.folder === folder) === at;
     const place = isFirst ? "" : ` in ${relative(places.home, dirname(dirname(path)))}`;
     return {
       id: `firefox:${folder}${place}`,
       browser: "firefox",
       label: "Firefox",
-      // Folders begin with a random text: "ab12cd34.default-release".
+      // Remove the random text with which folders begin, as in "ab12cd34.default-release".
       profile: folder.replace(/^[^.]*\.(?=.)/, "") + place,
       path,
     };
@@ -120,7 +121,7 @@ function firefoxRoots({ platform, home, appData = join(home, "AppData/Roaming") 
   return FIREFOX_ON_LINUX.map((folder) => join(home, folder));
 }
 
-/** The folders that hold a cookie database, at the first of the given places. */
+/** Returns the folders that hold a cookie database, each with the first of the given places that has one. */
 async function profilesIn(root: string, places: string[]): Promise<{ folder: string; path: string }[]> {
   const folders = await readdir(root).catch(() => []);
   return folders.sort().flatMap((folder) => {
@@ -129,7 +130,7 @@ async function profilesIn(root: string, places: string[]): Promise<{ folder: str
   });
 }
 
-/** As people have named them in the browser; else the folders' own names. */
+/** Returns the names that people have given their profiles in the browser, or else those of the folders. */
 async function profileNames(root: string): Promise<(folder: string) => string> {
   const known: unknown = await readFile(join(root, "Local State"), "utf8")
     .then((text) => JSON.parse(text)?.profile?.info_cache)

@@ -1,28 +1,28 @@
 /** One profile of a browser on this computer. */
 export interface LoginSource {
-  /** The same at every search. */
+  /** Stays the same at every search. */
   id: string;
   /** "firefox", or a browser of the Chromium family. */
   browser: string;
   /** The browser's name, for people. */
   label: string;
   profile: string;
-  /** The cookie database. */
+  /** Path of the cookie database. */
   path: string;
-  /** Where the macOS keychain has the password of the cookies. */
+  /** Name under which the macOS keychain has the password of the cookies. */
   keychainService?: string;
 }
 
 export interface LoginCookie {
-  /** With a leading dot, the cookie also belongs to the hosts below; without, to this one alone. */
+  /** The host. With a leading dot, the cookie is also for the hosts below it. */
   host: string;
   name: string;
-  /** Missing where only the rest was asked for. */
+  /** The value. Missing if only the rest was asked for. */
   value?: string;
   path: string;
   secure: boolean;
   httpOnly: boolean;
-  /** Missing for one that leaves it to the browser. */
+  /** Missing for a cookie that leaves this to the browser. */
   sameSite?: "None" | "Lax" | "Strict";
   /** Seconds since 1970; null for a cookie that ends with the browser. */
   expiresAt: number | null;

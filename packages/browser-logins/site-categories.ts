@@ -1,4 +1,4 @@
-// Which sites hold what people guard most. A guess by name: it only decides what is ticked at first.
+// Guesses by name which sites hold what people guard most. The guess only decides what is ticked at first.
 
 export type SiteCategory = "ordinary" | "finance" | "health" | "government" | "passwords";
 

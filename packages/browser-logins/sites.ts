@@ -1,4 +1,4 @@
-// Sites as people know them: a registered domain with everything below it.
+// Groups cookies by site as people know it: a registered domain with everything below it.
 import { parse } from "tldts";
 import type { LoginCookie } from "./records.ts";
 import { categoryOf, type SiteCategory } from "./site-categories.ts";
@@ -6,13 +6,16 @@ import { categoryOf, type SiteCategory } from "./site-categories.ts";
 export interface LoginSite {
   site: string;
   category: SiteCategory;
-  /** False where a person should decide on purpose. */
+  /** Whether the site is ticked at first. False if a person should decide on purpose. */
   preselected: boolean;
-  /** Seconds since 1970; 0 when the browser doesn't say. */
+  /** Seconds since 1970, or 0 if the browser doesn't say. */
   lastUsedAt: number;
 }
 
-/** Empty for a host that nobody can have registered. Addresses, and this computer's own name, stand for themselves. */
+/**
+ * Returns the registered domain of a host, or an empty text if nobody can have registered it. IP addresses and
+ * "localhost" stand for themselves.
+ */
 export function registrableDomain(host: string): string {
   const { domain, hostname, isIp } = parse(host.replace(/^\./, ""), { allowPrivateDomains: true });
   return domain ?? (hostname && (isIp || hostname === "localhost") ? hostname : "");
@@ -23,7 +26,7 @@ export function cookiesForSites(cookies: readonly LoginCookie[], sites: readonly
   return cookies.filter(({ host }) => wanted.has(registrableDomain(host)));
 }
 
-/** In alphabetical order, without sites whose cookies have all expired. */
+/** Returns the sites in alphabetical order, without those whose cookies have all expired. */
 export function groupCookiesIntoSites(
   cookies: readonly LoginCookie[],
   { now }: { now: number },

@@ -1,4 +1,4 @@
-// Cookies as the built-in browser keeps them.
+// Converts cookies to the form in which the built-in browser keeps them, and back.
 import type { LoginCookie } from "./records.ts";
 
 export interface StoreCookie {
@@ -13,14 +13,14 @@ export interface StoreCookie {
   sameSite?: LoginCookie["sameSite"];
 }
 
-/** What tells a cookie from all others in the store, in the form in which the store finds or replaces it. */
+/** Returns the fields by which the built-in browser finds or replaces a cookie. */
 export function cookieAddress({ host, name, path, secure }: CookieKey) {
   const isForDomain = host.startsWith(".");
   return {
     name,
     path,
     url: `${secure ? "https" : "http"}://${isForDomain ? host.slice(1) : host}/`,
-    // Without it, the cookie is for the address's host alone.
+    // Without `domain`, the cookie is for the address's host alone.
     domain: isForDomain ? host : undefined,
   };
 }
@@ -34,7 +34,7 @@ export function toStoreCookie(cookie: LoginCookie) {
     value,
     secure,
     httpOnly,
-    // The store drops one for all sites that may travel in the clear.
+    // The store drops a cookie with "None" that may be sent unencrypted.
     sameSite: sameSite === "None" && !secure ? undefined : sameSite,
     expires: expiresAt ?? undefined,
   };

@@ -1,4 +1,4 @@
-// Cookie databases as browsers leave them.
+// Makes cookie databases as browsers leave them.
 import { createCipheriv, hash } from "node:crypto";
 import { copyFileSync, mkdirSync } from "node:fs";
 import { dirname } from "node:path";
@@ -6,7 +6,7 @@ import Database from "libsql";
 import { deriveChromiumKey } from "./chromium-cookies.ts";
 import type { FirefoxStoreCookie } from "./firefox-store.ts";
 
-/** As on macOS, sealed with the password that the keychain has. */
+/** Writes a database as on macOS, encrypted with the password from the keychain. */
 export function writeChromiumStore(path: string, password: string, cookies: FirefoxStoreCookie[]): void {
   mkdirSync(dirname(path), { recursive: true });
   const database = new Database(path);
@@ -31,7 +31,7 @@ export function writeChromiumStore(path: string, password: string, cookies: Fire
   database.close();
 }
 
-/** A copy of the database in the middle of a change that was never finished. */
+/** Copies the database in the middle of a change that is never finished. */
 export function copyHalfWritten(path: string, copy: string): void {
   const database = new Database(path);
   database.exec("PRAGMA journal_mode = DELETE; PRAGMA cache_size = 1; BEGIN");

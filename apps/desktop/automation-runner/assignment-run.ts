@@ -1,5 +1,5 @@
-// One claimed item from its start to the report of its end. While an Automation runs, heartbeats keep its lease; their
-// answers may end it.
+// Runs one claimed item, from its start to the report of its end. Heartbeats keep the lease of an Automation while it
+// runs. The control plane can end the run with its answer to one of them.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { isRecord, isText } from "@tidewell/base/values.ts";
 import type { AutomationAssignment, RemoteSessionAssignment } from "./assignments.ts";
@@ -39,7 +39,7 @@ interface RunResult {
 const TARGET = "desktop";
 const MAX_MESSAGE = 2000;
 
-/** Never fails. */
+/** Runs a claimed Automation and reports how it ended. Never fails. */
 export async function runAssignment(
   connection: Connection,
   assignment: AutomationAssignment,
@@ -59,7 +59,7 @@ export async function runAssignment(
     const { signal } = cancellation;
     const begin = () => sendEvent("user", { text: instructions, executionTarget: TARGET });
     const failure = await createDelivery(connection, options)("user event", begin);
-    // A refusal says that the run is not, or no longer, for this computer.
+    // The control plane refuses the first event if the run is not, or no longer, for this computer.
     if (isRefusal(failure)) throw failure;
     signal.throwIfAborted();
     const result = await executeDesktopAutomation(assignment, { ...options, signal }).catch((error) => {
@@ -85,7 +85,7 @@ export async function runAssignment(
   await deliver("terminal event", () => sendEvent("terminal", end));
   const body = { ...result, attempt };
   const complete = () => connection.request(`${path}/complete`, { body, timeoutMs });
-  // The most important report, so it gets a time limit of its own, whatever the events before it have used up.
+  // The report of the end matters most, so it gets a time limit of its own, whatever the events before it have used up.
   await createDelivery(connection, options)("completion", complete);
 }
 
@@ -104,7 +104,9 @@ function describeFailure(failure: unknown, { aborted, reason }: AbortSignal): Ru
   };
 }
 
-/** One heartbeat after another until the run has ended. A missed one is no harm, several in a row are. */
+/**
+ * Sends one heartbeat after another until the run has ended. A missed one does no harm, several in a row end the run.
+ */
 async function holdLease(
   connection: Connection,
   { path, attempt }: { path: string; attempt: unknown },
@@ -139,7 +141,7 @@ async function holdLease(
   }
 }
 
-/** Fails when the report does. */
+/** Opens a remote session and reports how that went. Fails only if the report does. */
 export async function runRemoteSessionCommand(
   connection: Connection,
   assignment: RemoteSessionAssignment,
@@ -156,7 +158,7 @@ export async function runRemoteSessionCommand(
       workspaceId,
       resultSummary: "Remote session created",
     }),
-    // Nothing else of a failure leaves this computer.
+    // The message is all of a failure that leaves this computer.
     (error: unknown) => {
       const message = (serializedError(error) || "Remote session creation failed").slice(0, MAX_MESSAGE);
       return { status: "failed", error: { code: "execution_failed", message } };

@@ -1,4 +1,4 @@
-// What the control plane hands out, read from its answers.
+// Reads the work that the control plane hands out.
 import { asText, ensurePlainObject, isRecord, isText } from "@tidewell/base/values.ts";
 
 export type WorkItem = { kind: "run"; id: string } | { kind: "command"; id: string };
@@ -11,7 +11,7 @@ export interface Model {
 
 export interface AutomationAssignment {
   runId: string;
-  /** Goes back as it came. */
+  /** Returned to the control plane exactly as received. */
   attempt: unknown;
   automationName: string;
   instructions?: string;
@@ -28,7 +28,7 @@ export interface RemoteSessionAssignment {
   model?: Model;
 }
 
-/** The list of work, without what this version doesn't know. */
+/** Reads the list of work, and leaves out the kinds that this version doesn't know. */
 export function readWorkItems(answer: unknown): WorkItem[] {
   const { items } = ensurePlainObject(answer);
   return (Array.isArray(items) ? items : []).flatMap((item): WorkItem[] => {
@@ -39,7 +39,7 @@ export function readWorkItems(answer: unknown): WorkItem[] {
   });
 }
 
-/** `claimedId` stands in where the assignment names no run of its own. */
+/** Reads a claimed Automation. `claimedId` stands in where the assignment names no run of its own. */
 export function readAutomationAssignment(
   answer: unknown,
   claimedId: string,

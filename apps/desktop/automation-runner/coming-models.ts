@@ -1,5 +1,6 @@
-// The organisation's models and keys, brought up to date for work that is about to begin. What came with a sign-in reaches
-// the engine some seconds later, and a key that was replaced only with the server's next look, minutes later.
+// Brings the organisation's models and keys up to date before work begins. Without this, models that came with a
+// sign-in would reach the engine some seconds too late, and a replaced key only with the server's next look, minutes
+// later.
 import { deadlineSignal, sleep } from "@tidewell/base/deadline.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
@@ -7,18 +8,18 @@ import type { LocalRuntime } from "./local-thread.ts";
 import { requestJson, runnerFetch } from "./requests.ts";
 
 const PAUSE_MS = 500;
-/** A cloud that doesn't answer must not hold up what needs none of its models. */
+/** Longest wait for the cloud. Work that needs none of its models must go on when it doesn't answer. */
 const LONGEST_WAIT_MS = 60_000;
-/** What the organisation said so lately still holds, unless a key was refused since. */
+/** Age up to which the last sync is good enough, unless a provider has refused a key since. */
 const FRESH_MS = 15_000;
 
 export interface ModelRenewal {
-  /** A model's provider has just refused its key. */
+  /** Set when a model's provider has just refused its key: then even a fresh sync is repeated. */
   wasRefused?: boolean;
   fetchImpl?: Transport;
 }
 
-/** Whether there is an organisation whose models could be here. */
+/** Waits until the organisation's models and keys have arrived. Returns false if there is no organisation. */
 export async function renewModels(
   { baseUrl, token, hostToken }: LocalRuntime,
   { wasRefused = false, fetchImpl = runnerFetch }: ModelRenewal = {},
@@ -27,7 +28,7 @@ export async function renewModels(
   const signal = deadlineSignal(LONGEST_WAIT_MS);
   const ask = (path: string, request = {}) =>
     requestJson(fetchImpl, baseUrl, token, `/cloud-provider-sync/${path}`, { signal, ...request });
-  // Whoever has no answer here gets none for the work either, and that says why.
+  // Stop waiting if the server doesn't answer: the run then fails with the reason.
   const readStatus = async () => ensurePlainObject(await ask("status").catch(() => undefined));
   const { hasSession, lastRun } = await readStatus();
   if (hasSession !== true) return false;

@@ -1,5 +1,5 @@
-// The time from the moment a credential is taken into use until another takes its place. Nothing of it reaches the
-// control plane afterwards.
+// A connection to the control plane lasts from the moment a credential is taken into use until another takes its place.
+// Afterwards nothing is sent with the old credential.
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 import type { RunnerConfiguration } from "./endpoint.ts";
@@ -13,17 +13,17 @@ export interface ControlPlaneRequest {
 export interface ConnectionOptions {
   configuration: RunnerConfiguration;
   fetchImpl: Transport;
-  /** The control plane does not know the credential, or knows it no longer. */
+  /** Called when the control plane does not know the credential, or no longer accepts it. */
   onRejected(status: number): void;
 }
 
 export class Connection {
   readonly configuration: RunnerConfiguration;
-  /** The work cycle that runs, for all who want to know how it ends. */
+  /** The running work cycle, shared by all who wait for its end. */
   cycle: Promise<void> | undefined;
-  /** When the work poll that has no answer yet was sent. */
+  /** Time at which the unanswered work poll was sent. */
   pollingSince: number | undefined;
-  /** From the claim of an item to the end of its report. */
+  /** True from the claim of an item to the end of its report. */
   isEngaged = false;
   readonly #options: ConnectionOptions;
   readonly #retirement = new AbortController();
@@ -44,7 +44,7 @@ export class Connection {
     this.#item?.abort(reason);
   }
 
-  /** Runs one item; `cancellation` ends its work here, not the report of its end. */
+  /** Runs one item. `cancellation` ends the work on this computer, but not the report of its end. */
   async hold(run: (cancellation: AbortController) => Promise<void>): Promise<void> {
     const cancellation = new AbortController();
     this.#item = cancellation;
@@ -55,7 +55,7 @@ export class Connection {
     }
   }
 
-  /** A GET without a body, else a POST. */
+  /** Sends a POST if there is a body, else a GET. */
   async request(path: string, { body, timeoutMs }: ControlPlaneRequest): Promise<unknown> {
     this.signal.throwIfAborted();
     const { fetchImpl, onRejected } = this.#options;

@@ -1,4 +1,4 @@
-// Reports to the control plane that a moment without a network must not lose.
+// Reports to the control plane, which must survive a moment without a network.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import type { Connection } from "./connection.ts";
@@ -12,8 +12,9 @@ export interface DeliveryOptions {
 }
 
 /**
- * Sends reports, and gives the failure of one that did not arrive. Each is tried twice, and again while the network or
- * the control plane is away, but for all reports together no longer than one request may take: more work may wait.
+ * Makes a function that sends reports, and returns the failure of one that did not arrive. Each report is tried twice,
+ * and further while the network or the control plane is away. All reports together may take no longer than one request,
+ * as more work may wait.
  */
 export function createDelivery({ signal }: Connection, { times, log }: DeliveryOptions) {
   const start = performance.now();

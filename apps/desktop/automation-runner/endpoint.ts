@@ -1,5 +1,5 @@
-// Where a runner credential may go. The page names the address, and a page that has been tampered with must not get
-// an intact credential sent to an address of its choice.
+// Decides where a runner credential may be sent. The page names the address, and a page that has been tampered with
+// must not get an intact credential sent to an address of its choice.
 import { LOOPBACK_HOSTS, parseUrl } from "@tidewell/base/http-url.ts";
 import {
   asText,
@@ -9,17 +9,20 @@ import {
 } from "@tidewell/base/values.ts";
 
 export interface RunnerConfiguration {
-  /** As `normalizeRunnerBaseUrl` gives it. */
+  /** In the form that `normalizeRunnerBaseUrl` returns. */
   baseUrl: string;
-  /** The credential. */
+  /** The runner credential. */
   token: string;
   runnerId: string;
 }
 
-/** What a credential says of the address for which it was issued. Older ones say nothing. */
+/**
+ * The address for which a credential was issued, as the credential itself says. Older credentials (version 1) name
+ * none.
+ */
 export type RunnerTokenBinding = { version: 1; audience: null } | { version: 2; audience: string };
 
-/** Origin and path, or null for what no credential may be sent to. */
+/** Returns origin and path, or null if no credential may be sent to the address. */
 export function normalizeRunnerBaseUrl(value: unknown): string | null {
   const url = parseUrl(asText(value));
   if (!url || url.username || url.password) return null;
@@ -31,7 +34,10 @@ export function isThisComputer({ hostname }: URL): boolean {
   return LOOPBACK_HOSTS.has(hostname) || hostname.endsWith(".localhost");
 }
 
-/** Null when it cannot be read. Whether the signature holds is for the control plane to say. */
+/**
+ * Reads the address that a credential is bound to, or null if it is malformed. The signature is checked by the control
+ * plane, not here.
+ */
 export function runnerTokenBinding(token: string): RunnerTokenBinding | null {
   const [payload, signature, rest] = token.split(".");
   if (!payload || !signature || rest) return null;
@@ -41,7 +47,7 @@ export function runnerTokenBinding(token: string): RunnerTokenBinding | null {
   return audience === null ? null : { version: 2, audience };
 }
 
-/** The configuration, or why its credential is not sent anywhere. */
+/** Returns the configuration, or the reason why its credential must not be sent. */
 export function checkConfiguration(
   next: unknown,
   legacyBaseUrls: ReadonlySet<string>,

@@ -1,4 +1,4 @@
-// How failures of a run read, in the log and in what the control plane is told.
+// Words for the failures of a run, in the log and in the reports to the control plane.
 import { ensurePlainObject, isRecord, isText } from "@tidewell/base/values.ts";
 
 export interface RunFailure {
@@ -6,7 +6,7 @@ export interface RunFailure {
   message: string;
 }
 
-/** The text of any failure, that of an engine's error record among them. */
+/** Returns the text of any failure, including the engine's error records. */
 export function serializedError(value: unknown): string {
   if (value instanceof Error) return value.message;
   if (isText(value)) return value;
@@ -39,7 +39,7 @@ export function modelLoss(name: string | undefined): RunFailure {
   };
 }
 
-/** By the engine's record of what a model's provider has answered. */
+/** Tells whether a model's provider has refused the key, by the engine's record of the provider's answer. */
 export function isRefusedKey(error: unknown): boolean {
   const { name, data } = ensurePlainObject(error);
   const { statusCode } = ensurePlainObject(data);

@@ -15,7 +15,7 @@ export interface AutomationNeeds {
   runtimeManager: Pick<RuntimeManager, "tidewellServerInfo">;
   runtimeBoot: Pick<RuntimeBoot, "ensureRuntimeBootstrap">;
   desk: Pick<Desk, "on">;
-  /** Dropped while there is no page. */
+  /** Tells the page of an event. Without a page, the event is dropped. */
   tellPage(name: string): void;
 }
 
@@ -59,7 +59,7 @@ export function createAutomations(needs: AutomationNeeds): Automations {
   };
 }
 
-/** Where this computer's organisation is, and the hosted service. */
+/** Addresses that older credentials may be sent to: this computer's organisation, and the hosted service. */
 function legacyBaseUrls(store: AutomationNeeds["workspaceStore"]): (string | undefined)[] {
   const { apiBaseUrl, baseUrl } = store.readDesktopBootstrapConfigSync();
   const belowWebApp = [baseUrl, buildSettings().cloud.webApp].map(

@@ -25,11 +25,11 @@ function run(world: World, assignment: object = {}, signal = new AbortController
 
 it("waits for an answer that is written to its end", async () => {
   const world = createWorld();
-  // Read a moment before the turn ended, beside a status that was read after.
+  // The messages were read a moment before the turn ended, the status just after.
   world.thread.messages = [answerOf("Half an", { time: { created: 1 } })];
   const ended = run(world);
   await pass(0);
-  // Somebody sets the clock, which is no reason to give up.
+  // A changed clock must not count as time that has passed.
   vi.setSystemTime(Date.now() + 3_600_000);
   await pass(9000);
   world.thread.messages = [answerOf("Half an answer is none "), answerOf(" ")];
@@ -193,7 +193,7 @@ it.each([
   expect(ended).not.toHaveBeenCalled();
   await pass(1);
   expect(ended.mock.calls[0]?.[0].message).toBe("Desktop Automation execution timed out");
-  // Else it would go on unseen.
+  // Without the abort, the agent would go on unseen.
   expect(world.sent("/abort")).toHaveLength(1);
 });
 
@@ -224,7 +224,7 @@ it("stops the agent when it can't know whether the prompt has arrived", async ()
   world.rules["/prompt_async"] = () => Response.json({ message: "No" }, { status: 400 });
   await expect(run(world)).rejects.toMatchObject({ message: "No", status: 400 });
 
-  // A person's own conversation goes on.
+  // The thread is a person's own conversation, so no abort is sent.
   world.rules["/prompt_async"] = () => Promise.reject(new Error("cut off"));
   const { signal } = new AbortController();
   const options = { getLocalRuntime: async () => LOCAL, fetchImpl: world.fetchImpl, signal };

@@ -38,11 +38,14 @@ const TITLE_LENGTH = 120;
 const SUMMARY_LENGTH = 20_000;
 const MESSAGES_READ = 200;
 const POLL_PAUSE_MS = 500;
-/** A thread that has just begun shows no work yet. One whose engine has died never ends its message. */
+/**
+ * Longest time without any work in the thread. A new thread shows none at first, and one whose engine has died never
+ * ends its message.
+ */
 const LONGEST_SILENCE_MS = 10_000;
-/** A model that stays away for longer is gone. */
+/** Longest absence of a model. After that, the model counts as removed. */
 const LONGEST_ABSENCE_MS = 30_000;
-/** Holds where an assignment names no sound time. */
+/** Time limit for an assignment that names none, or no valid one. */
 const DEFAULT_TIMEOUT_MS = 60 * 60 * 1000;
 const TIMED_OUT = "Desktop Automation execution timed out";
 
@@ -72,7 +75,7 @@ export async function executeDesktopAutomation(
     );
     return { ...thread, ...(await waitForResult(read, assignment.timeoutMs, signal)) };
   } catch (error) {
-    // Nobody watches the agent any more, nor hears what it still does.
+    // Stop the agent: nobody watches the thread any more.
     client.abortThread(sessionId).catch(() => {});
     throw failureAt(error, thread);
   }
@@ -80,7 +83,7 @@ export async function executeDesktopAutomation(
 
 type ThreadReader = (signal: AbortSignal) => Promise<ThreadSnapshot>;
 
-/** The organisation may have replaced the key that was refused: with new ones the work goes on, once. */
+/** Lets the work go on once after a refused key, if the organisation has replaced that key meanwhile. */
 function goingOnAfterRefusal(
   read: ThreadReader,
   { renewKeys }: Pick<LocalExecutionOptions, "renewKeys">,
@@ -94,15 +97,18 @@ function goingOnAfterRefusal(
     if (!refused && last && isRefusedKey(last.error) && (await renewKeys?.())) {
       await goOn(signal);
       refused = last;
-      // The search for new keys was no silence of the agent.
+      // The search for new keys must not count as silence of the agent.
       return { ...snapshot, messages: [], status: { type: "busy" } };
     }
-    // What stands before has come to nothing.
+    // Leave out the messages up to the refusal, whose turn has come to nothing.
     return { ...snapshot, messages: messages.slice(messages.findIndex(({ id }) => id === refused?.id) + 1) };
   };
 }
 
-/** A model that is missing leaves nothing in the thread but the prompt, without an answer and without an error. */
+/**
+ * Reads the thread, and fails if its model is missing. The engine itself reports no error then: the thread holds the
+ * prompt and nothing else.
+ */
 async function readThread(
   client: HeadlessThreadClient,
   sessionId: string,
@@ -130,7 +136,7 @@ function lacksModel(client: HeadlessThreadClient, model: ThreadModel, signal: Ab
 }
 
 async function waitForResult(read: ThreadReader, timeoutMs: number | undefined, signal: AbortSignal) {
-  // The wall clock may jump.
+  // The monotonic clock, as the wall clock may jump.
   const start = performance.now();
   let lastBusy = start;
   const isSound = timeoutMs !== undefined && Number.isFinite(timeoutMs) && timeoutMs > 0;
@@ -144,7 +150,7 @@ async function waitForResult(read: ThreadReader, timeoutMs: number | undefined, 
     // The status was read after the messages, so it can say "idle" while they still lack the end of the answer.
     const isWritten = !snapshot.messages.some((one) => one.isUnfinished);
     const isIdle = snapshot.status.type === "idle";
-    // Likewise they can end with a step that others have followed since. The next look shows those.
+    // The messages can also end with a step that others have followed since. The next look shows those.
     const isBetweenSteps = isIdle && isWritten && snapshot.messages.at(-1)?.finish === "tool-calls";
     if (isIdle && isWritten && (!isBetweenSteps || wasBetweenSteps)) {
       assertNotCutShort(snapshot);
@@ -159,7 +165,10 @@ async function waitForResult(read: ThreadReader, timeoutMs: number | undefined, 
   }
 }
 
-/** A refused permission ends the turn without an error: the tool's failure is the last thing in it. */
+/**
+ * Fails if a refused permission has ended the turn. The engine reports no error then: the failed tool is the last thing
+ * in the turn.
+ */
 function assertNotCutShort({ messages }: ThreadSnapshot): void {
   const last = messages.at(-1);
   const reason = last?.finish === "tool-calls" && last.parts.find(({ toolError }) => toolError)?.toolError;
@@ -168,7 +177,7 @@ function assertNotCutShort({ messages }: ThreadSnapshot): void {
 
 const errorOf = ({ code, message }: RunFailure) => Object.assign(new Error(message), { code });
 
-/** A read may hang for good when the computer has slept. */
+/** Reads the thread within a time limit, as a request may hang for good after the computer has slept. */
 async function readInTime(
   read: ThreadReader,
   deadline: number,
@@ -204,7 +213,7 @@ export function assistantFailure({ messages }: Pick<ThreadSnapshot, "messages">)
 
 const isAssistant = ({ role }: ThreadMessage) => role === "assistant";
 
-/** Null when nobody has counted. */
+/** Adds up the known counts. Returns null when there is none. */
 function total(counts: readonly (number | undefined)[]): number | null {
   const known = counts.filter((count) => count !== undefined);
   return known.length === 0 ? null : known.reduce((sum, count) => sum + count, 0);

@@ -1,4 +1,4 @@
-// Where runs and remote sessions take place: a workspace of the local server, and threads in it like a person's own.
+// The place of runs and remote sessions: a workspace of the local server, with threads like a person's own.
 
 import type { Transport } from "@tidewell/base/transports.ts";
 import { asText, ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -9,16 +9,16 @@ import { requestJson, runnerFetch } from "./requests.ts";
 export interface LocalRuntime {
   baseUrl?: string | null;
   token?: string | null;
-  /** For what only the person may have the server do. */
+  /** For requests that the server accepts only from the person. */
   hostToken?: string | null;
 }
 
 export interface LocalExecutionOptions {
   getLocalRuntime: () => Promise<LocalRuntime>;
-  /** Looks for the organisation's new keys; false where there is no organisation. */
+  /** Looks for the organisation's new keys. Returns false if there is no organisation. */
   renewKeys?: (() => Promise<boolean>) | undefined;
   fetchImpl?: Transport;
-  /** Ends the work. */
+  /** Ends the work when aborted. */
   signal: AbortSignal;
 }
 
@@ -38,7 +38,7 @@ export async function openWorkspace(
   return { workspaceId, client: createWorkspaceSessionClient({ baseUrl, token }, workspaceId, fetchImpl) };
 }
 
-/** The pinned workspace and no other; without a pin the active one, else the first. */
+/** Returns the pinned workspace and no other. Without a pin, returns the active workspace, else the first. */
 export function resolveAssignmentWorkspace(listed: unknown, pinnedWorkspaceId?: string | null): JsonRecord {
   const { items, activeId } = ensurePlainObject(listed);
   const workspaces = Array.isArray(items) ? items.filter(isRecord) : [];
@@ -62,7 +62,7 @@ export function createWorkspaceSessionClient(
     baseUrl,
     token,
     workspaceId,
-    // Whether a run is tried again is for the control plane to say, not for the server's own recovery.
+    // Switch the server's own recovery off: the control plane decides whether a run is tried again.
     fetch: (url, init) => {
       const headers = new Headers(init.headers);
       headers.set("x-tidewell-task-recovery", "off");
@@ -71,7 +71,7 @@ export function createWorkspaceSessionClient(
   });
 }
 
-/** The failure as an error that says where it happened. What it says already stays. */
+/** Turns a failure into an error that says where it happened. Places that the failure names itself are kept. */
 export function failureAt(failure: unknown, place: { sessionId?: string; workspaceId: string }): Error {
   const error = failure instanceof Error ? failure : new Error(serializedError(failure));
   return Object.assign(error, { ...place, ...error });

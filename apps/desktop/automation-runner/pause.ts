@@ -1,4 +1,4 @@
-// Waits that end as failures when what they are for is given up.
+// Waits that fail at once when the work behind them is given up.
 import { sleep } from "@tidewell/base/deadline.ts";
 
 export async function pause(ms: number, signal: AbortSignal): Promise<void> {

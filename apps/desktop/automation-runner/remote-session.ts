@@ -1,12 +1,12 @@
-// A conversation that the control plane hands over to this computer. It is done once it has begun: what follows is
-// between the person and the agent.
+// Opens a conversation that the control plane hands over to this computer. The command is done once the conversation
+// has begun: the rest is between the person and the agent.
 import type { RemoteSessionAssignment } from "./assignments.ts";
 import { failureAt, type LocalExecutionOptions, openWorkspace } from "./local-thread.ts";
 
 export interface RemoteSession {
   sessionId: string;
   workspaceId: string;
-  /** Whether there was a prompt. */
+  /** Whether a prompt was sent. */
   started: boolean;
 }
 

@@ -40,7 +40,7 @@ it("takes a credential and a body nowhere but to the address itself", async () =
 
 it.each([
   ["application/json", { status: 403 }],
-  // The credential may be good: it has never arrived.
+  // A web page means that something in between has answered, so the credential may still be good.
   ["text/html", { message: expect.stringContaining("web page") }],
 ])("takes a refusal as %s for what it is", async (type, failure) => {
   const home = await listen((_, response) => response.writeHead(403, { "content-type": type }).end("{}"));

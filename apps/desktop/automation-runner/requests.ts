@@ -20,7 +20,7 @@ export interface JsonRequest {
   signal: AbortSignal;
 }
 
-/** The other side has refused. */
+/** A request that the other side has refused. */
 export class RefusedRequest extends Error {
   readonly status: number;
 
@@ -30,20 +30,20 @@ export class RefusedRequest extends Error {
   }
 }
 
-/** The same request would be refused again. */
+/** Tells whether the same request would be refused again. */
 export function isRefusal(error: unknown): boolean {
   if (!(error instanceof RefusedRequest)) return false;
   const { status } = error;
   return status < 500 && status !== 408 && status !== 429;
 }
 
-/** By the system's proxy and authorities, except to this computer. */
+/** Sends requests through the system's proxy and with its certificates, except those to this computer. */
 export const runnerFetch: Transport = (input, init) => {
   const url = new URL(input instanceof Request ? input.url : input);
   return (isThisComputer(url) ? loopbackFetch : externalFetch)(input, init);
 };
 
-/** The answer; null when it is empty or no JSON. */
+/** Returns the answer, or null if it is empty or not JSON. */
 export async function requestJson(
   fetchImpl: Transport,
   baseUrl: string,
@@ -63,12 +63,12 @@ export async function requestJson(
     signal,
   });
   if (response.ok) return parseJsonOrNothing(await readText(response)) ?? null;
-  // That says nothing of the credential.
+  // Don't count a web page as a refusal: something in between has answered, which says nothing about the credential.
   if (isWebPage(response) && (response.status === 401 || response.status === 403)) {
     await response.body?.cancel();
     throw new Error(`A web page came in place of the answer, with status ${response.status}`);
   }
-  // Once it is refused, that is the outcome, whatever becomes of the explanation.
+  // A refusal is the outcome, even if its explanation can't be read.
   const explanation = await readText(response).catch(() => "");
   const { message, error } = ensurePlainObject(parseJsonOrNothing(explanation));
   const told = message || error;
@@ -82,7 +82,7 @@ async function readText({ body }: Response): Promise<string> {
   return bytes.toString();
 }
 
-/** A redirect to another origin is not followed: it would get the credential, or at least the body. */
+/** Follows redirects within one origin only. Another origin would get the credential, or at least the body. */
 async function sendWithinOrigin(fetchImpl: Transport, address: string, init: RequestInit): Promise<Response> {
   let url = new URL(address);
   for (let followed = 0; ; followed++) {
@@ -94,7 +94,7 @@ async function sendWithinOrigin(fetchImpl: Transport, address: string, init: Req
   }
 }
 
-/** Only where the same request is meant to be sent again. */
+/** Returns the target if the redirect asks for the same request again. */
 function redirectTarget({ status, headers }: Response, from: URL, method = "GET"): URL | undefined {
   const isSameRequest =
     status === 307 || status === 308 || (method === "GET" && [301, 302, 303].includes(status));

@@ -42,7 +42,7 @@ describe("a credential", () => {
     expect(world.calls).toHaveLength(1);
     expect(onCredentialRejected).toHaveBeenCalledOnce();
     expect(runner.wake()).toEqual({ polled: false });
-    // Somebody signs out, and in again with what was refused, then with something else.
+    // Somebody signs out, then in again with the refused credential, then with another one.
     runner.configure(null);
     connect();
     connect({ m: "other" });
@@ -64,7 +64,7 @@ describe("a credential", () => {
     expect(connect()).toEqual({ connected: false });
     expect(connect({ m: "other" })).toEqual({ connected: false });
     expect(world.calls).toHaveLength(4);
-    // Now it is the other's turn, which is not in use any more when its refusal comes.
+    // The refusal of "other" comes late, when "third" is already in use.
     connect({ m: "third" });
     late[1]?.(403);
     await pass(0);
@@ -129,7 +129,7 @@ it("asks anew after a sleep that cut a question off", async () => {
   await pass(5000);
   runner.wake();
   expect(world.calls).toHaveLength(1);
-  // The clock goes on while the computer sleeps, its timers don't.
+  // The clock goes on while the computer sleeps, but timers don't.
   vi.setSystemTime(Date.now() + 3_600_000);
   runner.wake();
   expect(world.calls.map(({ signal }) => signal.aborted)).toEqual([true, false]);

@@ -24,31 +24,31 @@ export interface RunnerOptions extends Partial<RunTimes> {
   renewKeys?: RunOptions["renewKeys"];
   fetchImpl?: Transport;
   log?: (line: string) => void;
-  /** The credential in use was refused. */
+  /** Called when the credential in use was refused. */
   onCredentialRejected?: () => void;
-  /** `activity` tells something new, but for a credential that has just been refused. */
+  /** Called when `activity` has changed, except by a refused credential. */
   onActivity?: () => void;
-  /** Addresses that older credentials, which name none, may be sent to. */
+  /** Addresses to which older credentials may be sent, which name none themselves. */
   legacyBaseUrls?: readonly unknown[];
-  /** From 0 to 1. */
+  /** Returns a number from 0 to 1. */
   random?: () => number;
   waitBeforeReconnect?: (ms: number, signal: AbortSignal) => Promise<void>;
   workPollTimeoutMs?: number;
 }
 
 export interface DesktopAutomationRunner {
-  /** Takes what the page knows of the control plane, or null to leave it. */
+  /** Takes the page's address and credential of the control plane, or null to disconnect. */
   configure(next: unknown): { connected: boolean };
-  /** Asks for work now. */
+  /** Asks for work at once. */
   wake(): { polled: boolean };
-  /** For good. */
+  /** Ends the runner for good. */
   stop(): void;
   activity(): AutomationActivity;
 }
 
 export const RUNNER_WORK_POLL_MS = 60_000;
 const FAMILIES = { run: "automation-runs", command: "remote-session-commands" };
-/** An error message of the server may quote it. */
+/** Matches credentials in the log, since an error message of the server may quote one. */
 const RUNNER_CREDENTIAL = /\beyJ[\w-]+\.[\w-]+/g;
 const FIRST_DELAY_MS = 500;
 const LONGEST_DELAY_MS = 30_000;
@@ -65,7 +65,7 @@ class Runner implements DesktopAutomationRunner {
   /** Refused credentials, which are never sent again. */
   readonly #rejectedCredentials = new Set<string>();
   #current: Connection | undefined;
-  /** Waits until the current item is done under the credential that claimed it. */
+  /** The next configuration. It waits until the current item is done under the credential that claimed it. */
   #pending: RunnerConfiguration | undefined;
   #isStopped = false;
   #running: AutomationActivity["running"] = null;
@@ -162,7 +162,7 @@ class Runner implements DesktopAutomationRunner {
     connection?.retire(reason);
   }
 
-  /** Asks for work until the connection is retired: every minute, and ever more seldom while that fails. */
+  /** Asks for work until the connection is retired: every minute, and more and more seldom while that fails. */
   async #connectLoop(connection: Connection): Promise<void> {
     const { waitBeforeReconnect: wait = pause, random = Math.random } = this.#options;
     for (let failures = 0; this.#current === connection; ) {
@@ -184,7 +184,7 @@ class Runner implements DesktopAutomationRunner {
     }
   }
 
-  /** One work cycle at a time; who comes later shares it. */
+  /** Starts a work cycle, or returns the one that runs: there is only one at a time. */
   #reconcile(connection: Connection): Promise<void> {
     connection.cycle ??= this.#work(connection).finally(() => {
       connection.cycle = undefined;
@@ -193,7 +193,7 @@ class Runner implements DesktopAutomationRunner {
     return connection.cycle;
   }
 
-  /** Takes item after item until there is none. One that can't be had holds up no other. */
+  /** Takes item after item until there is none. An item that can't be claimed doesn't hold up the others. */
   async #work(connection: Connection): Promise<void> {
     const passedOver = new Set<string>();
     const conflicts = new Set<string>();
@@ -208,7 +208,8 @@ class Runner implements DesktopAutomationRunner {
       try {
         const claimed = await this.#claim(connection, item);
         const isTaken = item.kind === "command" && claimed.refusal?.status === 409;
-        // Somebody was quicker. One that stays in the list although nobody can have it would be asked for without end.
+        // Another computer has claimed the item. Ask once more at most: an item that stays listed though nobody can
+        // have it would be asked for without end.
         if (isTaken && !conflicts.has(item.id)) conflicts.add(item.id);
         else if (!claimed.run) passedOver.add(item.id);
         if (!isTaken) refusal ??= claimed.refusal;
@@ -270,7 +271,7 @@ class Runner implements DesktopAutomationRunner {
       runAssignment(connection, assignment, cancellation, { ...options, onThread, onUnbegun });
   }
 
-  /** The next credential takes over once no item is running. */
+  /** Switches to the next credential once no item is running. */
   #handOver(connection: Connection): void {
     if (this.#current !== connection || !this.#pending) return;
     this.#activate(this.#pending);
@@ -281,7 +282,7 @@ class Runner implements DesktopAutomationRunner {
     if (this.#rejectedCredentials.has(key)) return;
     this.#rejectedCredentials.add(key);
     const reason = new Error(`Automation runner credential rejected with HTTP ${status}`);
-    // The answer may be to an earlier use of the credential that is in use again.
+    // The refusal may answer an earlier use of a credential that is in use again.
     const isInUse = this.#current !== undefined && credentialKey(this.#current.configuration) === key;
     if (isInUse) this.#retire(this.#current, reason);
     connection.retire(reason);
@@ -298,7 +299,7 @@ class Runner implements DesktopAutomationRunner {
   }
 }
 
-/** The same credential at the same address is the same, whichever runner it is said to be of. */
+/** Identifies a credential by its address and token. The runner's id doesn't matter. */
 function credentialKey({ baseUrl, token }: RunnerConfiguration): string {
   return `${baseUrl}\n${token}`;
 }

@@ -9,7 +9,7 @@ export const LOCAL = { baseUrl: "http://127.0.0.1:4000", token: "local-token" };
 
 export interface Call {
   at: number;
-  /** Method and path; that of the control plane without its base. */
+  /** Method and path. The base address of the control plane is left out. */
   route: string;
   token: string;
   // biome-ignore lint/suspicious/noExplicitAny: tests read whatever was sent
@@ -19,7 +19,7 @@ export interface Call {
 }
 
 type Answer = Response | object | number | null;
-/** A number is a status; a function decides at each call; `undefined` never comes. */
+/** A number is sent as a status, a function decides at each call, and `undefined` leaves the call without an answer. */
 type Rule = Answer | ((call: Call) => Answer | undefined | Promise<Answer>);
 
 export function credential(claims: Record<string, unknown> = {}): string {
@@ -27,10 +27,13 @@ export function credential(claims: Record<string, unknown> = {}): string {
   return `${Buffer.from(JSON.stringify(payload)).toString("base64url")}.signature`;
 }
 
-/** Rules are found by a call's route; the first that fits wins, and those of a test come before the usual ones. */
+/**
+ * Creates a world with rules for the answers. Rules are found by a call's route. The first match wins, and a test's own
+ * rules come before the usual ones.
+ */
 export function createWorld(rules: Record<string, Rule> = {}) {
   const calls: Call[] = [];
-  /** Of the thread that a run opens. */
+  /** The thread that a run opens. */
   const thread = { status: "idle", messages: [answerOf("Done")] as object[] };
   const work: object[] = [];
   const usual: Record<string, Rule> = {
@@ -83,7 +86,7 @@ export function createWorld(rules: Record<string, Rule> = {}) {
 
 export type World = ReturnType<typeof createWorld>;
 
-/** A request that nobody answers ends with its signal alone. */
+/** Leaves a request without an answer. Only its signal ends it. */
 function silence(signal: AbortSignal): Promise<never> {
   return new Promise((_, reject) => {
     if (signal.aborted) reject(signal.reason);
@@ -91,7 +94,7 @@ function silence(signal: AbortSignal): Promise<never> {
   });
 }
 
-/** A message of the agent as the engine gives it. */
+/** Makes a message of the agent, as the engine returns it. */
 export function answerOf(text: string, info: object = {}) {
   const time = { created: 1, completed: 2 };
   return {

@@ -1,4 +1,4 @@
-// Which addresses the built-in browser opens, and what a person means by what they type.
+// Decides which addresses the built-in browser opens, and what a person means by what they type.
 
 export const NEW_TAB_URL = "about:blank";
 const MAX_LINK_LENGTH = 32_768;
@@ -6,7 +6,7 @@ const LOOPBACK = /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/;
 
 export class AddressRefused extends Error {}
 
-/** The web alone: files and the browser's own pages are none of its business. */
+/** Returns an address of the web, and refuses all others: files and the browser's own pages don't open here. */
 export function webAddress(text: string): string {
   if (text === NEW_TAB_URL) return text;
   const url = URL.canParse(text) ? new URL(text) : undefined;
@@ -14,7 +14,10 @@ export function webAddress(text: string): string {
   return url.href;
 }
 
-/** Names without a scheme count as well; there is no search engine to ask about the rest. */
+/**
+ * Reads what a person types. Names without a scheme count as addresses; there is no search engine to ask about the
+ * rest.
+ */
 export function typedAddress(text: string): string {
   const typed = text.trim();
   if (typed === NEW_TAB_URL || /^[a-z][a-z\d+.-]*:\/\//i.test(typed)) return webAddress(typed);
@@ -26,7 +29,7 @@ export function typedAddress(text: string): string {
   return url.href;
 }
 
-/** A link that the app's page hands over. */
+/** Checks a link that the app's page hands over. */
 export function isWebLink(value: unknown): value is string {
   if (typeof value !== "string" || value.length > MAX_LINK_LENGTH || /[\u0000-\u001f\u007f]/.test(value))
     return false;
@@ -34,7 +37,7 @@ export function isWebLink(value: unknown): value is string {
   return url !== undefined && isWeb(url) && !url.username && !url.password;
 }
 
-/** What has been typed before a site's name is for the site alone. */
+/** Removes user name and password from an address. They are for the site alone. */
 export function withoutLogin(address: string): string {
   const url = URL.canParse(address) ? new URL(address) : undefined;
   if (!url?.username && !url?.password) return address;
@@ -43,7 +46,7 @@ export function withoutLogin(address: string): string {
   return url.href;
 }
 
-/** How a card names the place: never with what a long address could hide. */
+/** Names the place on a card, by its origin alone: a long address could hide the site's name. */
 export function originOf(url: string): string {
   const { origin } = URL.canParse(url) ? new URL(url) : { origin: "null" };
   return origin === "null" ? "a page without an address" : origin;

@@ -22,7 +22,7 @@ it("is a yes only of the person who sees the tab, to the question that is there"
   const asked = confirm();
   expect(tab.approval).toMatchObject({ title: "Allow?", approveLabel: "Allow once" });
   expect(approvals.answer(tab, "another", true)).toBe(false);
-  // One at a time: the second is answered at once.
+  // Only one question waits at a time, so the second is refused at once.
   expect(await confirm()).toBe(false);
   expect(answer(true)).toBe(true);
   expect(await asked).toBe(true);

@@ -1,5 +1,5 @@
-// Questions that a tab waits with, one for each tab at a time. They are shown and answered in the app's own page; the
-// tab's picture is out of sight meanwhile.
+// Questions with which a tab waits, one at a time for each tab. The app's own page shows and answers them, with the
+// tab's picture out of sight meanwhile.
 import { randomUUID } from "node:crypto";
 import type { BrowserApproval } from "@tidewell/types";
 import type { BrowserTab, BrowserTabs } from "./tabs.ts";
@@ -32,7 +32,10 @@ export class BrowserApprovals {
     this.#timeoutMs = timeoutMs;
   }
 
-  /** Yes only from a person who has the tab before them, then and when they answer. */
+  /**
+   * Asks about an action of the agent. True only if the person has the tab before them, both when asked and when they
+   * answer.
+   */
   async confirm(question: Question): Promise<boolean> {
     const tab = this.#tabs.get(question.tabId);
     if (!tab || !this.#isOnScreen(tab) || question.signal?.aborted) return false;
@@ -42,7 +45,7 @@ export class BrowserApprovals {
     return allowed && !question.signal?.aborted && isSame && this.#isOnScreen(tab);
   }
 
-  /** Also for a tab out of sight, which shows the question when it comes before the person. */
+  /** Asks also in a tab out of sight, which shows the question when it comes before the person. */
   async ask({ tabId, signal, onSilence, approveLabel = "Allow once", ...card }: Question): Promise<Answer> {
     const tab = this.#tabs.get(tabId);
     if (!tab || tab.approval || signal?.aborted) return NO;
@@ -66,7 +69,7 @@ export class BrowserApprovals {
     }
   }
 
-  /** False when nothing of that name waits in the tab. */
+  /** Answers a question. Returns false if no question with this id waits in the tab. */
   answer(tab: BrowserTab, approvalId: unknown, allowed: boolean, text = ""): boolean {
     if (!tab.approval || tab.approval.id !== approvalId) return false;
     const settle = this.#pending.get(tab.approval.id);
@@ -74,7 +77,7 @@ export class BrowserApprovals {
     return settle !== undefined;
   }
 
-  /** The tab is gone, or somebody has taken its question back. */
+  /** Answers with no, because the tab is gone or somebody has taken the question back. */
   withdraw(tab: BrowserTab): void {
     if (tab.approval) this.#pending.get(tab.approval.id)?.(NO);
   }

@@ -18,28 +18,28 @@ export class FakePorts extends Emitter<{ changed: undefined }> {
 
 export interface TestBrowser {
   host: TestHost;
-  /** As the app ends: its window first. */
+  /** Ends the browser as the app does: the window first. */
   remove(): Promise<void>;
   window: AppWindow;
   panel: BrowserPanel;
   ownPorts: FakePorts;
-  /** What left the browser for other programs. */
+  /** Addresses that the browser handed to other programs. */
   opened: string[];
-  /** Asks the agent's door, in the conversation that is named. */
+  /** Sends a request of the agent, in the named conversation. */
   // biome-ignore lint/suspicious/noExplicitAny: tests read whatever was answered
   ask(operation: string, args?: object, sessionId?: string): Promise<any>;
 }
 
 export interface TestBrowserOptions extends Partial<BrowserPanelOptions> {
-  /** That of an app that has ended. */
+  /** The host of an app that has ended, to start again from its profile. */
   host?: TestHost;
-  /** Where the window opens, for tests that need no Chromium of their own for it. */
+  /** The host in which the window opens, for tests that need no Chromium of their own for it. */
   windowHost?: TestHost;
 }
 
 export const BOUNDS = { x: 100, y: 50, width: 600, height: 500 };
 
-/** The conversation "one" is on screen. */
+/** Starts a browser, with the conversation "one" on screen. */
 export async function startBrowser(options: TestBrowserOptions = {}): Promise<TestBrowser> {
   const { host = await testHost(), windowHost = host, ...rest } = options;
   const window = await createWindow({ host: windowHost, title: "App", width: 900, height: 700 });
@@ -77,7 +77,7 @@ export async function startBrowser(options: TestBrowserOptions = {}): Promise<Te
   };
 }
 
-/** Answers the next question of a tab, and gives it. */
+/** Answers the next question of a tab, and returns it. */
 export async function answerCard(panel: BrowserPanel, allowed: boolean, before?: () => Promise<unknown>) {
   for (;;) {
     const tab = panel.tabs.all.find(({ approval }) => approval);

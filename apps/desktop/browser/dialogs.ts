@@ -1,5 +1,5 @@
-// What a browser asks in boxes of its own, for a site's scripts and before a form is sent again: a card in the app, as any
-// other question.
+// Dialogs that a browser shows itself, for a site's scripts and before a form is sent again. Here each is a card in the
+// app, like any other question.
 import { sleep } from "@tidewell/base/deadline.ts";
 import type { PageDialog } from "../shell/index.ts";
 import { originOf } from "./addresses.ts";
@@ -7,13 +7,13 @@ import type { BrowserApprovals, Question } from "./approvals.ts";
 import { type BrowserTab, currentUrl } from "./tabs.ts";
 
 const MAX_TEXT = 2_000;
-/** From then on the document has asked enough; its scripts go on as if the person had said no, one by one. */
+/** How many dialogs a document may open. Further ones are answered with no, one by one, so that its scripts go on. */
 const MAX_PER_DOCUMENT = 10;
 const SLOWER_MS = 10;
 const MAX_TOLD = 5;
 const asked = new WeakMap<BrowserTab, { documentId: string; count: number }>();
 
-/** Answers whether the person has said yes. */
+/** Shows a dialog. Returns whether the person has said yes. */
 export async function answerDialog(
   tab: BrowserTab,
   dialog: PageDialog,
@@ -36,7 +36,7 @@ export async function answerDialog(
   return allowed;
 }
 
-/** Before a reload of what a form was answered with. */
+/** Asks before a reload that would send a form again. */
 export async function maySendAgain(tab: BrowserTab, approvals: BrowserApprovals): Promise<boolean> {
   const { allowed } = await approvals.ask({
     tabId: tab.tabId,

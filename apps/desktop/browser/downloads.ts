@@ -1,4 +1,4 @@
-// Files that sites hand over: into the person's own folder, and never in the place of another.
+// Saves the files that sites hand over in the person's own folder, and never in the place of another file.
 import { constants } from "node:fs";
 import { copyFile, link, rm } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
@@ -8,9 +8,11 @@ import type { Download } from "../shell/index.ts";
 import type { BrowserTab, BrowserTabs } from "./tabs.ts";
 
 const MAX_NAME_BYTES = 200;
-/** A site that hands over one file after the other, unasked, must not fill the disk. */
+/**
+ * Limits downloads at the same time: a site that hands over one file after the other, unasked, must not fill the disk.
+ */
 const MAX_RUNNING = 10;
-/** How long the person is told of one. */
+/** How long the person is told of a download. */
 const SHOWN_MS = { saved: 10_000, failed: 60_000 };
 const running = new WeakMap<BrowserTab, number>();
 
@@ -19,7 +21,7 @@ export async function takeDownload(download: Download, tabs: BrowserTabs, folder
   const count = (tab && running.get(tab)) ?? 0;
   const name = safeFileName(download.suggestedName);
   const tell = (state: "running" | "saved" | "failed", path: string | null = null) => {
-    // A tab that was opened for the file alone closes at once.
+    // A tab that was opened only for the file closes at once, so tell of it in one that remains.
     const shown = tab && tabs.remaining(tab);
     if (!shown) return;
     const news = { name: path ? basename(path) : name, path, state };
@@ -43,7 +45,7 @@ export async function takeDownload(download: Download, tabs: BrowserTabs, folder
   }
 }
 
-/** The last part of what the site calls it, without signs that hide what kind of file it is. */
+/** Returns the last part of the suggested name, without characters that hide what kind of file it is. */
 export function safeFileName(suggested: string): string {
   const plain = suggested.replace(/[\p{C}\p{Zl}\p{Zp}]/gu, "").replace(/^.*[/\\]/, "");
   const name = plain.replace(/[<>:"|?*]/g, "_").replace(/^[.\s]+|[.\s]+$/g, "");
@@ -61,7 +63,7 @@ async function moveBeside(source: string, folder: string, name: string): Promise
   for (let copy = 0; ; copy++) {
     const path = join(folder, copy === 0 ? name : `${stem} (${copy})${extension}`);
     try {
-      // Both fail where something is already there.
+      // Both ways fail if a file of that name is already there.
       await link(source, path).catch((error) => {
         if (errorCode(error) === "EEXIST") throw error;
         return copyFile(source, path, constants.COPYFILE_EXCL);

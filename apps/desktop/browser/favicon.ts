@@ -1,5 +1,5 @@
-// A site's icon, as a small PNG that the app's page can show. The site's own file never gets there: it is drawn in the
-// site's process first, so that a file made to hurt hurts nobody else.
+// Reads a site's icon as a small PNG for the app's page. The site's own file never gets there: the site's process draws
+// it first, so that a file made to do harm can't reach anything else.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { type Page, SHELL_WORLD } from "../shell/index.ts";
 
@@ -25,7 +25,7 @@ async function readData(url: string): Promise<string | undefined> {
   return Buffer.from(await response.arrayBuffer()).toString("base64");
 }
 
-/** Through the tab's own session, and without its cookies. */
+/** Loads the icon through the tab's own session, without its cookies. */
 async function load(page: Page, url: string): Promise<string | undefined> {
   const { resource } = await page.send("Network.loadNetworkResource", {
     frameId: page.mainFrame.id,

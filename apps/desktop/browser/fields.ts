@@ -1,4 +1,4 @@
-// Calendars, clocks, palettes and suggestions of a site's fields: the browser would open its own out of sight.
+// Opens calendars, clocks, palettes and suggestions for a site's fields. The browser would open its own out of sight.
 import { asText, isRecord, textsIn } from "@tidewell/base/values.ts";
 import { runDetachedTask } from "../app/process-resilience.ts";
 import { type Bounds, type Frame, type Page, SHELL_WORLD } from "../shell/index.ts";
@@ -10,7 +10,7 @@ export interface FieldNeeds {
   menus: BrowserMenus;
 }
 
-/** `field` is what the layer's own script in the frame says of it. */
+/** Opens the picker of a field. `field` is the description from our script in the frame. */
 export function openField(field: unknown, page: Page, frame: Frame, { placement, menus }: FieldNeeds): void {
   if (!isRecord(field)) return;
   const { documentId } = frame;
@@ -33,7 +33,7 @@ export function openField(field: unknown, page: Page, frame: Frame, { placement,
   });
 }
 
-/** Nothing for a field in a frame, whose place only the document around it knows. */
+/** Returns the field's place, or undefined for a field in a frame, whose place only the document around it knows. */
 function placeOf(place: unknown): Bounds | undefined {
   if (!isRecord(place)) return undefined;
   const [x = 0, y = 0, width = 0, height = 0] = [place.x, place.y, place.width, place.height].map(Number);

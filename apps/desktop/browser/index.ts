@@ -33,10 +33,12 @@ type TaskRequest = (request: unknown, options: { signal: AbortSignal }) => Promi
 
 export interface Browser {
   panel: BrowserPanel;
-  /** For the page of a new main window, before it is loaded. */
+  /** Prepares the page of a new main window, before that page is loaded. */
   registerIpc(bridge: Bridge): void;
   registerWindowShortcuts(window: AppWindow): void;
-  /** False when the keyboard is elsewhere, so that "Close" means the window. */
+  /**
+   * Closes the tab that has the keyboard. Returns false when the keyboard is elsewhere: then "Close" means the window.
+   */
   closeFocusedBrowserTab(host?: AppWindow): boolean;
   browserTask: TaskRequest;
   listWebMcpTools: TaskRequest;

@@ -1,4 +1,4 @@
-// The menus of tabs, of links and of the pages themselves: what each offers, and what its items do.
+// Menus of tabs, of links and of the pages themselves: their items, and what these do.
 import type { ContextMenuFacts, EditCommand, MenuItem, Page } from "../shell/index.ts";
 import type { BrowserTab } from "./tabs.ts";
 
@@ -9,12 +9,12 @@ export interface NativeMenus {
   close(): void;
 }
 
-/** What menus can do; each is the panel's own way of doing it. */
+/** The panel's operations that menu items call. */
 export interface MenuActions {
   openTab(url: string, sessionId: string): unknown;
   openOutside(url: string): unknown;
   copyText(text: string): unknown;
-  /** What the person has copied, wherever that was. */
+  /** Pastes the clipboard's content, wherever it was copied. */
   paste(tab: BrowserTab): unknown;
   closeTab(tab: BrowserTab): unknown;
   closeOthers(tab: BrowserTab): unknown;
@@ -27,7 +27,7 @@ type Entry = "separator" | { label: string; enabled?: boolean; run(): unknown };
 export class BrowserMenus {
   readonly #menus: NativeMenus;
   readonly #actions: MenuActions;
-  /** Of the menu that is open; a choice from an earlier one comes too late. */
+  /** Number of the latest menu. A choice from an earlier one comes too late. */
   #serial = 0;
   #isOpen = false;
 
@@ -63,7 +63,7 @@ export class BrowserMenus {
     );
   }
 
-  /** What a field of the page suggests: values, each with the label that it may have. */
+  /** Shows what a field of the page suggests: values, each with its label if there is one. */
   forField(
     options: string[][],
     point: { x: number; y: number },
@@ -88,7 +88,7 @@ export class BrowserMenus {
       ...editEntries(page, facts, () => this.#actions.paste(tab)),
     ];
     const all = entries.length > 0 ? entries : this.#pageEntries(tab);
-    // What was under the pointer has gone with its document.
+    // The element under the pointer is gone once its document has changed.
     return this.#show(all, point, () => tab.page === page && page.mainFrame.documentId === documentId);
   }
 

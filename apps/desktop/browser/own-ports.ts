@@ -7,7 +7,7 @@ export interface PortWatch extends Notices<{ changed: undefined }> {
   readonly ports: readonly number[];
 }
 
-/** To be called before the first of them listens. */
+/** Watches this process. Call this before anything listens. */
 export function watchOwnPorts(): PortWatch {
   return new OwnPorts();
 }
@@ -17,7 +17,8 @@ class OwnPorts extends Emitter<{ changed: undefined }> implements PortWatch {
 
   constructor() {
     super();
-    // A port that was asked for is known before anybody can connect to it; one of the system's choice a moment later.
+    // A port with a fixed number is noted before anybody can connect to it. One of the system's choice is known only a
+    // moment later.
     subscribe("tracing:net.server.listen:asyncStart", (message) => {
       const { server, options } = Object(message);
       this.#note(server, Number(options?.port));

@@ -1,5 +1,5 @@
-// What the app's page may ask of the browser. The bridge accepts requests only from the window's main frame while it
-// shows the app, so that no site can send any.
+// Requests of the app's page to the browser. The bridge accepts them only from the window's main frame while it shows
+// the app, so no site can send any.
 import { asText, ensurePlainObject, nonBlank, textsIn } from "@tidewell/base/values.ts";
 import { runDetachedTask } from "../app/process-resilience.ts";
 import type { Bridge, BridgeHandler } from "../shell/index.ts";
@@ -112,7 +112,7 @@ function browserRequests({ panel, proxy, focus }: BrowserRequestNeeds): Record<s
       const { url, sessionId } = ensurePlainObject(message);
       if (!isWebLink(url)) return;
       await panel.checkPolicy({ url });
-      // What the person clicked on is no longer there.
+      // If the document has changed, the link that the person clicked on is no longer there.
       if (sender.documentId === sender.page.mainFrame.documentId)
         await panel.openUrl(url, ownerOf(sessionId));
     },

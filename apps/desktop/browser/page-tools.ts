@@ -1,4 +1,4 @@
-// The tools that sites themselves offer the agent: what the panel tells them, asks of them and lends them.
+// What the panel and the sites' own tools for the agent need from each other.
 import type { PageEvents, Partition } from "../shell/index.ts";
 import type { BrowserApprovals } from "./approvals.ts";
 import type { BrowserTab, BrowserTabs } from "./tabs.ts";
@@ -12,28 +12,28 @@ export interface PageToolRequest {
 export interface PageTools {
   listTools(request: PageToolRequest): Promise<unknown>;
   executeTool(request: PageToolRequest, options: { signal: AbortSignal }): Promise<unknown>;
-  /** A navigation has begun in the tab, or it has closed. */
+  /** Called when a navigation has begun in the tab, or the tab has closed. */
   invalidateTab(tabId: string): void;
-  /** The tab's page has stopped loading. */
+  /** Called when the tab's page has stopped loading. */
   pageStopped(tabId: string): void;
-  /** What a world apart in the tab's page says. */
+  /** Takes a message from our own script in the tab's page. */
   hear(tab: BrowserTab, message: PageEvents["message"]): void;
 }
 
 export interface PageToolsHost {
-  /** Has no pages yet. */
+  /** The partition of all tabs. It has no pages yet. */
   partition: Partition;
   tabs: BrowserTabs;
   confirmBrowserAction: BrowserApprovals["confirm"];
-  /** Whether another document is on its way, which takes the tab's question back. */
+  /** Whether another document is on its way. The tab's question is then withdrawn. */
   isLeaving(tab: BrowserTab): boolean;
-  /** Fails with "wrong_conversation" or "website_blocked". */
+  /** Returns the tab. Fails with "wrong_conversation" or "website_blocked". */
   assertTabAccess(tabId: string, sessionId: string): Promise<BrowserTab>;
-  /** Whether the agent may have to do with this address. */
+  /** Whether the agent may use this address. */
   isAllowed(url: string): Promise<boolean>;
 }
 
-/** Of a browser whose sites have none. */
+/** For a browser without the tools of sites. */
 export const NO_PAGE_TOOLS: PageTools = {
   listTools: async ({ tabId }) => ({ ok: true, tabId, tools: [] }),
   executeTool: async () => ({ ok: false, code: "tool_not_found", error: "This site offers no tools." }),

@@ -102,7 +102,7 @@ it("loses a tab that hangs, crashes or asks without end, and nothing else", asyn
   const { page } = bad;
   await page?.input.mouse({ type: "mousePressed", x: 50, y: 50, button: "left", clickCount: 1 });
   await page?.input.mouse({ type: "mouseReleased", x: 50, y: 50, button: "left", clickCount: 1 });
-  // The one window that a click may open.
+  // A click allows one window, so only one has opened.
   await expect.poll(() => panel.tabs.all.length).toBe(3);
   expect(panel.state.tabs.at(-1)).toMatchObject({ ownerSessionId: "one" });
 
@@ -285,7 +285,7 @@ it("can be read again after a site that doesn't answer, once the person gives it
 
   panel.control.pause("one");
   await panel.closeAllTabs();
-  // With the last tab, the button has gone that would let the agent go on.
+  // With the last tab the button has gone that would let the agent go on, so the agent isn't paused any more.
   expect(await ask("open", { url: `${site.url}/2` })).toMatchObject({ ok: true, title: "Page 2" });
 });
 
@@ -375,7 +375,7 @@ it("saves a file beside one of the same name, and asks about those that nobody h
   const handOver = () => tab.page?.run("location.href = '/file'");
   const isSaved = (name: string) =>
     expect.poll(() => readFile(join(folder, name), "utf8").catch(() => "")).toBe("text");
-  // The address that the person has opened could have been the file's own.
+  // The first file is saved without a question: the person may have opened its address themselves.
   await handOver();
   await isSaved("note.txt");
   await handOver();

@@ -22,27 +22,30 @@ import { type BrowserTab, BrowserTabs, currentUrl } from "./tabs.ts";
 export interface BrowserPanelOptions {
   partition: Partition;
   ownPorts: PortWatch;
-  /** Where tools drive the browser; 0 for nowhere. */
+  /** Port at which tools drive the browser, or 0 for none. */
   remoteDebugPort: number;
-  /** The main window, if there is one. */
+  /** Returns the main window, if there is one. */
   getWindow(): AppWindow | undefined;
   showNativeContextMenu: NativeMenus["show"];
   closeNativeContextMenu: NativeMenus["close"];
-  /** Takes the links that are for the app itself. */
+  /** Takes links that are for the app itself. */
   onDeepLink(urls: string[]): void;
   checkPolicy: CheckPolicy;
   isPolicyEnforced: boolean;
   openExternal(url: string): Promise<unknown>;
   clipboard: Pick<Clipboard, "readText" | "writeText">;
   downloadsFolder(): string;
-  /** The files, or the folder, that the person picks for a site; null for none. */
+  /** Lets the person pick files, or a folder, for a site. Returns null if they pick nothing. */
   pickFiles(isMultiple: boolean, isFolder: boolean): Promise<string[] | null>;
   tabLimit?: number;
   createPageTools?(host: PageToolsHost): PageTools;
 }
 
 const SELECT_FIRST = "Select this conversation first.";
-/** Changes that come together are told together; a site could make thousands of them. */
+/**
+ * Pauses before the page is told of changes. Those that come together are told together, as a site could make thousands
+ * of them.
+ */
 const TELL_MS = 15;
 const TELL_AGAIN_MS = 100;
 const MAX_CLOSED = 25;
@@ -133,12 +136,14 @@ export class BrowserPanel {
     });
   }
 
-  /** The page of a new main window listens here. */
+  /** Connects the page of a new main window. */
   connect(bridge: Bridge): void {
     this.#bridge = bridge;
   }
 
-  /** A page that is loaded anew says itself where it wants the tab, if at all. */
+  /**
+   * Hides the tab when the window's page is loaded anew. The new page says itself where it wants the tab, if at all.
+   */
   follow({ page }: AppWindow): void {
     page.on("navigated", ({ inPlace }) => {
       if (!inPlace) this.hide();
@@ -153,7 +158,7 @@ export class BrowserPanel {
     return {
       nativeViews: this.tabs.live.length,
       tabLimit: this.tabs.limit,
-      // Pages that nobody looks at need no window here.
+      // Pages that nobody looks at need no window here, so there is none to count.
       backgroundWindowCount: 0,
       backgroundWindowVisible: false,
       visibleWindowCount: this.#options.getWindow() ? 1 : 0,
@@ -164,7 +169,7 @@ export class BrowserPanel {
     return this.#placement.sessionId;
   }
 
-  /** The tab before the person. */
+  /** The tab that the person sees. */
   get front(): BrowserTab | undefined {
     return this.#placement.tab;
   }
@@ -192,7 +197,7 @@ export class BrowserPanel {
     this.#changed();
   }
 
-  /** `from` names a conversation that had not begun and is now this one. */
+  /** Shows a conversation's tabs. `from` is the name under which this conversation had its tabs before it began. */
   setVisibleSession(sessionId: string | null, from?: string): void {
     if (from !== undefined && sessionId !== null) this.tabs.adopt(from, sessionId);
     this.#placement.sessionId = sessionId;
@@ -200,7 +205,7 @@ export class BrowserPanel {
     this.#changed();
   }
 
-  /** The tab on screen, when it belongs to the conversation on screen. */
+  /** Returns the tab on screen. Fails if there is none for the conversation on screen. */
   requireFront(): BrowserTab {
     const tab = this.#placement.tab;
     if (!tab) throw new Error(SELECT_FIRST);
@@ -220,7 +225,7 @@ export class BrowserPanel {
     return tab;
   }
 
-  /** For links and everything else that asks for an address to be seen. */
+  /** Opens a tab and shows it, for links and whatever else asks for an address to be seen. */
   async openUrl(address: string, sessionId: string): Promise<BrowserTab> {
     const tab = await this.createTab(address, sessionId);
     this.#tellOpened(tab, true);
@@ -247,7 +252,7 @@ export class BrowserPanel {
     await this.#pages.restore(tab);
   }
 
-  /** The first one follows on the last. */
+  /** Selects the neighbour of the tab in front. The first tab follows the last. */
   async selectBeside(offset: 1 | -1): Promise<void> {
     const tab = this.requireFront();
     const tabs = this.tabs.ownedBy(tab.ownerSessionId);
@@ -302,7 +307,7 @@ export class BrowserPanel {
     this.#bridge?.emit(`tidewell:browser:${name}`, value);
   }
 
-  /** Whether the agent may have to do with this address. */
+  /** Whether the agent may use this address. */
   async isAllowed(url: string): Promise<boolean> {
     if (!this.control.isEnabled || this.session.isOwnPort(url)) return false;
     if (url === NEW_TAB_URL) return true;
@@ -312,13 +317,13 @@ export class BrowserPanel {
     );
   }
 
-  /** A web address that the main window must not go to. */
+  /** Opens a web address here that the main window must not go to. */
   routeBlockedMainWindowNavigation(url: string): void {
     if (!/^https?:/i.test(url)) return;
     runDetachedTask("open linked browser page", () => this.openUrl(url, this.#placement.sessionId ?? ""));
   }
 
-  /** The main window has closed. */
+  /** Closes all tabs, as the main window has closed. */
   async destroy(): Promise<void> {
     this.#bridge = undefined;
     this.#placement.hide();
@@ -335,7 +340,8 @@ export class BrowserPanel {
     });
     this.#pages.on("leaving", (tab) => {
       this.#approvals.withdraw(tab);
-      // Steps within the document, and those of its frames, leave what the agent has seen of the rest.
+      // Forget what the agent has seen only now. Steps within the document, or in one of its frames, leave the rest as
+      // it was.
       this.tasks.forget(tab);
     });
     this.#pages.on("message", ({ tab, message }) => this.#pageTools.hear(tab, message));
@@ -348,7 +354,7 @@ export class BrowserPanel {
       if (isWebLink(url)) this.#closed.push({ ownerSessionId, url });
       if (this.#closed.length > MAX_CLOSED) this.#closed.shift();
       if (tabs.ownedBy(ownerSessionId).length === 0) {
-        // Without a tab nothing shows that the person has taken over, nor how to give the browser back.
+        // Without a tab, nothing shows that the person has taken over, nor how to give the browser back.
         this.control.resume(ownerSessionId);
         this.emit("panel-closed", { ownerSessionId });
       }
@@ -376,7 +382,7 @@ export class BrowserPanel {
   }
 
   #load(tab: BrowserTab, url: string): void {
-    // The tab itself shows why it failed.
+    // The tab itself shows why a load has failed.
     void this.#pages.load(tab, url).catch(() => {});
   }
 

@@ -1,4 +1,4 @@
-// Where the tab in front is seen: one view in the main window, at the place that the app's page keeps free for it.
+// Places the tab in front: one view in the main window, where the app's page keeps room for it.
 
 import { isRecord } from "@tidewell/base/values.ts";
 import type { BrowserBounds } from "@tidewell/types";
@@ -9,12 +9,12 @@ import type { BrowserTab, BrowserTabs } from "./tabs.ts";
 export interface PlacementNeeds {
   tabs: BrowserTabs;
   getWindow(): AppWindow | undefined;
-  /** The person has clicked into the tab. */
+  /** Called when the person has clicked into the tab. */
   onPress(tab: BrowserTab): void;
   attach?: typeof attachTabView;
 }
 
-/** Whoever thinks between two words is still writing. */
+/** How long a person counts as writing after a key: they may be thinking between two words. */
 const WRITING_MS = 3_000;
 const ZOOM_TOLERANCE = 0.000_001;
 
@@ -24,10 +24,10 @@ export class BrowserPlacement {
   #sessionId: string | null = null;
   #bounds: BrowserBounds | undefined;
   #isShown = false;
-  /** In the tab's own pixels. */
+  /** Where the person has last pressed, in the tab's own pixels. */
   lastPress = { x: 0, y: 0 };
   readonly #seen = new WeakSet<BrowserTab>();
-  /** Where the person has last written, and when. */
+  /** The document in which the person has last written, and when. */
   #written = { documentId: "", at: 0 };
   #view:
     | { window: AppWindow; page: Page; view: TabView; end: AbortController; placed?: BrowserBounds }
@@ -47,7 +47,7 @@ export class BrowserPlacement {
     this.refresh();
   }
 
-  /** The tab that the panel shows, whether its picture or a question stands there. */
+  /** The tab that the panel shows, whether as a picture or with a question in its place. */
   get tab(): BrowserTab | undefined {
     const { tabs, getWindow } = this.#needs;
     return this.#isShown && this.#sessionId !== null && getWindow()
@@ -59,13 +59,18 @@ export class BrowserPlacement {
     return tab.page !== undefined && this.tab === tab;
   }
 
-  /** Whoever has sent a form is done with it, so this ends with the document. */
+  /**
+   * Whether the person is writing in the tab. This ends with the document, as whoever has sent a form is done with it.
+   */
   isWriting({ page }: BrowserTab): boolean {
     const { documentId, at } = this.#written;
     return page?.mainFrame.documentId === documentId && performance.now() - at < WRITING_MS;
   }
 
-  /** False for a place that cannot be, or that was measured at another zoom of the window. */
+  /**
+   * Takes the place for the tab. Returns false if the place is impossible, or was measured at another zoom of the
+   * window.
+   */
   setBounds(geometry: unknown): boolean {
     const window = this.#needs.getWindow();
     const bounds = window && scaledBounds(geometry, window.page.zoom);
@@ -97,14 +102,14 @@ export class BrowserPlacement {
     await this.#view?.view.pick(field, onPick);
   }
 
-  /** Where a point of the tab lies in the window's page, in that page's own pixels. */
+  /** Converts a point of the tab to the window's page, in that page's own pixels. */
   pointInPage({ x, y }: { x: number; y: number }): { x: number; y: number } {
     const { x: left = 0, y: top = 0 } = this.#bounds ?? {};
     const zoom = this.#needs.getWindow()?.page.zoom ?? 1;
     return { x: (x + left) / zoom, y: (y + top) / zoom };
   }
 
-  /** To be called after whatever may change what is seen. */
+  /** Brings the view up to date. Call this after whatever may change what is seen. */
   refresh(): void {
     const window = this.#needs.getWindow();
     const { tab } = this;
@@ -151,7 +156,7 @@ function scaledBounds(geometry: unknown, zoom: number): BrowserBounds | undefine
   return {
     x: left,
     y: top,
-    // From the far edges, so that neighbours neither overlap nor leave a gap.
+    // Round the far edges instead of the size, so that neighbours neither overlap nor leave a gap.
     width: Math.max(1, Math.round((x + width) * zoom) - left),
     height: Math.max(1, Math.round((y + height) * zoom) - top),
   };

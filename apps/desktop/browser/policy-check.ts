@@ -1,4 +1,4 @@
-// Whether the organisation lets the built-in browser go somewhere. Whatever goes wrong is a refusal.
+// Asks whether the organisation lets the built-in browser go to an address. Whatever goes wrong counts as a refusal.
 
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
@@ -6,10 +6,10 @@ import { DESKTOP_POLICY_ENFORCEMENT_ENABLED, type DesktopServerInfo } from "@tid
 
 export interface BrowserPolicyRequest {
   url: string;
-  /** Of a request that a page makes. */
+  /** The method of a request that a page makes. */
   method?: string;
   hasUpload?: boolean;
-  /** A link that opens outside the built-in browser. */
+  /** True for a link that opens outside the built-in browser. */
   external?: boolean;
 }
 
@@ -44,7 +44,7 @@ export function createPolicyCheck(
   };
 }
 
-/** The code of the refusal, or nothing. */
+/** Returns the code of the refusal, or undefined if the request is allowed. */
 async function evaluate(
   serverInfo: () => Promise<ServerInfo>,
   input: BrowserPolicyRequest,

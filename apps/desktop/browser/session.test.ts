@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from "vitest";
 import { startSite } from "../shell/shell.fixture.ts";
 import { startBrowser } from "./browser.fixture.ts";
 
-/** The app's own listener: whatever asks it for something is written down. */
+/** Stands for a listener of the app, and writes down every request. */
 async function startOwnListener() {
   const hits: string[] = [];
   const server = createServer((request, response) => {
@@ -70,7 +70,7 @@ it("no site reaches the app's own ports, by no name and on no way", async () => 
   panel.navigate(`http://localhost:${port}/page`);
   await expect.poll(() => tab.page?.url).toContain("chrome-error:");
   expect(hits).toEqual([]);
-  // It is closed for what is the app's own, and for nothing else.
+  // The port is blocked only while it belongs to the app.
   ownPorts.set(port + 1);
   panel.navigate(`http://localhost:${port}/page`);
   await expect.poll(() => hits).toContain("/page");

@@ -1,5 +1,5 @@
-// The one browsing session of all tabs, and the only way to a page in it. It sees to what no page may do: reach the
-// app's own ports, open files, go where the organisation says no.
+// The one browsing session of all tabs, and the only way to a page in it. No page can reach the app's own ports, open
+// files, or go where the organisation says no.
 import {
   callOf,
   type Download,
@@ -16,7 +16,7 @@ import type { CheckPolicy } from "./policy-check.ts";
 export const BROWSER_PARTITION = "persist:tidewell-browser";
 
 export interface SessionEvents {
-  /** A site has opened a window, which is to become a tab. */
+  /** A site has opened a window, which will become a tab. */
   "page-opened": { page: Page; opener: Page | undefined };
   download: Download;
   /** The browser's process has ended, and all pages with it. */
@@ -25,21 +25,21 @@ export interface SessionEvents {
 
 export interface SessionNeeds {
   partition: Partition;
-  /** Where this process listens: a site that reached one of these could read the app's tokens. */
+  /** Ports on which this process listens. A site that reached one of them could read the app's tokens. */
   ownPorts: PortWatch;
-  /** Where tools drive the browser itself; 0 for nowhere. */
+  /** Port at which tools drive the browser, or 0 for none. */
   remoteDebugPort: number;
   checkPolicy: CheckPolicy;
-  /** Every request is checked; without it, nothing stands between a page and the network. */
+  /** Whether every request is checked. Otherwise nothing stands between a page and the network. */
   isPolicyEnforced: boolean;
   /** Called once, before the first page of the session is made. */
   prepare?(partition: Partition): void;
 }
 
 export interface BrowserSession extends Notices<SessionEvents> {
-  /** Answers the same partition every time; the first time, it is made ready for pages. */
+  /** Returns the same partition every time. The first call makes it ready for pages. */
   ensureBrowserSession(): Partition;
-  /** An empty page, ready to load an address. */
+  /** Makes an empty page, ready to load an address. */
   createPage(): Promise<Page>;
   /** Whether the address leads to one of the app's own ports. */
   isOwnPort(url: string): boolean;
@@ -102,7 +102,7 @@ class Session extends Emitter<SessionEvents> implements BrowserSession {
   }
 }
 
-/** Chromium keeps sites from files; an outside program that drives the browser would get them. */
+/** Refuses addresses of files. Chromium keeps sites from them, but not an outside program that drives the browser. */
 function guardFiles(page: Page): void {
   page.on("will-navigate", ({ url, refuse }) => {
     if (/^(file|chrome|devtools|view-source):/i.test(url)) refuse();

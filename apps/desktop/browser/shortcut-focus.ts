@@ -1,4 +1,4 @@
-// Which tab the browser's keys are for: the one whose surface in the app's page has the keyboard.
+// Finds the tab that the browser's keys are for: the one whose surface in the app's page has the keyboard.
 import type { AppWindow } from "../shell/index.ts";
 import type { BrowserPanel } from "./panel.ts";
 import { type BrowserKeys, type BrowserShortcut, hearBrowserKeys } from "./shortcuts.ts";
@@ -13,7 +13,7 @@ export class ShortcutFocus {
     this.#panel = panel;
   }
 
-  /** For the main window, before its page is loaded. */
+  /** Prepares the main window, before its page is loaded. */
   register(window: AppWindow): void {
     this.#window = window;
     this.#tabId = undefined;
@@ -26,7 +26,7 @@ export class ShortcutFocus {
     });
   }
 
-  /** Only a tab before the person can have the keyboard. */
+  /** Notes which tab has the keyboard. Only the tab that the person sees can have it. */
   set(tabId: string | undefined): void {
     const isFront = tabId !== undefined && tabId === this.#panel.front?.tabId;
     this.#tabId = isFront ? tabId : undefined;
@@ -37,7 +37,10 @@ export class ShortcutFocus {
     this.set(undefined);
   }
 
-  /** False when the window itself is meant: another one, or one whose keyboard is elsewhere. */
+  /**
+   * Closes the tab with the keyboard. Returns false if the window itself is meant: another one, or one whose keyboard
+   * is elsewhere.
+   */
   closeFocusedBrowserTab(host: AppWindow | undefined = this.#window): boolean {
     if (this.#tabId === undefined || !host || host !== this.#window) return false;
     const tab = this.#panel.tabs.get(this.#tabId);
@@ -45,7 +48,7 @@ export class ShortcutFocus {
     return true;
   }
 
-  /** To the tab that has come to the front, if there is one. */
+  /** Gives the keyboard to the tab that has come to the front, if there is one. */
   async #returnFocus(): Promise<void> {
     const { front } = this.#panel;
     this.set(front?.tabId);
@@ -69,7 +72,7 @@ export class ShortcutFocus {
         return this.#returnFocus();
       case "address":
       case "find":
-        // The fields for these are the page's.
+        // The app's page draws the fields for these, so pass the shortcut on.
         return panel.emit(shortcut);
     }
   }

@@ -1,4 +1,4 @@
-// Keys that belong to the browser while it has the focus, as people know them from their other one.
+// Keys that belong to the browser while it has the focus, the same as in other browsers.
 import type { AppWindow } from "../shell/index.ts";
 
 export type BrowserShortcut =
@@ -6,7 +6,7 @@ export type BrowserShortcut =
 
 const isMac = process.platform === "darwin";
 
-/** By a name that is unique among the window's shortcuts. */
+/** Shortcuts by names that are unique in the window. */
 const SHORTCUTS: Record<string, { keys: string; does: BrowserShortcut }> = {
   "browser:reopen": { keys: "CommandOrControl+Shift+T", does: "reopen" },
   "browser:reload": { keys: "CommandOrControl+R", does: "reload" },
@@ -20,7 +20,7 @@ const SHORTCUTS: Record<string, { keys: string; does: BrowserShortcut }> = {
 };
 
 export interface BrowserKeys {
-  /** Whether the keys are the browser's for now. */
+  /** Says whether the keys are the browser's for now. */
   claim(isFocused: boolean): void;
 }
 

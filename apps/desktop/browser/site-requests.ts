@@ -1,4 +1,4 @@
-// What sites want of the person: answers, files, menus, other programs, room for a download. The person always sees
+// Requests of sites to the person: questions, files, menus, other programs, room for a download. The person always sees
 // the tab when they decide.
 import { runDetachedTask } from "../app/process-resilience.ts";
 import { type Download, type Page, SHELL_WORLD } from "../shell/index.ts";
@@ -23,7 +23,7 @@ export interface SiteRequestNeeds {
   downloadsFolder(): string;
   pickFiles(isMultiple: boolean, isFolder: boolean): Promise<string[] | null>;
   openOutside(url: string): Promise<void>;
-  /** A link to this app itself. */
+  /** Takes a link to this app itself. */
   openDeepLink(tab: BrowserTab, url: string): void;
 }
 
@@ -66,7 +66,7 @@ export function serveSites(needs: SiteRequestNeeds): void {
     });
   });
 
-  /** One dialog at a time, however many a site asks for. */
+  /** Only one file dialog at a time, however many a site asks for. */
   let isPicking = false;
   pages.on("file-chooser", ({ tab, chooser }) => {
     if (!placement.isOnScreen(tab) || isPicking) return;
@@ -104,7 +104,7 @@ export function serveSites(needs: SiteRequestNeeds): void {
   });
 }
 
-/** After a sign-in, for instance, sites lead back by themselves. */
+/** Asks before a site opens a link to this app. Sites do that by themselves, for instance after a sign-in. */
 function mayLeadIntoApp(tab: BrowserTab, url: string, approvals: BrowserApprovals): Promise<boolean> {
   return approvals.confirm({
     tabId: tab.tabId,
@@ -115,7 +115,7 @@ function mayLeadIntoApp(tab: BrowserTab, url: string, approvals: BrowserApproval
   });
 }
 
-/** The last document of a page whose files the person didn't want. */
+/** Pages with a download that the person has refused, each with its document at that time. */
 const unwanted = new WeakMap<Page, string>();
 
 async function mayHandOver(

@@ -1,16 +1,16 @@
-// A page as a screen reader would get it from the browser: the app's window shows only its picture.
+// Gives screen readers the content of a page, of which the app's window shows only a picture.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { type Frame, type Page, SHELL_WORLD, type SpokenNode, type TabView } from "../shell/index.ts";
 import type { AccessibleNode } from "./agent/outline.ts";
 
-/** Heard by what stands in them. */
+/** Roles that screen readers announce with all that they hold. */
 const AROUND = new Set(
   (
     "article banner blockquote cell columnheader complementary contentinfo dialog figure form grid gridcell heading " +
     "list listitem main navigation paragraph region row rowgroup rowheader search table"
   ).split(" "),
 );
-/** Heard by their names. */
+/** Roles that screen readers announce by name. */
 const NAMED = new Set(
   (
     "alert button checkbox combobox image link listbox menuitem menuitemcheckbox menuitemradio option progressbar radio " +
@@ -19,11 +19,11 @@ const NAMED = new Set(
 );
 const STATES = ["checked", "disabled", "expanded", "pressed", "required", "selected"];
 const MAX_NODES = 3_000;
-/** Larger pages would stand still while they are read. */
+/** Larger pages aren't read, as they would stand still meanwhile. */
 const MAX_ELEMENTS = 20_000;
 const MAX_DEPTH = 200;
 const READ_AGAIN_MS = 1_000;
-/** Reading takes at most this part of the page's time. */
+/** Largest part of the page's time that reading may take. */
 const SHARE = 1 / 20;
 
 /** Keeps the view's content up to date until the signal fires. */
@@ -34,10 +34,10 @@ export async function speakPage(page: Page, view: TabView, signal: AbortSignal):
   const off = page.on("loading", () => wake());
   signal.addEventListener("abort", () => wake(), { once: true });
   while (!signal.aborted) {
-    // Before it is read: whatever comes while it is must not be missed.
+    // Listen for the next change before reading, so that none is missed meanwhile.
     changed ??= new Promise((resolve) => {
       wake = resolve;
-      // May never be answered, when its document goes.
+      // The page never answers this if its document goes first.
       page.tell(SHELL_WORLD, "next-change").then(() => resolve(), resolve);
     });
     const start = performance.now();
@@ -45,7 +45,7 @@ export async function speakPage(page: Page, view: TabView, signal: AbortSignal):
     const took = performance.now() - start;
     const text = JSON.stringify(nodes);
     if (nodes && text !== last && !signal.aborted) {
-      // The view itself may not be there yet.
+      // The view may not be ready yet.
       if (await view.speak(page.title, nodes).catch(() => false)) last = text;
     }
     if (text === last) {
@@ -85,7 +85,7 @@ async function readSpoken(page: Page): Promise<SpokenNode[]> {
       const spoken: SpokenNode = { role: role === "image" ? "img" : role, states: statesOf(node) };
       if (!isNamed) return [{ ...spoken, children: inner() }];
       const value = String(node.value?.value ?? "");
-      // Masked, it would still tell how long the secret is.
+      // Leave out a masked value, which would still tell how long the secret is.
       return [{ ...spoken, name, ...(!/^[•*]*$/.test(value) && { value }), element: node.backendDOMNodeId }];
     };
     const [root] = nodes;
@@ -94,7 +94,7 @@ async function readSpoken(page: Page): Promise<SpokenNode[]> {
   const own = await readFrame(page.mainFrame);
   const frames = page.frames.filter((frame) => frame !== page.mainFrame);
   for (const frame of frames) {
-    // Of an element in a frame, only the frame's own process knows the number.
+    // The numbers of elements in a frame mean something only in the frame's own process, so leave them out.
     const children = (await readFrame(frame).catch((): SpokenNode[] => [])).map(withoutElements);
     if (children.length > 0) own.push({ role: "group", children });
   }
@@ -102,7 +102,7 @@ async function readSpoken(page: Page): Promise<SpokenNode[]> {
 }
 
 async function readNodes(page: Page, frame: Frame): Promise<AccessibleNode[]> {
-  // Never with `Accessibility.enable`: the browser then crashes when a frame goes.
+  // Never call `Accessibility.enable`: the browser then crashes when a frame goes.
   const { nodes } = await page.sendInFrame(frame, "Accessibility.getFullAXTree", { frameId: frame.id });
   return Array.isArray(nodes) ? nodes : [];
 }

@@ -1,4 +1,4 @@
-// The pages of the tabs: made, followed, put away when there are too many, and brought back as they were.
+// Pages of the tabs: makes and follows them, closes some when there are too many, and brings those back as they were.
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
@@ -17,15 +17,15 @@ import type { BrowserSession } from "./session.ts";
 import { type BrowserTab, type BrowserTabs, currentUrl } from "./tabs.ts";
 
 export interface TabPageEvents {
-  /** What was learnt of the tab's page no longer holds. */
+  /** A navigation has begun, so what was learnt of the tab's page no longer holds. */
   "navigation-started": BrowserTab;
-  /** The document is about to go, and with it whatever it has asked. */
+  /** The document is about to go, and its question with it. */
   leaving: BrowserTab;
   stopped: BrowserTab;
-  /** The site leads to an address that is for another program. */
+  /** The site leads to an address for another program. */
   "other-program": { tab: BrowserTab; url: string; userGesture: boolean };
   dialog: { tab: BrowserTab; dialog: PageDialog };
-  /** Asked whether to leave the page, the person has said no. */
+  /** The person was asked whether to leave the page, and has said no. */
   stayed: BrowserTab;
   login: { tab: BrowserTab; login: PageEvents["login"] };
   "context-menu": { tab: BrowserTab; facts: ContextMenuFacts };
@@ -37,14 +37,14 @@ export interface TabPageEvents {
 export interface TabPagesNeeds {
   tabs: BrowserTabs;
   session: BrowserSession;
-  /** The conversation that gets windows which no tab has asked for. */
+  /** Returns the conversation on screen. It gets the windows that no tab has asked for. */
   visibleSession(): string;
   isOnScreen(tab: BrowserTab): boolean;
 }
 
-/** How long a page may take to answer before it is closed. */
+/** How long a page may take to answer before it is closed anyway. */
 const LAST_WORDS_MS = 500;
-/** A page that answers nothing for so long is taken to hang. */
+/** A page that gives no answer for this long counts as hanging. */
 const HANGING_MS = 3_000;
 /** A new window belongs to the tab that asked for one at most this long ago. */
 const ASKING_MS = 2_000;
@@ -54,12 +54,12 @@ const OWN_SCHEME = /^(https?|about|blob|data|javascript|file|chrome|chrome-error
 export class TabPages extends Emitter<TabPageEvents> {
   readonly #needs: TabPagesNeeds;
   readonly #changes = new KeyedChain();
-  /** On their way to another document; they answer nothing until it is there. */
+  /** Pages on their way to another document. They answer nothing until that is there. */
   readonly #leaving = new WeakSet<Page>();
   /** Pages that are being closed without a "Leave this page?". */
   readonly #closing = new WeakSet<Page>();
   #isMakingRoom = false;
-  /** The last tab that asked for a window: the browser does not always tell whose a new one is. */
+  /** The last tab that asked for a window. The browser does not always tell which tab a new window comes from. */
   #asking: { tab: BrowserTab; inBackground: boolean; at: number } | undefined;
 
   constructor(needs: TabPagesNeeds) {
@@ -72,7 +72,7 @@ export class TabPages extends Emitter<TabPageEvents> {
     });
   }
 
-  /** An empty tab, in front of the others of its conversation. */
+  /** Opens an empty tab, in front of the others of its conversation. */
   async open(sessionId: string, url = NEW_TAB_URL, isUnasked = false): Promise<BrowserTab> {
     const page = await this.#needs.session.createPage();
     const isNew = url === NEW_TAB_URL;
@@ -81,7 +81,10 @@ export class TabPages extends Emitter<TabPageEvents> {
     return tab;
   }
 
-  /** Settles when the page has loaded; fails with the browser's reason when it cannot be. The signal calls it off. */
+  /**
+   * Loads an address. Settles when the page has loaded, and fails with the browser's reason. The signal calls the load
+   * off.
+   */
   async load(tab: BrowserTab, url: string, signal?: AbortSignal): Promise<void> {
     await this.restore(tab);
     signal?.throwIfAborted();
@@ -90,7 +93,7 @@ export class TabPages extends Emitter<TabPageEvents> {
     try {
       await tab.page?.load(url, signal);
     } catch (error) {
-      // The tab still shows the page before, for instance when the address was a download.
+      // The tab still shows the page before if, for instance, the address was a download.
       this.#needs.tabs.update(tab, { url: currentUrl(tab) });
       throw error;
     } finally {
@@ -115,7 +118,7 @@ export class TabPages extends Emitter<TabPageEvents> {
     return this.#changes.run(tab.tabId, async () => {
       if (tab.page) return;
       const page = await session.createPage();
-      // Closed while the browser was at it.
+      // The tab may have closed while its page was made.
       if (tabs.get(tab.tabId) !== tab) return this.#close(page);
       const { url, scroll } = tab;
       this.#follow(tab, page);
@@ -128,7 +131,9 @@ export class TabPages extends Emitter<TabPageEvents> {
     });
   }
 
-  /** The next page of the same site would wait for it without end, as they share a process. */
+  /**
+   * Replaces a page that hangs. The next page of the same site would wait for it without end, as both share a process.
+   */
   replaceHanging(tab: BrowserTab, signal?: AbortSignal): Promise<boolean> {
     const { tabs, session } = this.#needs;
     return this.#changes.run(tab.tabId, async () => {
@@ -138,7 +143,7 @@ export class TabPages extends Emitter<TabPageEvents> {
       const isHanging = await Promise.race([answer.then(() => false), sleep(HANGING_MS).then(() => true)]);
       if (!isHanging || signal?.aborted || tab.approval || tab.page !== page) return false;
       const next = await session.createPage();
-      // Closed, or led on by somebody else, while the browser was at it.
+      // The tab may have closed, or got another page, while this one was made.
       if (tab.page !== page) {
         await this.#close(next);
         return false;
@@ -150,7 +155,10 @@ export class TabPages extends Emitter<TabPageEvents> {
     });
   }
 
-  /** In place of the browser's own pages, to which its warnings lead: a start page, and settings that aren't the app's. */
+  /**
+   * Shows an empty tab in place of the browser's own pages, to which its warnings lead: a start page, and settings that
+   * aren't the app's.
+   */
   async #empty(tab: BrowserTab): Promise<void> {
     this.#needs.tabs.update(tab, { url: NEW_TAB_URL, isNew: true });
     await this.suspend(tab);
@@ -162,7 +170,7 @@ export class TabPages extends Emitter<TabPageEvents> {
     return page !== undefined && this.#leaving.has(page);
   }
 
-  /** Gives up on a site that doesn't answer: until it does, nobody could read the page that is there. */
+  /** Gives up on a site that doesn't answer. Until then, nobody could read the present page. */
   async stopWaiting(tab: BrowserTab): Promise<void> {
     if (this.isLeaving(tab)) await tab.page?.stop();
   }
@@ -203,7 +211,7 @@ export class TabPages extends Emitter<TabPageEvents> {
 
   #follow(tab: BrowserTab, page: Page): void {
     const { tabs } = this.#needs;
-    /** A page that the tab has left has no say in it any more. */
+    /** Ignore events of a page that the tab has left. */
     const on = <Name extends keyof PageEvents>(name: Name, handler: (value: PageEvents[Name]) => void) =>
       page.on(name, (value) => {
         if (tab.page === page) handler(value);
@@ -219,8 +227,8 @@ export class TabPages extends Emitter<TabPageEvents> {
     });
     on("navigated", ({ url, inPlace, isRewritten }) => {
       if (!inPlace) this.#leaving.delete(page);
-      // The steps that a site's scripts take within a document begin unannounced. A question outlasts a mere new address:
-      // what it is about is looked at once more before it is done.
+      // Steps of a site's scripts within a document begin without notice. A question stays when only the address was
+      // rewritten: the page is checked once more before its action is done.
       else if (!isRewritten || !tab.approval) this.emit("navigation-started", tab);
       tabs.update(tab, {
         url: withoutLogin(url),
@@ -265,18 +273,18 @@ export class TabPages extends Emitter<TabPageEvents> {
     this.#makeRoom(tab);
   }
 
-  /** The limit holds for pages, not for tabs: the one used longest ago gives way, once it has loaded. */
+  /** Suspends the page that was used longest ago if there are too many. The limit holds for pages, not for tabs. */
   #makeRoom(newest?: BrowserTab): void {
     const { tabs, isOnScreen } = this.#needs;
     const canComeBack = ({ isNew, url }: BrowserTab) => isNew || /^https?:/i.test(url);
-    // Until its page is gone, the one that gives way still counts, and another would go with it.
+    // A page still counts until it has closed, so a second call would suspend another one as well.
     if (this.#isMakingRoom) return;
     const surplus = tabs.surplus((tab) => tab !== newest && !isOnScreen(tab) && canComeBack(tab));
     if (!surplus) return;
     this.#isMakingRoom = true;
     void this.suspend(surplus).finally(() => {
       this.#isMakingRoom = false;
-      // Many may have come at once.
+      // More than one page may be too many.
       this.#makeRoom();
     });
   }

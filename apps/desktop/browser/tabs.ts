@@ -1,5 +1,5 @@
-// Which tabs there are, whose they are, in which order, and which of them is in front. Knows nothing of how a page is
-// made or shown.
+// Keeps the tabs: whose they are, their order, and which of them is in front. How a page is made or shown is decided
+// elsewhere.
 import { randomUUID } from "node:crypto";
 import type {
   BrowserApproval,
@@ -12,9 +12,9 @@ import type {
 import type { Page } from "../shell/index.ts";
 import { withoutLogin } from "./addresses.ts";
 
-/** So many pages at a time; there may be more tabs. */
+/** Limit for open pages. There may be more tabs. */
 const TAB_LIMIT = 20;
-/** Longer ones are cut where they are shown; the page keeps them whole. */
+/** Length at which a shown address is cut. The page itself keeps all of it. */
 const MAX_SHOWN_URL = 4_000;
 
 export interface BrowserTab extends TabFacts {
@@ -26,7 +26,7 @@ export interface BrowserTab extends TabFacts {
 interface TabFacts {
   /** The tab whose site opened this one. */
   opener?: BrowserTab;
-  /** Absent while the tab is suspended. */
+  /** Undefined while the tab is suspended. */
   page: Page | undefined;
   title: string;
   url: string;
@@ -35,21 +35,21 @@ interface TabFacts {
   canGoBack: boolean;
   canGoForward: boolean;
   isCrashed: boolean;
-  /** Nothing has been opened in it yet; the app's page draws what stands there. */
+  /** True until something is opened in the tab. The app's page draws its content meanwhile. */
   isNew: boolean;
-  /** The agent has opened it, perhaps while the person writes in another. */
+  /** True if the agent has opened the tab, perhaps while the person writes in another. */
   isUnasked: boolean;
-  /** What the agent is doing here; nobody closes or suspends such a tab for lack of room. */
+  /** What the agent is doing in the tab. Such a tab is neither closed nor suspended for lack of room. */
   working: string | null;
   approval: BrowserApproval | null;
   download: BrowserDownload | null;
-  /** The site has asked for files, and the person is choosing some. */
+  /** Whether the person is choosing files for the site. */
   isPicking: boolean;
-  /** What the site has said in boxes of the browser and how they were answered, until the agent has heard it. */
+  /** Dialogs of the site and their answers, until the agent has heard of them. */
   dialogs: { says: string; answer: string }[];
-  /** Where a suspended page was read. */
+  /** Scroll position of a suspended page. */
   scroll: { x: number; y: number };
-  /** Raised by every navigation: what was learnt of the page before no longer holds. */
+  /** Number that rises with every navigation: what was learnt of the page before no longer holds. */
   webMcpRevision: number;
   webMcpToolCount: number;
   webMcpTools: SiteTool[];
@@ -59,10 +59,10 @@ interface TabFacts {
 export class BrowserTabs {
   readonly limit: number;
   readonly #changed: () => void;
-  /** In the order of the strip. */
+  /** The tabs in the order in which they are shown. */
   #tabs: BrowserTab[] = [];
   readonly #activeByOwner = new Map<string, string>();
-  /** The tab used last at the end. */
+  /** The tabs by last use, the latest at the end. */
   readonly #used = new Set<BrowserTab>();
 
   /** `changed` is called after every change that somebody could see. */
@@ -95,7 +95,7 @@ export class BrowserTabs {
     return this.get(this.#activeByOwner.get(sessionId));
   }
 
-  /** Goes in front of the others, unless it is to wait `behind` the one that is there. */
+  /** Adds a tab in front of the others, or with `behind` behind the one that is there. */
   add(
     ownerSessionId: string,
     facts: Pick<TabFacts, "page" | "url"> & Partial<TabFacts>,
@@ -137,7 +137,7 @@ export class BrowserTabs {
     this.#changed();
   }
 
-  /** Puts it in front of the other tabs of its conversation. */
+  /** Puts the tab in front of the others of its conversation. */
   select(tab: BrowserTab): void {
     this.#activeByOwner.set(tab.ownerSessionId, tab.tabId);
     this.touch(tab);
@@ -149,14 +149,14 @@ export class BrowserTabs {
     this.#used.add(tab);
   }
 
-  /** Itself, or where it was opened from once it has closed. */
+  /** Returns the tab, or if it has closed, the one that it was opened from. */
   remaining(tab: BrowserTab): BrowserTab | undefined {
     let one: BrowserTab | undefined = tab;
     while (one && !this.#tabs.includes(one)) one = one.opener;
     return one;
   }
 
-  /** The tab that it was opened from comes to the front, or its neighbour. */
+  /** Removes the tab. The one that it was opened from comes to the front, else its neighbour. */
   remove(tab: BrowserTab): void {
     const siblings = this.ownedBy(tab.ownerSessionId);
     const at = siblings.indexOf(tab);
@@ -172,7 +172,7 @@ export class BrowserTabs {
     this.#changed();
   }
 
-  /** The named ones in this order; the places of all others stay. */
+  /** Sorts the named tabs in this order. All others keep their places. */
   reorder(tabIds: readonly string[]): void {
     const named = [...new Set(tabIds)].flatMap((id) => this.get(id) ?? []);
     const isNamed = new Set(named);
@@ -180,7 +180,7 @@ export class BrowserTabs {
     this.#changed();
   }
 
-  /** A conversation that begins takes along what was opened while it had no name yet. */
+  /** Gives the tabs of a conversation that had no name yet to the one that has now begun. */
   adopt(from: string, to: string): void {
     const front = this.#activeByOwner.get(from);
     for (const tab of this.ownedBy(from)) tab.ownerSessionId = to;
@@ -189,7 +189,7 @@ export class BrowserTabs {
     this.#changed();
   }
 
-  /** Who gives way when there are too many: the one used longest ago that `mayGo`. */
+  /** Returns the page to suspend if there are too many: the one used longest ago for which `mayGo` is true. */
   surplus(mayGo: (tab: BrowserTab) => boolean): BrowserTab | undefined {
     if (this.live.length <= this.limit) return undefined;
     return [...this.#used].find(
@@ -207,11 +207,11 @@ export class BrowserTabs {
   }
 }
 
-/** The address of the page on screen; `tab.url` may already name the next one. */
+/** Returns the address of the page on screen. `tab.url` may already be the next one. */
 export function currentUrl({ page, url }: BrowserTab): string {
   const current = withoutLogin(page?.url || url);
   if (current.startsWith("about:blank")) return "about:blank";
-  // An error of the browser stands in place of the wanted page.
+  // In place of the wanted page, the browser shows an error with an address of its own.
   return current.startsWith("chrome-error:") ? url : current;
 }
 

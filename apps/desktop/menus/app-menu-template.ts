@@ -98,7 +98,7 @@ function macMenus(appName: string, actions: MenuActions): Menu[] {
   ];
 }
 
-/** Zooming is the page's: it keeps what the person has chosen, and the built-in browser is none of its business. */
+/** Zoom commands go to the page: it keeps what the person has chosen, and the built-in browser isn't zoomed with it. */
 function viewMenu(actions: MenuActions): Menu {
   return {
     label: "View",
@@ -113,7 +113,7 @@ function viewMenu(actions: MenuActions): Menu {
   };
 }
 
-/** Without a role: the system's own would close the window past the built-in browser. */
+/** "Close" has no role: the system's own would close the window, not the tab of the built-in browser. */
 function closeItem({ close }: MenuActions): MenuEntry {
   return item("Close", close, "CommandOrControl+W");
 }

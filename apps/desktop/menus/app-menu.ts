@@ -11,7 +11,7 @@ export interface ApplicationMenuOptions {
   windows: Iterable<AppWindow>;
   /** The main window, made when there is none. */
   getWindow(): Promise<AppWindow>;
-  /** False when the window itself is meant. */
+  /** Closes the browser's tab if it has the keyboard. Returns false if the window itself is meant. */
   closeBrowserTab(host: AppWindow): boolean;
   /** Sends the main window's page an event. */
   tellPage(event: string, value?: unknown): void;
@@ -50,7 +50,7 @@ export function createApplicationMenu(options: ApplicationMenuOptions): Applicat
     applyVisibility(window) {
       if (!known.has(window)) {
         known.add(window);
-        // Names of other shortcuts stand for nothing here.
+        // The window also tells of shortcuts that no menu has. They find no action here.
         const run = (id: string) => built.actions.get(id)?.(window);
         window.on("menu", run);
         window.on("shortcut", run);

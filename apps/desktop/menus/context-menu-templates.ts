@@ -29,7 +29,10 @@ const MAX_ITEMS = 256;
 const MAX_LEVELS = 5;
 const EDITING = ["undo", "redo", "cut", "copy", "paste", "selectAll"] as const;
 
-/** Takes nothing of a request but its texts and what is enabled: being chosen is all that such an item does. */
+/**
+ * Checks the items that the page asks for. Only their texts and states are taken over: such an item does nothing but
+ * report that it was chosen.
+ */
 export function contextMenuTemplate(items: unknown): NativeItem[] {
   const ids = new Set<string>();
   let count = 0;

@@ -26,9 +26,9 @@ export interface NativeContextMenus {
   /** The id of the chosen item, or null. */
   show(request: ContextMenuRequest): Promise<string | null>;
   close(): void;
-  /** The same for the page of the main window; anybody else is refused. */
+  /** Shows a menu for the page of the main window. Every other sender is refused. */
   showFromRenderer(sender: Sender, request: unknown): Promise<string | null>;
-  /** Whether the menu of that request was open. */
+  /** Closes the menu of a request. Returns whether it was open. */
   cancelFromRenderer(sender: Sender, requestId: unknown): boolean;
   /** The menu of every text, image and link. */
   showEditing(facts: ContextMenuFacts): Promise<void>;

@@ -62,7 +62,7 @@ async function press(...keys: string[]): Promise<void> {
   }
 }
 
-/** Keys take a shorter way into a page than what it was told before. */
+/** Waits for the page: keys reach it faster than earlier commands. */
 const ready = ({ page }: AppWindow) => page.run("0");
 
 const isDrawn = (element: string) => run(`document.querySelector("${element}") !== null`);

@@ -1,5 +1,5 @@
-// `desktop-bootstrap.json`: which control plane this machine belongs to, whether sign-in is required, and the brand.
-// It can hold one-time tokens. The server reads the organisation's link in it.
+// `desktop-bootstrap.json` says to which control plane this machine belongs, whether sign-in is required, and the
+// brand. The file can hold one-time tokens. The server reads the organisation's link in it.
 import { readFileSync, rmSync, statSync } from "node:fs";
 import { basename } from "node:path";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -21,12 +21,12 @@ const PRIVATE = { mode: 0o600 };
 
 export interface BootstrapConfigOptions {
   path: string;
-  /** Where older versions kept it. */
+  /** Path at which older versions kept the file. */
   legacyPath: string;
   home: string;
   env: NodeJS.ProcessEnv;
   baseUrl: string;
-  /** Whatever the file says. */
+  /** Whether this build requires a sign-in, whatever the file says. */
   requireSignin: boolean;
 }
 
@@ -79,13 +79,16 @@ export function createBootstrapConfigFile(options: BootstrapConfigOptions) {
         }
         return asRead(found);
       }),
-    /** The organisation's link stays as long as the control plane does; the record has no say in it. */
+    /**
+     * Stores a record. The organisation's link stays as long as the control plane is the same. The record can't change
+     * it.
+     */
     write: (record: JsonRecord) =>
       store(record, (config) => {
         const link = find(path)?.config[ORGANIZATION_LINK_KEY];
         return isRecord(link) && link.baseUrl === config.baseUrl ? link : undefined;
       }),
-    /** For what a verified connect link says: from now on the server trusts its control plane. */
+    /** Stores what a verified connect link says. From now on, the server trusts the link's control plane. */
     writeLinked: (record: JsonRecord) =>
       store(record, (config): OrganizationLink => {
         return { completedAt: new Date().toISOString(), baseUrl: config.baseUrl };
@@ -115,7 +118,7 @@ export function createBootstrapConfigFile(options: BootstrapConfigOptions) {
   };
 }
 
-/** Returns undefined for a file that is missing or cannot be used. */
+/** Reads a configuration. Returns undefined for a file that is missing or cannot be used. */
 function find(path: string): Found | undefined {
   try {
     const text = readText(path);
@@ -126,7 +129,10 @@ function find(path: string): Found | undefined {
   }
 }
 
-/** The environment may name any file; one with another name has to look like ours before it is removed. */
+/**
+ * Tells whether the file may be removed. The environment can name any file, so one with another name has to look like
+ * ours.
+ */
 function isOurs(path: string): boolean {
   return basename(path) === FILE_NAME || find(path) !== undefined;
 }
@@ -146,7 +152,7 @@ function linkOf({ [ORGANIZATION_LINK_KEY]: link }: JsonRecord) {
   return isRecord(link) ? { [ORGANIZATION_LINK_KEY]: link } : {};
 }
 
-/** Without the organisation's link. Fields that only others read stay as they are. */
+/** Checks a record and leaves out the organisation's link. Fields that only others read stay as they are. */
 function normalize(record: JsonRecord, defaultBaseUrl: string): DesktopBootstrapConfig {
   const texts = ["apiBaseUrl", "brandAppName", "brandLogoUrl", "brandIconUrl", "writtenAt"];
   const own = new Set(["__proto__", "fromFile", ORGANIZATION_LINK_KEY, ...texts]);

@@ -1,4 +1,4 @@
-// What the page may ask about the organisation that this computer belongs to.
+// Commands of the page about the organisation to which this computer belongs.
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import type { CommandHandlers } from "../bridge/command-table.ts";

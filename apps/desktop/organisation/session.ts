@@ -1,4 +1,4 @@
-// The person's sign-in to their organisation, kept from one start to the next: sealed, or not at all.
+// Keeps the person's sign-in to their organisation from one start to the next, but only encrypted.
 import { rm } from "node:fs/promises";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
@@ -8,7 +8,7 @@ const MAX_FILE_BYTES = 256 * 1024;
 
 export interface OrganisationSession {
   read(): Promise<string | null>;
-  /** False where nothing can be sealed: then it lasts until the app ends. */
+  /** Stores the sign-in. Returns false if nothing can be encrypted here; the sign-in then lasts until the app ends. */
   keep(session: string | null): Promise<boolean>;
 }
 
@@ -16,13 +16,13 @@ export function createOrganisationSession(
   filePath: string,
   storage: () => Pick<SecureStorage, "available" | "encrypt" | "decrypt">,
 ): OrganisationSession {
-  /** Of this run of the app; undefined until it is known. */
+  /** The sign-in of this run, or undefined until it is known. */
   let kept: string | null | undefined;
   return {
     async read() {
       if (kept !== undefined) return kept;
       const sealed = await readBoundedRegularFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(ifMissing);
-      // The password store may ask for its password: only for something that is there.
+      // Reach for the password store only if there is something to decrypt: the store may ask for its password.
       if (!sealed || !(await storage().available())) return null;
       return storage()
         .decrypt(sealed)
@@ -31,7 +31,7 @@ export function createOrganisationSession(
     async keep(session) {
       kept = session;
       if (session === null || !(await storage().available())) {
-        // Also when a new one can't be sealed: the next start must not go back to the one before.
+        // Delete the old sign-in even if the new one can't be encrypted: the next start must not go back to it.
         await rm(filePath, { force: true });
         return session === null;
       }

@@ -6,7 +6,7 @@
   const isApp = pages.some((page) => (page.endsWith("/") ? address.startsWith(page) : address === page));
   if (!send || window !== window.top || !isApp) return;
 
-  // Kept from here on, as the page's scripts may replace what everybody uses.
+  // Keep the built-in functions now, as the page's scripts may replace them later.
   const { Promise, Error, Map, Set, console } = globalThis;
   const { debug } = console;
   const codec = makeCodec();
@@ -58,7 +58,7 @@
     if (message.error === undefined) request?.resolve(message.value);
     else request?.reject(new Error(message.error));
   };
-  // Hands the function itself to the desktop process: there is no name by which the page could find it.
+  // Hand over the function itself, not a name for it by which the page could find it.
   debug.call(console, binding, receive);
 
   const pathOf = (file) => {

@@ -1,4 +1,4 @@
-// Tells the desktop process of right clicks that the page leaves alone, in place of the browser's own menu.
+// Reports right clicks that the page leaves alone to the desktop process, in place of the browser's own menu.
 () => {
   const facts = (event) => {
     const path = event.composedPath().filter((node) => node instanceof Element);
@@ -30,7 +30,8 @@
       },
     };
   };
-  // Frames of other sites don't tell where they lie; their clicks keep the frame's own coordinates.
+  // Converts the point of a click to the top window. Frames of other sites don't tell where they lie, so their clicks
+  // keep the frame's own coordinates.
   const inTopWindow = ({ clientX: x, clientY: y }) => {
     for (let frame = window.frameElement; frame; frame = frame.ownerDocument.defaultView.frameElement) {
       const box = frame.getBoundingClientRect();
@@ -40,7 +41,7 @@
     return { x, y };
   };
 
-  // The page gets a copy of the event, so that its answer is known before the browser acts on the real one.
+  // Give the page a copy of the event, so that its answer is known before the browser acts on the real one.
   window.addEventListener(
     "contextmenu",
     (event) => {

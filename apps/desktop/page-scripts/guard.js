@@ -1,6 +1,7 @@
-// In every document: stops navigations that the network never sees, and tells the page's title.
+// Runs in every document: stops navigations that the network never sees, and reports the page's title.
 ({ isApp }) => {
-  // Addresses for other programs, and in the app's windows also documents made on the spot.
+  // Addresses that may open here. All others are for other programs. The app's windows also refuse documents made on
+  // the spot.
   const own = isApp ? /^(https?|file|data|javascript):/i : /^(https?|file|data|javascript|blob|about|chrome):/i;
   navigation.addEventListener("navigate", (event) => {
     const { url, sameDocument } = event.destination;
@@ -18,7 +19,8 @@
     told = title;
     shell.send("title", told);
   };
-  // On the window: one that a site opens keeps it, while its first, empty document is replaced.
+  // Listen on the window, not on the document: a window that a site opens keeps its listeners while its first, empty
+  // document is replaced.
   window.addEventListener("DOMContentLoaded", () => {
     tellTitle();
     const changes = { childList: true, characterData: true, subtree: true };

@@ -1,4 +1,4 @@
-// The app's menus as a bar above the page, drawn like the pop-up menus where the page's scripts cannot reach.
+// Draws the app's menus as a bar above the page. Like the pop-up menus, the bar is out of reach for the page's scripts.
 (bar) => {
   if (window !== window.top) return;
   const HEIGHT = 30;
@@ -10,7 +10,7 @@
       border-bottom: 1px solid light-dark(#0002, #fff2); }
     span { padding: 4px 10px; border-radius: 5px; }
     span:hover, span[aria-expanded=true] { background: light-dark(#0001, #fff2); }`;
-  // The page keeps its layout in the room that is left. Popovers measure from the window's edge all the same.
+  // Gives the page the room below the bar. Popovers are still measured from the window's edge, so they are moved.
   const room = new CSSStyleSheet();
   room.replaceSync(`
     html { padding-top: ${HEIGHT}px !important; box-sizing: border-box !important; }
@@ -49,7 +49,7 @@
     button.setAttribute("aria-haspopup", "menu");
     button.addEventListener("pointerdown", (event) => {
       if (!event.isTrusted || event.button !== 0) return;
-      // The page's focus, which the menus act on, stays where it is.
+      // Keep the focus in the page, as the menus act on it.
       event.preventDefault();
       if (openAt === index) close();
       else open(index);
@@ -84,7 +84,7 @@
   window.addEventListener(
     "keydown",
     (event) => {
-      // The window's own script has taken the key from the browser and hands on a copy.
+      // The window's own script takes the key from the browser and hands on a copy, which counts like the real one.
       const isReal = event.isTrusted || event === shell.copy;
       if (!host || !isReal || event.key !== "F10" || event.shiftKey) return;
       event.preventDefault();

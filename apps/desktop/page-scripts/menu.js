@@ -1,4 +1,4 @@
-// Pop-up menus over the page, in a tree that its scripts cannot reach. Only real input chooses.
+// Draws pop-up menus over the page, in a tree that the page's scripts cannot reach. Only real input can choose an item.
 () => {
   const style = `
     :host { all: initial; outline: none; position: fixed; inset: 0; z-index: 2147483647; color-scheme: light dark; }
@@ -15,16 +15,19 @@
     hr { margin: 4px 8px; border: 0; border-top: 1px solid light-dark(#0002, #fff2); }`;
   let close = () => {};
 
-  /** `ended` hears what was chosen, `aside` that the keyboard leaves the menu for the one beside it: -1 or 1. */
+  /**
+   * Opens a menu. `ended` is called with the chosen item, `aside` with -1 or 1 when the keyboard moves on to the menu
+   * beside this one.
+   */
   const open = ({ items, x, y, top = 0 }, ended, aside = () => {}) => {
     close();
     const host = document.createElement("tidewell-menu");
-    // What lies above, the menu bar, can still be pointed at.
+    // Leave the menu bar above uncovered, so that it can still be used.
     host.style.top = `${top}px`;
-    // The page's rules for whatever has the focus reach this element too.
+    // The page's rules for focused elements would reach this element too.
     host.style.outline = "none";
     const root = host.attachShadow({ mode: "closed" });
-    // Not as an element: the page's content policy would stop it.
+    // The page's content policy would stop a `style` element.
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(style);
     root.adoptedStyleSheets = [sheet];
@@ -74,14 +77,14 @@
         row.element.append(label, hint);
         row.element.setAttribute("role", "menuitem");
         row.element.setAttribute("aria-disabled", String(item.enabled === false));
-        // A menu that opens under a resting pointer is not yet pointed at.
+        // Wait for a move: a menu that opens under a resting pointer is not yet pointed at.
         row.element.addEventListener("pointermove", (event) => {
           if (!event.isTrusted || menu.current === row) return;
           closeAfter(menu);
           light(menu, row);
           if (item.submenu && item.enabled !== false) openSubmenu(row);
         });
-        // On release, so that press, drag and release chooses too.
+        // Choose on release, so that press, drag and release works too.
         row.element.addEventListener("pointerup", (event) => event.isTrusted && choose(row));
         menu.rows.push(row);
         menu.element.append(row.element);
@@ -116,13 +119,14 @@
 
     root.addEventListener("contextmenu", (event) => event.preventDefault());
     host.addEventListener("pointerdown", (event) => {
-      // Seen from outside, every press is on the host; only one on a menu has more on its way.
+      // From outside the closed tree, every press seems to be on the host. Only a press on a menu has inner elements on
+      // its path.
       if (event.isTrusted && !menus.some(({ element }) => isInside(element, event))) end(null);
     });
     window.addEventListener("keydown", onKey, true);
     window.addEventListener("blur", onBlur);
     document.documentElement.append(host);
-    // Keys go where the focus is; a tab in the window would take them.
+    // Take the focus: otherwise a tab in the window would receive the keys.
     host.tabIndex = -1;
     host.focus({ preventScroll: true });
     close = () => end(null);
@@ -136,7 +140,7 @@
 
   shell.on("menu", ({ token, ...menu }) => open(menu, (id) => shell.send("menu-closed", { token, id })));
   shell.on("menu-close", () => close());
-  /** For the menu bar; answers what closes the menu. */
+  /** Opens a menu for the menu bar. Returns the function that closes it. */
   shell.openMenu = (...menu) => {
     open(...menu);
     return close;

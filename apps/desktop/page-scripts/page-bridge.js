@@ -1,8 +1,11 @@
-// What the app's page has of the desktop: the object `__TIDEWELL_DESKTOP__`, events on its window, and links that open
-// beside it. Runs before the page's own scripts, with the private channel to the desktop process.
+// The app's page gets three things from the desktop: the object `__TIDEWELL_DESKTOP__`, events on its window, and links
+// that open beside it. This script runs before the page's own, with the private channel to the desktop process.
 ({ call, on, values, zoomFactor, pathOf }) => {
   const { meta, switches, memory } = values;
-  /** A larger file would end the page on its way. Without its bytes, it is refused for its size. */
+  /**
+   * Largest file that can be sent. A larger one would end the page on its way, so it goes without its bytes and is
+   * refused for its size.
+   */
   const MAX_BYTES = 200_000_000;
   const withinLimit = (arg) => (arg?.bytes?.byteLength > MAX_BYTES ? { ...arg, bytes: null } : arg);
   const invokeDesktop = (command, ...args) =>
@@ -13,15 +16,15 @@
       names.split(" ").map((name) => [name, (...args) => call(`tidewell:${family}:${name}`, ...args)]),
     );
   const subscription = (name) => (callback) => on(name, (value) => callback(value));
-  /** For messages that nobody waits for. */
+  /** Sends a message that needs no answer. */
   const tell = (name, value) => void call(name, value).catch(() => {});
 
-  /** The place of the built-in browser as it was last sent, so that the page may repeat itself freely. */
+  /** The place of the built-in browser as it was last sent. The page may repeat itself, and only changes go on. */
   let lastGeometry = null;
   const PLACE = ["x", "y", "width", "height", "zoomFactor"];
   const place = async (name, geometry, ...more) => {
     lastGeometry = geometry;
-    // A late answer says nothing of a newer geometry.
+    // A late answer must not clear a newer place.
     const forget = () => {
       if (lastGeometry === geometry) lastGeometry = null;
     };
@@ -58,7 +61,10 @@
     onPanelClosed: subscription("tidewell:browser:panel-closed"),
   };
 
-  /** Terminals wait for a page that is behind, so each piece of output is answered once the page has dealt with it. */
+  /**
+   * Callbacks for the output of terminals. Each piece of output is answered once the page has dealt with it, so that
+   * terminals can wait for a slow page.
+   */
   const outputCallbacks = new Set();
   const deliver = async (callback, output) => {
     try {
@@ -123,7 +129,7 @@
   };
 
   const elementsUnder = (event) => event.composedPath().filter((node) => node instanceof Element);
-  /** The link under a click when it leads to a page of the web, and the conversation that it stands in. */
+  /** Returns the link under a click if it leads to a page of the web, with the conversation in which it stands. */
   const webLink = (path) => {
     const at = path.findIndex((node) => node instanceof HTMLAnchorElement);
     const link = path[at];
@@ -163,14 +169,14 @@
       isSelected(event.composedPath()[0]);
     const link = isNative ? undefined : webLink(path);
     if (!isNative && !link) return;
-    // What is not cancelled gets the desktop's own menu.
+    // An event that isn't cancelled here gets the desktop's own menu.
     event.stopImmediatePropagation();
     if (!link) return;
     event.preventDefault();
     tell("tidewell:browser:link-context-menu", { ...link, point: { x: event.clientX, y: event.clientY } });
   };
 
-  /** The page marks the surface of each browser tab with `data-browser-tab-id`. */
+  /** The browser tab that has the keyboard. The page marks the surface of each tab with `data-browser-tab-id`. */
   let focusedTab = null;
   const tellFocus = (element) => {
     const tab = element?.closest?.("[data-browser-tab-id]")?.getAttribute("data-browser-tab-id") ?? null;
@@ -179,7 +185,7 @@
     tell("tidewell:browser:shortcut-focus", tab);
   };
 
-  // These keys take the browser's shortcuts away, so that whoever has the keyboard next must be told of anew.
+  // These keys take the browser's shortcuts away, so the next holder of the keyboard must be reported again.
   const onLeavingKey = ({ key }) => {
     if (key === "Tab" || key === "Escape") focusedTab = undefined;
   };
@@ -195,7 +201,7 @@
     "browser:bounds-invalidated browser:address browser:find automation-runner:activity";
   for (const name of WINDOW_EVENTS.split(" ").map((event) => `tidewell:${event}`)) {
     on(name, (detail) => {
-      // The page measures again when it hears of it, and what it then sends must go through.
+      // The page measures again after this event, and its answer must go through even if it is the same.
       if (name === "tidewell:browser:bounds-invalidated") lastGeometry = null;
       window.dispatchEvent(new CustomEvent(name, { detail }));
     });

@@ -1,5 +1,5 @@
-// In the browser's viewer of PDF documents: takes away its button to print, which would do nothing here, and tells what
-// is copied there. The viewer keeps the text to itself, but answers those who ask.
+// Runs in the browser's viewer of PDF documents. Removes the print button, which would do nothing here, and reports
+// copied text. The viewer hides its text from other scripts, but answers requests for it.
 () => {
   if (location.protocol !== "chrome-extension:") return;
   window.addEventListener("load", () => {

@@ -1,4 +1,4 @@
-// Questions of the app over the page, in a tree that its scripts cannot reach. Only real input answers.
+// Shows the app's questions over the page, in a tree that the page's scripts cannot reach. Only real input can answer.
 () => {
   const style = `
     dialog { width: min(480px, calc(100vw - 32px)); max-height: calc(100vh - 32px); box-sizing: border-box; padding: 20px;
@@ -18,7 +18,7 @@
       const host = make("tidewell-question");
       host.style.cssText = "all: initial; color-scheme: light dark;";
       const root = host.attachShadow({ mode: "closed" });
-      // Not as an element: the page's content policy would stop it.
+      // The page's content policy would stop a `style` element.
       const sheet = new CSSStyleSheet();
       sheet.replaceSync(style);
       root.adoptedStyleSheets = [sheet];
@@ -39,7 +39,7 @@
       dialog.setAttribute("aria-label", title);
       dialog.append(make("h1", title), ...[message, detail].filter(Boolean).map((text) => make("p", text)), row);
       dialog.addEventListener("cancel", (event) => answer(event, cancelId));
-      // The page would take these keys for its own.
+      // Keep the keys from the page, which would take them for its own.
       for (const name of ["keydown", "keyup"]) host.addEventListener(name, (event) => event.stopPropagation());
       root.append(dialog);
       document.documentElement.append(host);

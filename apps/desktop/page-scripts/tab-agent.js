@@ -1,10 +1,13 @@
-// In every frame of a tab: the agent's eyes and hands, where the site's scripts can neither see nor change them.
+// Reads and uses the page for the agent, in every frame of a tab. The site's scripts can neither see nor change this
+// one.
 () => {
-  /** Pages that build themselves pause between their parts. */
+  /**
+   * How long a page must be quiet. A young page needs longer, as pages that build themselves pause between their parts.
+   */
   const [QUIET_MS, YOUNG_QUIET_MS, YOUNG_MS] = [300, 800, 10_000];
   const quietMs = () => (performance.now() < YOUNG_MS ? YOUNG_QUIET_MS : QUIET_MS);
 
-  /** How much there is to read; the desktop process does not ask for more than it can take. */
+  /** Measures how much there is to read, so that the desktop process asks for no more than it can take. */
   shell.on("size", () => {
     const scripts = [...document.querySelectorAll("script, style")];
     const unseen = scripts.reduce((sum, { textContent }) => sum + textContent.length, 0);
@@ -13,7 +16,10 @@
   });
   shell.on("plain-text", (length) => (document.body?.innerText ?? "").slice(0, length));
 
-  /** Has the parts laid out that a site puts off until they are scrolled to, without a change to its document. */
+  /**
+   * Makes the browser lay out the parts that a site puts off until they are scrolled to. The site's document doesn't
+   * change.
+   */
   const drawn = [];
   shell.on("draw-all", (isWanted) => {
     for (const animation of drawn.splice(0)) animation.cancel();
@@ -24,7 +30,10 @@
     }
   });
 
-  /** What the site itself calls unfinished, and since when. Some never take that back. */
+  /**
+   * Parts that the site marks as unfinished, and since when. The mark counts only for a while, as some sites never
+   * remove it.
+   */
   const busy = new WeakMap();
   const BUSY_MS = 10_000;
   const isBusy = () =>
@@ -55,7 +64,7 @@
       }),
   );
 
-  /** As it is drawn: what a component shows in a slot lies in that slot. */
+  /** Returns the parent as the page is drawn: a node in a component's slot belongs to that slot. */
   const parentOf = (node) => node.assignedSlot ?? node.parentNode ?? (node instanceof ShadowRoot ? node.host : null);
   const isWithin = (node, element) => {
     for (let one = node; one; one = parentOf(one)) if (one === element) return true;
@@ -69,13 +78,22 @@
       hit = inner;
     }
   };
-  /** What lies in a closed tree is hit as the element that holds the tree. */
+  /**
+   * Tells whether a press on `node` may be one on the element. A press inside a closed tree is reported for the element
+   * that holds the tree.
+   */
   const isHidden = (node, element) =>
     element.getRootNode() !== node.getRootNode() && isWithin(element, node) && !node.shadowRoot;
-  /** A bare text in a slot is hit as the component. */
+  /**
+   * Tells whether the element lies around text in a component's slot. A press on bare text there is reported for the
+   * component.
+   */
   const lendsText = (node, element) =>
     [...(node.shadowRoot ? node.childNodes : [])].some((child) => child instanceof Text && isWithin(child, element));
-  /** Editors of code have the keyboard in a field out of sight, and draw its text elsewhere: there people press. */
+  /**
+   * The present editor of code. Editors have the keyboard in a field out of sight, and draw its text elsewhere. People
+   * press where the text is.
+   */
   let editor;
   const EDITOR_LEVELS = 5;
   const editorOf = (field) => {
@@ -91,13 +109,13 @@
   };
   const isOfEditor = (node, element) =>
     editor?.field === element && editor.surfaces.some((surface) => isWithin(node, surface));
-  /** Whether a press on `node` is one on the element, as its label or what it holds. */
+  /** Tells whether a press on `node` counts for the element, because it hits its label or something within it. */
   const isFor = (node, element) =>
     isHidden(node, element) ||
     isOfEditor(node, element) ||
     [element, ...(element.labels ?? [])].some((one) => isWithin(node, one) || lendsText(node, one));
 
-  /** What a person would know the element by, and what it would do. */
+  /** Returns what a person would recognise the element by, and what it would do. */
   const facts = (element) =>
     [
       element.localName,
@@ -108,7 +126,7 @@
       element.form?.action ?? "",
     ].join("\n");
 
-  /** The middle of the part that can be seen, or nothing where there is none. */
+  /** Returns the middle of the visible part, or undefined if nothing is visible. */
   const middle = (element) => {
     for (const { left, top, right, bottom } of element.getClientRects()) {
       const [x1, x2] = [Math.max(left, 0), Math.min(right, innerWidth)];
@@ -118,10 +136,13 @@
     return undefined;
   };
 
-  /** What does something of its own where it stands in a row or a card. */
+  /** Elements that do something of their own where they stand in a row or a card. */
   const OWN = "a[href], button, input, select, textarea, summary, [role=button], [role=checkbox], [role=link]";
   const MAX_PARTS = 50;
-  /** Where the element can be pressed, or nothing; if there is a choice, beside what it holds. */
+  /**
+   * Returns a point at which the element can be pressed, or null. If there is a choice, the point lies beside the
+   * elements within.
+   */
   const placeOf = (element) => {
     if (!element.checkVisibility({ visibilityProperty: true })) return null;
     const hitAt = (place) => place && deepest(place.x, place.y);
@@ -134,7 +155,7 @@
       const own = hitAt(place).closest(OWN);
       return own === null || own === element || !element.contains(own);
     };
-    // Such as a box that a site draws itself, beside its own unseen one.
+    // The label may be the only visible part, such as a box that a site draws in place of the real one.
     const places = (editor?.surfaces ?? [element, ...(element.labels ?? [])]).map(middle);
     const inner = [...element.children].slice(0, MAX_PARTS).map(middle);
     return places.find(isBeside) ?? inner.find(isBeside) ?? places.find(isFree) ?? null;
@@ -143,7 +164,7 @@
     if (!element.isConnected) return null;
     editor = isEditor ? editorOf(element) : undefined;
     let place = placeOf(element);
-    // Only then: an open list would move along, and be elsewhere a moment later.
+    // Scroll only if there is no other way: an open list would move along, and be elsewhere a moment later.
     if (!place && scroll) {
       (editor?.around ?? element).scrollIntoView({ block: "center", inline: "nearest", behavior: "instant" });
       place = placeOf(element);
@@ -151,7 +172,7 @@
     return place && { ...place, facts: facts(element) };
   });
 
-  /** A point inside a frame, in the pixels of the document around it; nothing where something covers the frame. */
+  /** Converts a point inside a frame to the document around it. Returns nothing if something covers the frame. */
   shell.on("locate-in-frame", ({ x, y, scroll }, element) => {
     if (scroll) element.scrollIntoView({ block: "nearest", inline: "nearest", behavior: "instant" });
     const box = element.getBoundingClientRect();
@@ -163,9 +184,9 @@
     return deepest(point.x, point.y) === element ? point : null;
   });
 
-  /** The element that a coming press or key is meant for; null for one that is meant for another frame. */
+  /** The element that the coming press or key is meant for. Null if the input is meant for another frame. */
   let expected;
-  /** "waiting" for it, "met" or "missed". */
+  /** "waiting" for the input, then "met" or "missed". */
   let outcome;
   const BEGINNINGS = ["pointerdown", "keydown", "keypress", "beforeinput"];
   for (const type of [...BEGINNINGS, "mousedown", "pointerup", "mouseup", "click", "auxclick", "keyup"]) {
@@ -173,7 +194,7 @@
       type,
       (event) => {
         if (expected === undefined || !event.isTrusted) return;
-        // Once the input has met its element, what follows belongs to it, wherever it has moved the keyboard.
+        // Once the input has met its element, the events that follow belong to it, wherever they move the keyboard.
         if (outcome === "waiting" && BEGINNINGS.includes(type)) {
           outcome = expected && isFor(event.composedPath()[0], expected) ? "met" : "missed";
         }
@@ -189,13 +210,16 @@
     outcome = "waiting";
   };
   shell.on("expect", (_, element) => expect(element));
-  /** What was there in place of the element got nothing. A document that has come since knows no outcome. */
+  /**
+   * Ends the wait and returns its outcome. After "missed", the site has received nothing. A document that has come
+   * since knows no outcome.
+   */
   shell.on("expected", () => {
     expected = undefined;
     return outcome;
   });
 
-  /** The scripts of a closed tree are the only ones that see who has the keyboard in there. */
+  /** Returns the focused element, also inside components. In a closed tree, only the tree's own scripts can see it. */
   const focused = (root = document) => {
     let element = root.activeElement;
     while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
@@ -204,7 +228,10 @@
   const WITHOUT_TEXT = /^(button|checkbox|color|file|hidden|image|radio|range|reset|submit)$/;
   const PICKED = /^(color|date|datetime-local|month|range|time|week)$/;
 
-  /** Fills a field that takes a value and no text. Answers whether it took this one; null for all other elements. */
+  /**
+   * Fills a field that takes a value and no text. Returns whether the field took this value, or null for any other
+   * element.
+   */
   shell.on("pick", (value, element) => {
     if (!element.matches("input:enabled:not([readonly])") || !PICKED.test(element.type)) return null;
     const before = element.value;
@@ -217,8 +244,9 @@
   });
 
   /**
-   * Gives the element the keyboard and answers where text will come: over what stands in a "field", "over" what is marked,
-   * at the "end" of a document, which may not all be there to find it by, or wherever an "editor" has its cursor.
+   * Gives the element the keyboard and returns where text will go. "field": in place of the field's text. "over": in
+   * place of the marked text. "end": to the end of a document, which a key has to find, as the page may hold only a
+   * part of the document. "editor": wherever the editor has its cursor.
    */
   shell.on("begin-typing", (_, element) => {
     const isEditor = editor?.field === element;
@@ -233,7 +261,7 @@
     return "field";
   });
 
-  /** For these a key such as Enter is a press. */
+  /** Elements for which a key such as Enter is a press. */
   const PRESSED =
     "a, button, summary, [type=button], [type=reset], [type=submit], [role=button], [role=link], [role=menuitem], [role=tab]";
   const nameOf = (element) => {
@@ -241,7 +269,10 @@
     const name = element.getAttribute("aria-label") || element.labels?.[0]?.innerText || text || element.title;
     return element === document.body ? "" : (name ?? "").trim().slice(0, 200);
   };
-  /** Remembers who has the keyboard, and says how a person would call it. Nothing where another frame has it. */
+  /**
+   * Remembers which element has the keyboard, and returns the name that a person would give it. Returns null if another
+   * frame has the keyboard.
+   */
   let keyboard;
   let calledThen;
   shell.on("keyboard", () => {

@@ -1,4 +1,4 @@
-// Shows pages of another process inside the app's page, which can neither look into them nor send them input.
+// Shows pages of another process inside the app's page, which can neither look into these pages nor send them input.
 () => {
   const views = new Map();
   const swallowed = [
@@ -8,7 +8,7 @@
   ];
   const RETRY_MS = 200;
   const CHANGE_MS = 1000;
-  /** When a tab has gone that had the keyboard. */
+  /** When a tab with the keyboard was last closed. */
   let goneAt = -Infinity;
   const BUTTONS = ["left", "middle", "right", "back", "forward"];
   const modifiersOf = (event) =>
@@ -26,7 +26,7 @@
       ...more,
     });
   };
-  /** Without it, a move with a button down would be no drag. */
+  /** Returns the held button. Without one, a move would not count as a drag. */
   const heldButton = ({ buttons }) =>
     buttons & 1 ? "left" : buttons & 2 ? "right" : buttons & 4 ? "middle" : "none";
   const key = (view, event, type) => {
@@ -43,7 +43,10 @@
       ...(text && type !== "keyUp" && { text }),
     });
   };
-  /** Keys whose letter is not known yet: of an input method, or of a layout that the browser cannot name. */
+  /**
+   * Tells whether the letter of a key is still unknown, as with an input method, or with a layout that the browser
+   * cannot name.
+   */
   const isUnnamed = (event) =>
     event.isComposing || event.keyCode === 229 || event.key < " " || event.key === "Unidentified";
   const isClipboardKey = (event) => (event.ctrlKey || event.metaKey) && !event.altKey && /^[cxv]$/i.test(event.key);
@@ -53,7 +56,7 @@
     mousedown: (view, event) => {
       event.preventDefault();
       view.field.focus({ preventScroll: true });
-      // An input method opens its window there.
+      // An input method opens its window at the field, so move the field there.
       Object.assign(view.field.style, { left: `${event.offsetX}px`, top: `${event.offsetY}px` });
       mouse(view, event, "mousePressed", { button: BUTTONS[event.button], clickCount: event.detail });
     },
@@ -68,7 +71,7 @@
     },
     contextmenu: (_view, event) => event.preventDefault(),
     keydown: (view, event) => {
-      // These come as text afterwards, and the clipboard's keys as events of their own.
+      // Keys without a letter come as text afterwards, and the clipboard's keys as events of their own.
       if (isUnnamed(event) || isClipboardKey(event)) return;
       event.preventDefault();
       key(view, event, "keyDown");
@@ -98,7 +101,7 @@
       send(view, "paste", event.clipboardData.getData("text/plain"));
     },
   };
-  // Something has to be selected, or the browser would not offer to copy.
+  // Keep something selected, or the browser would not offer to copy.
   const refill = (view) => {
     view.composed = undefined;
     view.field.value = " ";
@@ -117,9 +120,10 @@
           if (event.key !== "Tab") event.preventDefault();
           return;
         }
-        // Copies that the layer itself makes of an event are as good as the event.
+        // Copies that our own window script makes of an event count like the event.
         if (event.isTrusted || event === shell.copy) actions[type]?.(view, event);
-        // The browser makes this one like a script would, so only what real input composed is taken.
+        // Even the browser's own "compositionend" isn't marked as trusted here, so take only text that real input has
+        // composed.
         if (type === "compositionend" && view.composed !== undefined) {
           send(view, "text", view.composed);
           refill(view);
@@ -133,7 +137,7 @@
     const host = document.createElement("tidewell-tab");
     if (tabId) host.dataset.browserTabId = tabId;
     const root = host.attachShadow({ mode: "closed", delegatesFocus: true });
-    // Not as an element: the page's content policy would stop it.
+    // The page's content policy would stop a `style` element.
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(`
       :host { all: initial; position: fixed; z-index: 2147483000; overflow: hidden; touch-action: none; }
@@ -157,17 +161,19 @@
     views.set(host, view);
     document.documentElement.append(host);
     const isFree = document.activeElement === document.body && navigator.userActivation.isActive;
-    // What the person is writing in one tab must not go on in another that comes by itself, nor in the app.
+    // Text that the person is writing in a closed tab must go neither into the one that comes by itself, nor into the
+    // app. So this tab takes the focus and ignores the keys for a moment.
     view.isDeaf = !takesKeyboard && performance.now() - goneAt < CHANGE_MS;
     if (isFree && (takesKeyboard || view.isDeaf)) field.focus();
     tellScheme(view);
     void follow(view, pictures);
     return view;
   };
-  /** While one picture is decoded, the next is already on its way. */
+  /** Draws the pictures of a tab. While one is decoded, the next is already on its way. */
   const follow = async (view, { address, key }) => {
     let drawn;
-    // A new view has none yet, and one may be lost when the computer sleeps or changes its network.
+    // Ask for the last picture again: a new view has none yet, and one may be lost when the computer sleeps or changes
+    // its network.
     let isBehind = true;
     while (views.get(view.host) === view) {
       try {
@@ -189,7 +195,7 @@
     canvas.getContext("2d").drawImage(picture, 0, 0);
     picture.close();
   };
-  /** Sites follow the window's colours. */
+  /** Sites follow the window's light or dark colours. */
   const darkness = matchMedia("(prefers-color-scheme: dark)");
   const tellScheme = (view) => send(view, "scheme", darkness.matches ? "dark" : "light");
   darkness.addEventListener("change", () => views.forEach(tellScheme));
@@ -206,7 +212,7 @@
     if (view) view.host.style.cursor = cursor;
   });
   shell.on("tab-focus", (id) => find(id)?.field.focus({ preventScroll: true }));
-  /** Behind the picture, for screen readers. */
+  /** Makes the text behind the picture, for screen readers. */
   const spokenNode = (view, { role, name, value, states = {}, element, children = [] }) => {
     if (role === "text") return document.createTextNode(`${name} `);
     const node = document.createElement("div");
@@ -224,7 +230,10 @@
     view.spoken.replaceChildren(...nodes.map((node) => spokenNode(view, node)));
     return true;
   });
-  /** The tab comes last in the page, so the keyboard goes on at its beginning, or back to what stands before the tab. */
+  /**
+   * Moves the keyboard out of the tab. The tab comes last in the page, so the keyboard goes to the page's beginning, or
+   * back to what stands before the tab.
+   */
   shell.on("tab-left", ({ id, isBackwards }) => {
     if (document.activeElement !== find(id)?.host) return;
     const fields = document.querySelectorAll("a[href], button, input, select, textarea, summary, [tabindex]");
@@ -237,7 +246,7 @@
     const view = find(id);
     if (!view) return;
     picker?.remove();
-    // Not within the tab, whose events all go to the site.
+    // Put the picker beside the tab: all events within the tab go to the site.
     picker = document.createElement("tidewell-picker");
     const field = document.createElement("input");
     picker.attachShadow({ mode: "closed" }).append(field);
@@ -249,7 +258,7 @@
     for (const [name, length] of Object.entries(place)) field.style[name] = `${length}px`;
     field.addEventListener("input", () => send(view, "picked", field.value));
     document.documentElement.append(picker);
-    // A calendar opens where the field was last laid out.
+    // Lay the field out now, as a calendar opens where the field was last laid out.
     field.getBoundingClientRect();
     field.showPicker();
   });

@@ -1,4 +1,4 @@
-// In the tabs' own world: lets what a site copies by script be heard like what its user copies.
+// Runs in the tabs' own world: reports what a site copies by script in the same way as what its user copies.
 () => {
   const { write, writeText } = Clipboard.prototype;
   const own = {

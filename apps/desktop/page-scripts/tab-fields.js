@@ -1,8 +1,8 @@
-// In every frame of a tab: fields with a calendar, a palette or suggestions. Theirs would open where nobody sees them, so
-// the app shows its own.
+// Runs in every frame of a tab: reports the use of fields with a calendar, a palette or suggestions. The browser would
+// open these where nobody sees them, so the app shows its own.
 () => {
   const PICKED = /^(color|date|datetime-local|month|time|week)$/;
-  /** At the end of a field, what opens its list. */
+  /** Width of the arrow at the end of a field, which opens its list. */
   const ARROW_PX = 28;
   const MAX_OPTIONS = 100;
   let asking;
@@ -21,7 +21,7 @@
     asking = field;
     const { type, value, min, max, step } = field;
     const { left, top, width, height } = field.getBoundingClientRect();
-    // Where a frame lies is known only around it.
+    // Only the document around a frame knows where the frame lies.
     const place = window === window.top ? { x: left, y: top, width, height } : null;
     shell.send("field", { type: isPicked ? type : null, value, min, max, step, options, place });
   };

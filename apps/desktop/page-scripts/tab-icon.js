@@ -1,4 +1,4 @@
-// In a tab: names the site's icon, and draws its file into a small picture.
+// Runs in a tab: names the site's icon, and draws the icon's file into a small picture.
 () => {
   if (window !== window.top) return;
   const SIZE = 32;

@@ -1,5 +1,5 @@
-// In every frame of a tab, for people who go by keys or by ear: tells when Tab leads out of the page, and when there is
-// something new to read.
+// Runs in every frame of a tab, for people who use the keyboard or a screen reader. Reports when Tab leads out of the
+// page, and when there is something new to read.
 () => {
   let lastKey;
   window.addEventListener("keydown", (event) => {
@@ -9,7 +9,7 @@
     lastKey = undefined;
   });
   window.addEventListener("blur", (event) => {
-    // The keyboard may also have gone into a frame.
+    // Check the focus too, as the keyboard may have gone into a frame.
     const isOut = event.target === window && window === window.top && document.activeElement === document.body;
     if (lastKey && isOut) shell.send("left", lastKey.shiftKey ? "backwards" : "forwards");
   });

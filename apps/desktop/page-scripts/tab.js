@@ -1,5 +1,5 @@
-// In pages shown inside the app's window: tells the shape of the pointer and what was copied, takes what is pasted, and
-// does what a browser's own window would.
+// Runs in pages shown inside the app's window. Reports the shape of the pointer and what was copied, takes what is
+// pasted, and does what a browser's own window would.
 () => {
   let told = "";
   const cursorAt = (event) => {
@@ -26,7 +26,7 @@
     if (!event.relatedTarget) told = "";
   });
 
-  /** What the next copy puts on this process's own clipboard, when it is ours and not the user's. */
+  /** Text for this process's own clipboard. The next copy puts it there, in place of the user's selection. */
   let given;
   const onCopy = (event) => {
     if (given !== undefined) {
@@ -37,7 +37,7 @@
     }
     if (!event.isTrusted) return;
     const selected = String(getSelection());
-    // The site may put something else there; that is known once its own handlers have run.
+    // The site may put something else on the clipboard, so read it after the site's own handlers.
     window.addEventListener(
       event.type,
       () => {
@@ -55,7 +55,7 @@
     given = undefined;
   });
 
-  // What a site has taken, the whole view or the pointer, is given back by the same key as everywhere.
+  // Escape gives back the whole view or the pointer that a site has taken, as in every browser.
   window.addEventListener(
     "keydown",
     (event) => {
@@ -69,13 +69,17 @@
     true,
   );
 
-  // The list of a field would open outside the page, and so outside its picture. One within the page changes the look of
-  // its field, which therefore gets it only while it is used, and keeps what it can.
+  // The browser would open the list of a field outside the page, and so outside the picture of it. This style opens the
+  // list within the page. As it changes the look of the field, it holds only while the field is used, and keeps what it
+  // can.
   const KEPT = ["width", "height", "padding", "border", "border-radius", "background"];
-  // Never a list box: restyled under the pointer, it would tell its site of no choice.
+  // Leave out list boxes: one that is restyled under the pointer would not report a choice to its site.
   const USED = 'select:not([multiple], [size]:not([size="0"], [size="1"])):is(:active, :focus, :open)';
   let sheet;
-  /** A window that a site opens begins with an empty document, whose style sheets the next one refuses. */
+  /**
+   * The document that has the style sheet. A window that a site opens begins with an empty document, whose style sheets
+   * the next one refuses.
+   */
   let styled;
   let used;
   const openWithin = (event) => {
@@ -103,7 +107,8 @@
   window.addEventListener("mousedown", openWithin, true);
   window.addEventListener("keydown", openWithin, true);
 
-  // In such a list a blank would choose, also in the middle of a name that is typed to find it.
+  // In such a list the space bar would choose an option, even in the middle of a name that is typed to find one. So
+  // typing is handled here.
   const TYPING_MS = 1000;
   let typed = "";
   let typedAt = -Infinity;

@@ -1,4 +1,5 @@
-// Makes a page an app's window: its title and icon are the app's, and so are the keys that a browser would take.
+// Makes a page into an app's window, with the app's title and icon. Keys that a browser would take belong to the app,
+// too.
 ({ title, icon, shortcuts }) => {
   const browserKeys = new Set(
     [
@@ -10,14 +11,14 @@
       "f1 f3 shift+f3 f5 shift+f5 f6 f7 f10 f12 browserback browserforward browserrefresh browsersearch browserhome",
     ].flatMap((line) => line.split(" ")),
   );
-  /** People expect these of the site that has the keyboard: they make text bold. */
+  /** Keys that belong to the site with the keyboard, where people expect them to make text bold. */
   const siteKeys = new Set(["ctrl+b", "meta+b"]);
   const combination = (event) => {
-    // A letter of another alphabet stands for the one that its key has elsewhere.
+    // For a letter of another alphabet, take the one that the key has in the Latin layout.
     const isPlain = event.key.length > 1 || /[ -~]/.test(event.key);
     const name = (isPlain ? event.key : event.code.replace(/^(Key|Digit)/, "")).toLowerCase();
     const key = { "=": "+", " ": "space" }[name] ?? name;
-    // Shift is part of how a sign is typed, not of the combination.
+    // Leave out Shift for signs: it is part of how a sign is typed, not of the combination.
     const isSign = key.length === 1 && !/[a-z]/.test(key);
     const held = [
       event.ctrlKey && "ctrl",
@@ -37,11 +38,11 @@
       const shortcut = siteKeys.has(keys) && shell.isTab?.(target) ? undefined : shortcuts[keys];
       if (!shell.isTab?.(target)) shell.send("key", keys);
       if (!shortcut && !browserKeys.has(keys)) return;
-      // The page gets a copy; what it leaves alone is the app's.
+      // Give the page a copy of the key. If the page leaves it alone, it is for the app.
       event.preventDefault();
       event.stopImmediatePropagation();
       shell.copy = new KeyboardEvent("keydown", event);
-      // A tab's site cannot answer in time, so there the app comes first.
+      // In a tab the app comes first, as the tab's site cannot answer in time.
       const isLeftAlone = (shortcut && shell.isTab?.(target)) || target.dispatchEvent(shell.copy);
       if (isLeftAlone && shortcut) shell.send("shortcut", shortcut);
     },
@@ -55,7 +56,7 @@
   });
   if (window !== window.top) return;
 
-  /** The title as the document gives it back: without repeated blanks, for instance. */
+  /** The title as the document returns it, for instance without repeated blanks. */
   let shownTitle;
   const dress = () => {
     if (document.title !== shownTitle) {
@@ -79,7 +80,7 @@
   };
   if (document.head || document.readyState !== "loading") watch();
   else {
-    // At once: until the page's scripts have loaded, the window would bear the name of its file.
+    // Set the title at once: until the page's scripts have loaded, the window would bear the name of its file.
     const beginning = new MutationObserver(() => {
       if (!document.head) return;
       beginning.disconnect();
@@ -93,7 +94,7 @@
     dress();
   });
 
-  /** Device pixels of a CSS pixel: others after a zoom, and on another display. */
+  /** Device pixels of a CSS pixel. The number changes with the zoom, and on another display. */
   let ratio;
   const followRatio = () => {
     if (devicePixelRatio === ratio) return;
@@ -104,7 +105,8 @@
   followRatio();
   window.addEventListener("resize", followRatio);
 
-  // The user's wish to close the window, about which the app may ask. What leads the page elsewhere is none.
+  // Whether the page is being left for another address. Otherwise the user wants to close the window, and the app may
+  // ask about that.
   let isLeaving = false;
   navigation.addEventListener("navigate", ({ destination }) => {
     isLeaving = !destination.sameDocument;
@@ -116,6 +118,7 @@
 
   const tellFocus = () => shell.send("focus", document.hasFocus());
   window.addEventListener("focus", tellFocus, true);
-  // Also told when the focus moves into a frame; only afterwards is it known whether it stayed in the window.
+  // "blur" also comes when the focus moves into a frame. Only afterwards is it known whether the focus stayed in the
+  // window.
   window.addEventListener("blur", () => setTimeout(tellFocus), true);
 };

@@ -105,12 +105,15 @@ export function assertTidewellServerReady(info: DesktopServerInfo): DesktopServe
   return info;
 }
 
-/** Empty for a remote workspace. */
+/** Returns the folder, or an empty text for a remote workspace. */
 function localPath({ workspaceType, path }: DesktopWorkspace): string {
   return workspaceType === "remote" ? "" : (path ?? "").trim();
 }
 
-/** In place: another address would need a new renderer, and the app's files may be gone after an update. */
+/**
+ * Draws the screen into the present document. Another address would need a new renderer, and the app's files may be
+ * gone after an update.
+ */
 function showShutdownScreen(window: AppWindow | undefined): void {
   if (!window || window.destroyed) return;
   // The page's policy still holds, and it refuses styles that stand in the document.

@@ -9,7 +9,7 @@ import {
 
 const AUTHORITY = "net::ERR_CERT_AUTHORITY_INVALID";
 
-/** For the name "localhost" alone. */
+/** The certificate is valid for the name "localhost" alone. */
 async function startSecureServer(): Promise<number> {
   const server = createServer({ key, cert }, (_request, response) => response.end("secure"));
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));

@@ -1,4 +1,4 @@
-// What the app's window may load although Chromium doubts its certificate.
+// Decides what the app's window may load although Chromium doubts its certificate.
 
 import { isIP } from "node:net";
 import * as tls from "node:tls";
@@ -11,8 +11,8 @@ const PROBE_MS = 5000;
 type VerifyCertificate = (problem: Pick<CertificateProblem, "url" | "error">) => Promise<boolean>;
 
 /**
- * For all that the app's window loads but its own page: that can do whatever the app can, so the browser's strict
- * verdict stands.
+ * Checks certificates for everything that the app's window loads, except its own page. That page can do whatever the
+ * app can, so the browser's strict verdict stands.
  */
 export function createWindowCertificateVerifyProc(
   certificates: readonly string[],
@@ -24,13 +24,14 @@ export function createWindowCertificateVerifyProc(
 }
 
 /**
- * Decides on certificates that the app window's browser refuses: accepted is a server whose chain the given
- * authorities vouch for, and that has no other fault. The browser does not say what it was shown, so this connects
- * by itself. Whoever sits on the line can answer the two differently: this is for pictures and the like, never for a
- * page with rights. What carries credentials takes the way of `externalFetch`.
+ * Decides on certificates that the app window's browser refuses. Accepts a server if the given authorities vouch for
+ * its chain and nothing else is wrong. The browser does not say which certificate it was shown, so this function
+ * connects by itself. An attacker on the line can answer the two connections differently. So use this for pictures and
+ * the like, never for a page with rights. Requests with credentials go through `externalFetch`.
  */
 export function createSystemCaCertificateVerifyProc(certificates: readonly string[]): VerifyCertificate {
-  // The browser knows the public authorities itself. If it misses one, it was shown another chain than we are.
+  // Leave out the public authorities, which the browser knows itself. If it misses one of them, it was shown another
+  // chain than we are.
   const known = new Set(tls.rootCertificates.map(withoutSpace));
   const ca = certificates.filter((certificate) => !known.has(withoutSpace(certificate)));
   return async ({ url, error }) => {
@@ -40,7 +41,7 @@ export function createSystemCaCertificateVerifyProc(certificates: readonly strin
   };
 }
 
-/** One handshake: the TLS library checks signatures, dates, purpose and name. */
+/** Makes one handshake, in which the TLS library checks signatures, dates, purpose and name. */
 function vouchesFor(ca: string[], host: string, port: number): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = tls.connect({ host, port, ca, ...(isIP(host) === 0 && { servername: host }) });

@@ -1,4 +1,4 @@
-// What the page may ask of the local server and its engine.
+// Commands of the page for the local server and its engine.
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { RuntimeManager } from "../app/components.ts";
 import { type CommandHandlers, textOf } from "../bridge/command-table.ts";
@@ -44,7 +44,7 @@ export function serverCommands(
     opencodeMcpAuth: (_, projectDir, serverName) =>
       manager.opencodeMcpAuth(textOf(projectDir), textOf(serverName)),
     sandboxCleanupTidewellContainers: () => manager.sandboxCleanupTidewellContainers(),
-    // The engine's cache is the engine's own affair.
+    // Removes nothing: the engine looks after its cache itself.
     resetOpencodeCache: () => ({ removed: [], missing: [], errors: [] }),
   };
 }

@@ -1,4 +1,5 @@
-// Engine and server don't start on a damaged database. The person can put it aside and go on with a new one.
+// Remembers the damaged database that kept the engine or the server from starting. The person can put it aside and go
+// on with a new one.
 import { rename } from "node:fs/promises";
 import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
@@ -7,13 +8,13 @@ import { DAMAGED_CONVERSATIONS } from "@tidewell/server/engine/process/database-
 import { putAside } from "../app/put-aside.ts";
 
 const DAMAGE = [DAMAGED_CONVERSATIONS, "settings_damaged"];
-/** What SQLite keeps beside a database, and finds by its name. */
+/** Endings of the files that SQLite keeps beside a database. */
 const COMPANIONS = ["-wal", "-shm"];
 
 export class DamagedFile {
   #path: string | undefined;
 
-  /** The failure of the last start, or nothing when that went well. */
+  /** Takes the failure of the last start, or undefined if the start went well. */
   note(failure?: unknown): void {
     const { path } = ensurePlainObject(failure instanceof ApiError ? failure.details : failure);
     this.#path = DAMAGE.includes(errorCode(failure) ?? "") ? nonBlank(path) : undefined;
@@ -23,7 +24,7 @@ export class DamagedFile {
     return this.#path ?? null;
   }
 
-  /** Answers where the file now lies. Nothing is moved that the last start has not complained of. */
+  /** Moves the damaged file and returns its new path. No other file can be moved this way. */
   async putAside(): Promise<string> {
     const path = this.#path;
     if (!path) throw new Error("No file is damaged.");

@@ -5,7 +5,7 @@ import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 
-/** 18 checks of 30 details with 100 entries each, at up to 2 kB an entry, make some 105 MB. */
+/** Largest possible report: 18 checks of 30 details with 100 entries of up to 2 kB make some 105 MB. */
 export const AGENT_CONTEXT_DIAGNOSTICS_RESPONSE_MAX_BYTES = 128 * 1024 * 1024;
 
 const MESSAGES = {
@@ -23,7 +23,7 @@ export class AgentContextDiagnosticsFetchError extends Error {
   }
 }
 
-/** The answer with its whole body, whatever its status. `deadlineAtMs` is a time since the epoch. */
+/** Returns the answer with its whole body, whatever its status. `deadlineAtMs` is a time since the epoch. */
 export async function fetchAgentContextDiagnosticsResponse(
   fetchImpl: Transport,
   url: string,
@@ -49,7 +49,7 @@ async function readWhole(response: Response, signal: AbortSignal): Promise<Buffe
     await response.body?.cancel();
     throw tooLarge();
   }
-  // The pipe ends with the signal, and cancels the body, even where the body itself would not.
+  // Read through a pipe: it ends with the signal and cancels the body, even if the body ignores the signal.
   const chunks = response.body?.pipeThrough(new TransformStream<Uint8Array, Uint8Array>(), { signal });
   const body = await readBoundedBody(chunks ?? null, AGENT_CONTEXT_DIAGNOSTICS_RESPONSE_MAX_BYTES);
   if (!body) throw tooLarge();

@@ -1,4 +1,4 @@
-// Engine processes that nobody stops in order: those of earlier runs, and our own when time is up.
+// Ends engine processes that nobody stops in order: those of earlier runs, and our own when time is up.
 
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import { resolveServerConfig } from "@tidewell/server/core/config.ts";
@@ -17,14 +17,14 @@ import { terminateVerified } from "./win-process.ts";
 
 const KILL_WAIT_MS = 1000;
 
-/** Ends the engines whose server is gone; answers how many there were. */
+/** Ends the engines whose server is gone. Returns how many there were. */
 export async function reapLeftEngines(): Promise<number> {
   const config = await resolveServerConfig({ workspaces: [] });
   const { killed } = await reapOrphanEngineInstances(config);
   return killed.length + (await reapOrphanEngineInstances(config, { engine: "v2" })).killed.length;
 }
 
-/** Process ids of other servers that work on the same files with an engine of their own. */
+/** Returns the process ids of other servers that work on the same files with an engine of their own. */
 export async function findOtherServers(): Promise<number[]> {
   const records = await recordedEngines();
   const others = await provenEngines(
@@ -33,7 +33,7 @@ export async function findOtherServers(): Promise<number[]> {
   return [...new Set(others.map(({ ownerPid }) => ownerPid))];
 }
 
-/** Kills the engines that this process has started, each only while its command line is that of an engine. */
+/** Kills the engines that this process has started. Each must still have the command line of an engine. */
 export async function killOwnEngines(): Promise<void> {
   const own = (await recordedEngines()).filter(
     ({ ownerPid, pid }) => ownerPid === process.pid && pid !== ownerPid && processAlive(pid),
@@ -56,7 +56,7 @@ async function recordedEngines(): Promise<EngineRegistryRecord[]> {
   return [...(await readEngineRegistry(config)), ...(await readEngineRegistry(config, "v2"))];
 }
 
-/** Those whose process is still the recorded one. */
+/** Returns the records whose process is still the recorded one. */
 async function provenEngines(records: EngineRegistryRecord[]): Promise<EngineRegistryRecord[]> {
   const proven = await Promise.all(
     records.map(async (record) => {

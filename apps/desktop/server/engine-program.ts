@@ -1,4 +1,4 @@
-// The engine's program on this computer, for people who wonder why it does not start.
+// Finds the engine's program on this computer, and tells people why it does not start.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { envText } from "@tidewell/base/env.ts";
@@ -37,7 +37,7 @@ export async function examineEngine(env: NodeJS.ProcessEnv = process.env): Promi
   }
 }
 
-/** The app downloads no engine, since it could not verify one. */
+/** Refuses to install an engine: the app could not verify a downloaded one. */
 export function refuseEngineInstallation(): ExecResult {
   const stderr =
     "Velmora does not install engines. Install opencode, or name its program in TIDEWELL_OPENCODE_BIN.";

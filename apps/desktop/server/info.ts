@@ -1,4 +1,4 @@
-// What the runtime tells of itself, running or idle.
+// Describes the runtime to the page, running or idle.
 
 import { envText } from "@tidewell/base/env.ts";
 import { parseUrl } from "@tidewell/base/http-url.ts";

@@ -14,7 +14,7 @@ import { DEV_ENGINE_BIN } from "../../server/engine/process/dev-engine.fixture.t
 import { TRUSTS_ALL } from "../workspaces/folder-consent.fixture.ts";
 import { createRuntimeManager } from "./manager.ts";
 
-/** A profile with folders of its own; `starts` says how its engines behave. */
+/** Makes a profile with folders of its own. `starts` says how its engines behave. */
 async function setUp(starts: unknown[] = [], env: Record<string, string> = {}, consent = TRUSTS_ALL) {
   const home = await temporaryFolder();
   vi.spyOn(console, "log").mockImplementation(() => {});
@@ -52,7 +52,7 @@ async function setUp(starts: unknown[] = [], env: Record<string, string> = {}, c
 }
 
 it("serves the selected workspace, switches without a new server, and ends with everything it started", async () => {
-  // Another program has the configured port.
+  // Another program has taken the configured port.
   const taken = createServer().listen(0, "127.0.0.1");
   await once(taken, "listening");
   onTestFinished(() => void taken.close());
@@ -81,7 +81,7 @@ it("serves the selected workspace, switches without a new server, and ends with 
   await manager.engineStart(join(home, "b"));
   expect((await workspaces())[0]).toBe(join(home, "b"));
 
-  // What was removed meanwhile does not come back.
+  // A workspace removed at the server must not come back with a restart.
   const { id } = (await served()).find(({ path }: { path: string }) => path === join(home, "c"));
   await call(`${info.baseUrl}/workspaces/${id}`, "DELETE", { as: info.ownerToken ?? "" });
   const restarted = await manager.engineRestart();
@@ -129,7 +129,7 @@ it("takes nothing over from the last run that is gone: the page's token, a renam
   const { ownerToken } = await next.tidewellServerInfo();
   expect((await listTokens(next, ownerToken ?? "")).body.items).toHaveLength(1);
 
-  // Nor is a folder made again that the person has renamed.
+  // A folder that the person has renamed must not be made again.
   await rename(join(home, "a"), join(home, "renamed"));
   await expect(next.engineStart(join(home, "a"))).rejects.toMatchObject({ code: "workspace_inaccessible" });
   await next.dispose();
@@ -170,7 +170,7 @@ it("is idle after a failed start, and works at the next", async () => {
   await expect(manager.engineStart(join(home, "a"))).rejects.toThrow();
   expect(await manager.engineInfo()).toMatchObject({ running: false });
   expect(await manager.tidewellServerInfo()).toMatchObject({ running: false });
-  // A broken version.
+  // A `TypeError` without a cause stands for a broken version.
   vi.spyOn(EnvService, "readForInjection").mockRejectedValueOnce(
     new TypeError("pool.adopt is not a function"),
   );

@@ -1,4 +1,4 @@
-// The local server and its engine, inside this process.
+// Runs the local server and its engine inside this process.
 import { join, resolve } from "node:path";
 import { assertAbsolute } from "@tidewell/base/contain.ts";
 import { envText, parseFlag } from "@tidewell/base/env.ts";
@@ -48,15 +48,15 @@ import {
 } from "./running-server.ts";
 
 export interface RuntimeManagerOptions {
-  /** The profile's folder. */
+  /** Folder of the profile. */
   userDataPath: string;
-  /** Of the workspaces that are served when nobody names any. */
+  /** Folders to serve when a start names none. */
   listLocalWorkspacePaths(): Promise<string[]>;
-  /** Brings the person's own list in line with what was added or removed at the server, by whatever program. */
+  /** Adds a workspace to the person's own list, or removes it, after any program has done so at the server. */
   followFolder(path: string, isWorkspace: boolean): Promise<unknown>;
-  /** Asked before a folder is opened, before an engine loads it, and before its settings come into force. */
+  /** Asks the person before a folder is opened, before an engine loads it, and before its settings come into force. */
   consent: Pick<FolderConsent, "mayOpen" | "reconsider" | "guard" | "askAboutSettings">;
-  /** None when the environment gives the key of stored sign-ins. */
+  /** Absent if the environment gives the key of stored sign-ins. */
   vaultKey?: VaultKeyProvider;
 }
 
@@ -67,14 +67,17 @@ export function createRuntimeManager(options: RuntimeManagerOptions): RuntimeMan
 
 class InProcessRuntime implements RuntimeManager {
   readonly #options: RuntimeManagerOptions;
-  /** Starts, switches and stops, one after another. */
+  /** Lets starts, switches and stops run one after another. */
   readonly #changes = new KeyedChain();
-  /** The person may take their time with a question, which must not hold up a stop. */
+  /**
+   * Lets openings run one after another. They have a chain of their own: a person may take their time with a question,
+   * which must not hold up a stop.
+   */
   readonly #openings = new KeyedChain();
   readonly #closing = new AbortController();
   readonly #damagedFile = new DamagedFile();
   #running: RunningRuntime | undefined;
-  /** What the last server served, the active workspace first: a restart goes back to it. */
+  /** Folders that the last server served, the active workspace first. A restart goes back to them. */
   #lastPaths: string[] = [];
   #endedLeftEngines = false;
   #disposal: Promise<void> | undefined;
@@ -89,7 +92,8 @@ class InProcessRuntime implements RuntimeManager {
         const paths = await this.#workspacePaths(projectDir, workspacePaths);
         const [chosen = ""] = paths;
         await requireAnsweringFolder(chosen);
-        // Of the others no engine loads anything before the person has turned to them.
+        // Ask about the chosen folder only. No engine loads anything of the others before the person has turned to
+        // them.
         if (!(await this.#options.consent.mayOpen(chosen))) throw new Error(`${chosen} was not opened.`);
         return this.#change(() => this.#serve(paths));
       })
@@ -128,7 +132,7 @@ class InProcessRuntime implements RuntimeManager {
     return { engine: describeEngine(this.#running), tidewellServer: describeServer(this.#running) };
   }
 
-  /** What it does on other computers goes on without this app. */
+  /** Tells whether the agent works in a folder of this computer. Work on other computers goes on without this app. */
   async isAgentAtWork(): Promise<boolean> {
     const server = this.#running?.server;
     if (!server) return false;
@@ -171,7 +175,7 @@ class InProcessRuntime implements RuntimeManager {
     await forgetWorkspaceFolder(config, workspaceIdForPath(path));
   }
 
-  /** This app runs no containers, so that there are none to remove. */
+  /** Returns empty lists: this app runs no containers, so there are none to remove. */
   async sandboxCleanupTidewellContainers() {
     return { candidates: [], removed: [], errors: [] };
   }
@@ -187,8 +191,8 @@ class InProcessRuntime implements RuntimeManager {
   }
 
   /**
-   * The agent's configuration is written by the server, each time before it launches an engine. What is left is the
-   * folder of the engine's own configuration, where that is not the user's.
+   * Prepares the folder of the engine's configuration, if that is not the user's own. The server writes the
+   * configuration itself before each launch of an engine.
    */
   async ensureVelmoraEngineConfig({ configDir }: { configDir: string }): Promise<void> {
     if (configDir === "") return;
@@ -196,7 +200,7 @@ class InProcessRuntime implements RuntimeManager {
     process.env.OPENCODE_CONFIG_DIR = configDir;
   }
 
-  /** For good: a start that is under way is cut short, and none follows. */
+  /** Ends the runtime for good. A start that is under way is cut short, and none follows. */
   dispose(): Promise<void> {
     this.#closing.abort(new Error("Velmora is closing."));
     this.#disposal ??= this.#changes.run("", () => this.#stop());
@@ -206,7 +210,7 @@ class InProcessRuntime implements RuntimeManager {
   async forceStop(): Promise<void> {
     this.#closing.abort(new Error("Velmora is closing."));
     const pool = this.#running && enginePoolForConfig(this.#running.server.config);
-    // Otherwise the pool takes the killed engine for a crashed one and starts another.
+    // Tell the pool first: it would take the killed engine for a crashed one and start another.
     void pool?.disposeAll().catch(() => {});
     await killOwnEngines();
   }
@@ -231,7 +235,7 @@ class InProcessRuntime implements RuntimeManager {
     const running = this.#running;
     const config = running?.server.config ?? {
       ...(await resolveServerConfig({ workspaces: paths })),
-      // Asked by the server that is about to start.
+      // Ask nothing here: the server that is about to start asks itself.
       askAboutSettings: async () => undefined,
     };
     await prepareFolder(config, paths[0] ?? "", (cause) => this.#damagedFile.note(cause));
@@ -249,7 +253,7 @@ class InProcessRuntime implements RuntimeManager {
     const { userDataPath, vaultKey, consent, followFolder } = this.#options;
     process.env[SERVER_LOG_FILE_ENV] =
       envText(SERVER_LOG_FILE_ENV) ?? join(userDataPath, "logs", "tidewell-server.log");
-    // The server reads the organisation's link from this file, and doesn't know where the profile is.
+    // Name this file: the server reads the organisation's link from it, and doesn't know where the profile is.
     if (process.env.TIDEWELL_DEV_MODE === "1") {
       process.env.TIDEWELL_DESKTOP_BOOTSTRAP_PATH = desktopBootstrapPath({ userDataDir: userDataPath });
     }
@@ -259,7 +263,7 @@ class InProcessRuntime implements RuntimeManager {
       manageOpencode: true,
       engineVariables: () => EnvService.readForInjection(),
       resumeInterruptedTasks: true,
-      // The page sends requests all the time, so they are only logged on demand.
+      // Log requests only on demand, as the page sends them all the time.
       logRequests: parseFlag(process.env.TIDEWELL_LOG_REQUESTS) ?? false,
       localManagedMcpVaultKey: vaultKey,
       endedLeftEngines: this.#endedLeftEngines,
@@ -268,7 +272,7 @@ class InProcessRuntime implements RuntimeManager {
       onFolderChange: followFolder,
       signal: this.#closing.signal,
     };
-    // The configured port first: sign-ins to MCP servers are registered with an address that holds it.
+    // Try the configured port first: sign-ins to MCP servers are registered with an address that holds it.
     const server = await startEmbeddedServer(options)
       .catch((error) => {
         if (errorCode(error) !== "EADDRINUSE") throw error;
@@ -284,7 +288,7 @@ class InProcessRuntime implements RuntimeManager {
     return server;
   }
 
-  /** What is left of a server that hangs must not keep the next one from starting. */
+  /** Stops the last server. One that hangs must not keep the next one from starting. */
   async #clearWay(): Promise<void> {
     await this.#stop().catch((error) => {
       console.warn("[runtime] the last server did not stop in order", error);
@@ -303,7 +307,10 @@ class InProcessRuntime implements RuntimeManager {
   }
 }
 
-/** Of a version that is broken: what a file or an address brings about has a code or a cause. */
+/**
+ * Tells whether a failure is a fault of this version. Failures that come from a file or an address have a code or a
+ * cause.
+ */
 function isOwnFault(failure: unknown): boolean {
   const isMistake = failure instanceof TypeError || failure instanceof ReferenceError;
   return isMistake && errorCode(failure) === undefined && failure.cause === undefined;
@@ -316,7 +323,7 @@ async function prepareFolder(
 ): Promise<void> {
   await prepareWorkspaceFolder(config, { id: workspaceIdForPath(path), path }).catch((cause) => {
     noteFailure(cause);
-    // It stays in the list, where the page tells why nothing can be done in it.
+    // Keep the folder in the list, where the page tells why nothing can be done in it.
     if (errorCode(cause) === MISREAD_FOLDER) return;
     const { fsCode } = ensurePlainObject(cause instanceof ApiError && cause.details);
     const failure = fsCode ? Object.assign(new Error(folderIsGone(path)), { code: fsCode, path }) : cause;

@@ -1,4 +1,4 @@
-// What the desktop asks of the server that runs in its own process, by the server's own routes.
+// Calls the server that runs in this process, by the server's own routes.
 import { resolve } from "node:path";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
@@ -31,7 +31,7 @@ export async function callServer(
   throw Object.assign(failure, { code: nonBlank(answer.code) });
 }
 
-/** Whether the server answers, and has its engine where it is the one to run it. */
+/** Tells whether the server answers, and whether its engine lives if the server runs one. */
 export async function isHealthy({ url, managedOpencode }: EmbeddedServerHandle): Promise<boolean> {
   if (managedOpencode && !managedOpencode.isAlive()) return false;
   const health = fetch(`${url}/health`, { signal: deadlineSignal(HEALTH_MS) });
@@ -41,15 +41,15 @@ export async function isHealthy({ url, managedOpencode }: EmbeddedServerHandle):
   );
 }
 
-/** Makes the first folder the active workspace, and has all of them served. */
+/** Has all folders served, and makes the first one the active workspace. */
 export async function serveWorkspaces(
   server: EmbeddedServerHandle,
   [root = "", ...others]: string[],
 ): Promise<void> {
   for (const folderPath of others) {
     if (workspaceIdOf(server, folderPath)) continue;
-    // It may lie on a drive that is not plugged in, whose empty folder the server would take for a new workspace; the
-    // one that was asked for does not depend on it.
+    // Prepare the folder first. It may lie on a drive that is not plugged in, and the server would take the empty
+    // folder for a new workspace. A failure is only logged, as the active workspace doesn't depend on this one.
     const folder = { id: workspaceIdForPath(folderPath), path: folderPath };
     const serve = () => callServer(server, "POST", "/workspaces/local", { folderPath });
     await prepareWorkspaceFolder(server.config, folder)
@@ -67,7 +67,7 @@ export function workspaceIdOf(server: EmbeddedServerHandle, path: string): strin
   return localWorkspaces(server).find((workspace) => pathAsNamed(workspace) === folder)?.id;
 }
 
-/** The active workspace's folder first. */
+/** Returns the folders of all workspaces, the active one first. */
 export function servedPaths(server: EmbeddedServerHandle): string[] {
   return localWorkspaces(server).map(pathAsNamed);
 }
@@ -77,8 +77,8 @@ export function localWorkspaces({ config }: EmbeddedServerHandle) {
 }
 
 /**
- * A bearer token with the host's rights, for the app's page. The one of the last run is revoked; null if the
- * server cannot issue any.
+ * Issues a bearer token with the host's rights for the app's page, and revokes that of the last run. Returns null if
+ * the server cannot issue any.
  */
 export async function issueOwnerToken(server: EmbeddedServerHandle, label: string): Promise<string | null> {
   try {

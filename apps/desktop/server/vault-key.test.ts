@@ -4,7 +4,7 @@ import { expect, it, vi } from "vitest";
 import { temporaryFolder } from "../../../tests/support/server.ts";
 import { createDesktopVaultKeyProvider } from "./vault-key.ts";
 
-/** Seals with a number that stands for the system's key. */
+/** Stands for the secure storage. `seal` is a number in place of the system's key. */
 function storage(seal: number) {
   const flip = (data: Uint8Array) => Buffer.from(data.map((byte) => byte ^ seal));
   return {

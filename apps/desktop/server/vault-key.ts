@@ -1,4 +1,4 @@
-// The key that seals stored MCP sign-ins. On disk it lies encrypted by the operating system's secure storage.
+// The key that encrypts stored MCP sign-ins. On disk, the operating system's secure storage keeps it encrypted.
 import { randomBytes } from "node:crypto";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
@@ -8,7 +8,7 @@ import type { SecureStorage } from "../shell/index.ts";
 
 export interface VaultKeyOptions {
   filePath: string;
-  /** Called at the first need: reaching the storage may make the system ask for a password. */
+  /** Loads the storage at the first need, as the system may ask for a password then. */
   loadSafeStorage(): SecureStorage | Promise<SecureStorage>;
   platform?: NodeJS.Platform;
 }
@@ -34,7 +34,7 @@ async function readOrCreateKey({
 }: VaultKeyOptions): Promise<Uint8Array> {
   const storage = await loadSafeStorage();
   if (!(await storage.available())) {
-    // Without a password store, Linux has nothing but plain text to offer.
+    // Without a password store, Linux could keep the key only as plain text.
     throw new Error(
       platform === "linux"
         ? "A secure Linux password store is required for Velmora-managed OAuth."

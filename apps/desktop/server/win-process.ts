@@ -1,11 +1,12 @@
-// Ends processes that the app has started, on Windows above all. Process ids are used again there, so a process must prove
-// at the moment of the kill that it is the recorded one. Everything here holds the thread: for start and end of the app.
+// Ends processes that the app has started, on Windows above all. Windows reuses process ids, so a process must prove at
+// the moment of the kill that it is the recorded one. All functions here block the thread: use them only at start and
+// end of the app.
 import { execFileSync } from "node:child_process";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import { isRecord, parseJsonOrNothing, textOrEmpty } from "@tidewell/base/values.ts";
 import { windowsSystemBinary } from "@tidewell/server/engine/process/process-description.ts";
 
-/** As the process was when the app started it. */
+/** The process as it was when the app started it. */
 export interface OwnedProcessRecord {
   pid: number;
   imageName?: string;
@@ -15,7 +16,7 @@ export interface OwnedProcessRecord {
 
 export interface ProcessDescription {
   pid: number;
-  /** 0 where the system does not say. */
+  /** Id of the parent, or 0 if the system does not say. */
   parentPid: number;
   name: string;
   commandLine: string;
@@ -35,12 +36,12 @@ export type Termination =
 export interface TerminationOptions {
   describe?: (pid: number) => ProcessDescription | null;
   kill?: (pid: number, allowTree: boolean) => boolean;
-  /** The descendants go too, unless this is false. */
+  /** Whether to end the descendants too. Default: true. */
   allowTree?: boolean;
   verifyTimeoutMs?: number;
 }
 
-/** How far the recorded start and the system's may differ. */
+/** Largest difference between the recorded start and the system's. */
 export const IDENTITY_SKEW_MS = 5_000;
 const POWER_SHELL_TIMEOUT_MS = 8_000;
 const PS_TIMEOUT_MS = 4_000;
@@ -87,7 +88,7 @@ export function classifyOwnedProcess(
   return isOtherStart ? "reused" : "ours";
 }
 
-/** Null when it is gone, and also when nothing can be read. */
+/** Describes a process. Returns null if it is gone, or if nothing can be read. */
 export function describeProcess(
   pid: number,
   { platform = process.platform }: { platform?: NodeJS.Platform } = {},
@@ -100,7 +101,7 @@ if ($found) { $found | ConvertTo-Json -Compress }`);
   return toRecord(Array.isArray(found) ? found[0] : found);
 }
 
-/** On Windows alone. None of them is proven to be the app's. */
+/** Lists processes by name, on Windows alone. None of them is proven to be the app's. */
 export function listProcessesByNamePrefix(
   prefix: string,
   { platform = process.platform }: { platform?: NodeJS.Platform } = {},
@@ -125,7 +126,7 @@ export function sleepSync(ms: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }
 
-/** PowerShell takes typographic quotes for plain ones. */
+/** Quotes a text for PowerShell, which takes typographic quotes for plain ones. */
 export function powerShellText(text: string): string {
   return `'${text.replace(/['\u2018\u2019\u201a\u201b]/g, "$&$&")}'`;
 }
@@ -140,7 +141,7 @@ const RECORD = `
     commandLine = [string]$_.CommandLine; executablePath = [string]$_.ExecutablePath; createdAtMs = $created
   }`;
 
-/** What the script prints as JSON; nothing when it fails. */
+/** Returns the JSON that the script prints, or undefined if the script fails. */
 function runPowerShell(script: string): unknown {
   const settings = `
 $ErrorActionPreference = 'SilentlyContinue'
@@ -153,7 +154,7 @@ $ProgressPreference = 'SilentlyContinue'
 }
 
 function describeWithPs(pid: number): ProcessDescription | null {
-  // A COLUMNS variable would cut command lines short without "-ww".
+  // "-ww" keeps a COLUMNS variable from cutting command lines short.
   const line = run("ps", ["-ww", "-p", String(pid), "-o", "pid=,comm=,args="], PS_TIMEOUT_MS);
   const [, command, commandLine] = /^\d+\s+(\S+)\s+(.+)$/s.exec(line.trim()) ?? [];
   if (!command || !commandLine) return null;
@@ -161,7 +162,7 @@ function describeWithPs(pid: number): ProcessDescription | null {
   return { pid, parentPid: 0, name, commandLine, executablePath: "", createdAtMs: null };
 }
 
-/** Empty when the program fails. */
+/** Returns what the program prints, or an empty text if it fails. */
 function run(program: string, args: string[], timeout: number): string {
   try {
     return execFileSync(program, args, {
@@ -189,7 +190,10 @@ function toRecord(value: unknown): ProcessDescription | null {
   };
 }
 
-/** Whether it was asked for. A refusal of the tool shows when the process is looked for. */
+/**
+ * Asks for the kill, and returns whether that was possible. Whether the process has really ended shows only when it is
+ * looked for.
+ */
 function killTree(pid: number, allowTree: boolean): boolean {
   try {
     if (process.platform !== "win32") return process.kill(pid, "SIGKILL");

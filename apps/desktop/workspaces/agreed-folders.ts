@@ -1,4 +1,5 @@
-// The folders that the person has opened, and the programs for the engine that they know of. All paths are real ones.
+// Remembers the folders that the person has opened, and the engine's programs in them that the person knows of. All
+// paths are real ones, without links.
 import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
@@ -8,19 +9,23 @@ import type { FolderFind } from "@tidewell/server/workspace/trust/folder-finds.t
 const MAX_FILE_BYTES = 16 * 1024 * 1024;
 
 interface Opened {
-  /** The person was asked about all that lies there, and trusts whoever made it. */
+  /** True if the person was asked about all that lies in the folder, and so trusts whoever made it. */
   isTrusted: boolean;
-  /** There and above, as far as the person knows of them. Without a list, those that lie there at the next look. */
+  /**
+   * Programs in the folder and above it that the person knows of. Without a list, all that are found at the next look
+   * count as known.
+   */
   programs?: Set<string> | undefined;
 }
 
-/** `ownFolder` is the app's own: nobody else has made it. */
+/** `ownFolder` was made by the app itself, so nobody else's files come with it. */
 export function createAgreedFolders(filePath: string, ownFolder: string) {
   const read = async (): Promise<Map<string, Opened>> => {
     const text = await readBoundedRegularTextFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(() => "");
     const stored = parseJsonOrNothing(text);
     const opened = new Map<string, Opened>([[await realFolder(ownFolder), { isTrusted: false }]]);
-    // Older versions kept a list of folders, or fingerprints of what lay there, by whatever name a folder was opened.
+    // Older versions kept a list of folders, or fingerprints of their contents, and used the name under which a folder
+    // was opened.
     const entries = isRecord(stored)
       ? Object.entries(stored)
       : textsIn(stored).map((path) => [path, true] as const);
@@ -39,7 +44,9 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
   };
   return {
     of: async (path: string): Promise<Opened | undefined> => (await read()).get(path),
-    /** What the person has to be asked about. In a folder that they have opened only programs count. */
+    /**
+     * Returns the finds about which the person has to be asked. In a folder that they have opened, only programs count.
+     */
     async newIn(path: string, finds: readonly FolderFind[]): Promise<FolderFind[]> {
       const opened = await read();
       const entry = opened.get(path);
@@ -49,7 +56,7 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
         isProgram ? !programs.has(name) : !entry && !opened.has(folder),
       );
     },
-    /** The folder is opened, with all that was found. */
+    /** Notes that the folder was opened, with all that was found in it. */
     add: (path: string, finds: readonly FolderFind[], isTrusted: boolean) =>
       changeFile(filePath, async () => {
         const opened = await read();
@@ -59,7 +66,7 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
         if (known?.programs?.size === programs.size) return;
         await write(opened.set(path, { isTrusted: known?.isTrusted ?? isTrusted, programs }));
       }),
-    /** One that they have put there themselves. */
+    /** Notes a program that the person has put there themselves. */
     addProgram: (path: string, program: string) =>
       changeFile(filePath, async () => {
         const opened = await read();

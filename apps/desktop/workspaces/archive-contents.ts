@@ -1,4 +1,5 @@
-// What of a workspace goes into its archive, and what is left out: whoever shares it must not believe that all is in.
+// Chooses the files of a workspace for its archive, and lists those left out, so that nobody shares an archive in the
+// belief that it is complete.
 import { readdir, realpath, stat } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { setImmediate as otherWork } from "node:timers/promises";
@@ -9,7 +10,7 @@ import { listSkills } from "@tidewell/server/workspace/resources/skills.ts";
 import { namesOtherPackages } from "@tidewell/server/workspace/trust/installed-packages.ts";
 
 export interface PackedFile {
-  /** In the archive, and in the workspace that it becomes part of. */
+  /** Path in the archive, and in the workspace that takes the file. */
   path: string;
   content: Buffer;
   isProgram: boolean;
@@ -17,35 +18,40 @@ export interface PackedFile {
 
 export interface ArchiveContents {
   files: PackedFile[];
-  /** They hold something like a credential. */
+  /** Files left out because they hold something like a credential. */
   excluded: string[];
-  /** Links, files that can't be read, and those for which there is no room. */
+  /** Links, unreadable files, and files for which there is no room. */
   unpacked: string[];
 }
 
-/** The engine takes each of them in the singular as well; a mode is an agent. */
+/** Folders to pack. The engine accepts each name in the singular as well, and a mode is an agent. */
 const FOLDERS = ["agent", "command", "mode", "plugin", "tool", "skill"].flatMap((name) => [
   `.opencode/${name}s`,
   `.opencode/${name}`,
 ]);
-/** Names the packages that plugins and tools load. */
+/** File that names the packages of plugins and tools. */
 const PACKAGE_LIST = ".opencode/package.json";
 /**
- * What an archive may bring: nothing that acts outside the agent, and no configuration of the engine. A repository's own
- * folder can start programs as soon as somebody looks at what has changed.
+ * Tells whether an archive may bring this file. Nothing may come that acts outside the agent, and no configuration of
+ * the engine. A `.git` folder, for instance, can start programs as soon as somebody looks at what has changed.
  */
 export const isWelcome = (path: string): boolean =>
   path === PACKAGE_LIST ||
   (FOLDERS.some((folder) => path.startsWith(`${folder}/`)) && !/\\|\/\.git(?:\/|$)/i.test(path));
-/** The engine makes such a list in every folder. */
+/** Tells whether the list names only the engine's own package. The engine makes such a list in every folder. */
 export const isEmptyPackageList = (path: string, content: Buffer): boolean =>
   path === PACKAGE_LIST && !namesOtherPackages(content.toString("utf8"));
 export const MAX_CONTENT_BYTES = 64 * 1024 * 1024;
 export const MAX_ENTRIES = 5000;
 
-/** Packages are installed anew where they are needed, and of a repository only the files are of use. */
+/**
+ * Folders to skip. Packages are installed anew where they are needed, and of a repository only the files are of use.
+ */
 const PASSED_OVER = new Set(["node_modules", ".git"]);
-/** A large file is looked at in pieces, so that the app goes on; they overlap by more than any key is long. */
+/**
+ * Large files are searched in pieces, so that the app goes on meanwhile. The pieces overlap by more than the length of
+ * any key.
+ */
 const [PIECE_BYTES, OVERLAP_BYTES] = [1024 * 1024, 8 * 1024];
 
 export async function readContents(root: string): Promise<ArchiveContents> {
@@ -78,14 +84,17 @@ export async function readContents(root: string): Promise<ArchiveContents> {
   return contents;
 }
 
-/** Their names below the folder; an empty one for a folder that is itself a link, which may lead to a whole disk. */
+/**
+ * Returns the names of all files below the folder. For a folder that is itself a link, and may lead to a whole disk,
+ * returns one empty name.
+ */
 async function filesIn(root: string, folder: string): Promise<string[]> {
   const real = await realpath(folder).catch(ifMissing);
   if (real === undefined) return [];
   return real === join(await realpath(root), relative(root, folder)) ? filesBelow(folder) : [""];
 }
 
-/** With links and unreadable folders, but nothing behind them. */
+/** Lists links and unreadable folders too, but nothing behind them. */
 async function filesBelow(folder: string, below = ""): Promise<string[]> {
   const entries = await readdir(join(folder, below), { withFileTypes: true }).catch(() => undefined);
   if (!entries) return [below];
@@ -113,7 +122,10 @@ async function readFile(
   }
 }
 
-/** They only speak of secrets. What lies beside those of skills and commands is looked at like a tool. */
+/**
+ * Texts for the agent, which may speak of secrets without holding any. Other files beside skills and commands are
+ * searched like tools.
+ */
 const INSTRUCTIONS = /^\.opencode\/(?:(?:agent|mode)s?\/|(?:command|skill)s?\/.*\.md$)/;
 
 async function holdsSecret(path: string, content: Buffer): Promise<boolean> {

@@ -38,7 +38,7 @@ const SHARED = {
   ".opencode/skills/draft/SKILL.md": "Not yet described",
   ".opencode/package.json": '{"dependencies":{"@opencode-ai/plugin":"1.0.0","left-pad":"1.3.0"}}',
 };
-/** As the engine writes it by itself. */
+/** The list that the engine writes by itself. */
 const EMPTY_PACKAGES = { ".opencode/package.json": '{"dependencies":{"@opencode-ai/plugin":"1.0.0"}}' };
 const SECRET = 'const apiKey = "sk-abcdefghijklmnopqrstuvwxyz123456";\n';
 const PRIVATE = {
@@ -89,7 +89,7 @@ it("carries a workspace's shareable setup to another folder, and nothing private
   expect(await readdir(join(targetDir, ".opencode/tools"))).toEqual(["sum.ts"]);
   expect(await store.readWorkspaceTidewellConfig(targetDir)).toMatchObject({ authorizedRoots: [targetDir] });
 
-  // A second time nothing is in the way, until somebody has changed a file.
+  // A second import finds only equal files, so it succeeds until somebody has changed one.
   await store.importConfig({ archivePath, targetDir });
   await writeAll(targetDir, { ".opencode/agents/helper.md": "Mine." });
   await expect(store.importConfig({ archivePath, targetDir })).rejects.toThrow("exists already");
@@ -167,7 +167,7 @@ it("refuses a small archive that grows beyond all bounds", async () => {
 
 async function writeArchive(path: string, name: string, mode: number, content = Buffer.from("x")) {
   const zip = new ZipFile();
-  // The writer refuses bad names; one of the same length takes the place of a harmless one.
+  // The writer refuses bad names, so write a harmless one of the same length and replace it afterwards.
   const harmless = "n".repeat(name.length);
   zip.addBuffer(Buffer.from('{"version":1}'), "manifest.json");
   zip.addBuffer(Buffer.from("good"), GOOD);

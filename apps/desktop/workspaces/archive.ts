@@ -1,5 +1,5 @@
 // A workspace's shareable setup as a ZIP file: skills, commands, agents, plugins and tools with the names of their
-// packages, and a manifest. The engine's configuration is the person's own and no part of it.
+// packages, and a manifest. The engine's configuration belongs to the person and stays out.
 import { mkdtemp, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -65,7 +65,7 @@ export async function exportWorkspaceArchive(
   return { outputPath, files: files.map((file) => file.path), excluded, unpacked };
 }
 
-/** Fails unless all of the archive is sound. */
+/** Reads an archive. Fails unless all of it is sound. */
 export async function readWorkspaceArchive(archivePath: string): Promise<WorkspaceArchive> {
   const archive = await readBoundedRegularFile(archivePath, { maxBytes: MAX_ARCHIVE_BYTES });
   const files = await readEntries(await fromBufferPromise(archive, { strictFileNames: true }));
@@ -73,7 +73,7 @@ export async function readWorkspaceArchive(archivePath: string): Promise<Workspa
   return { ...manifest, files: files.filter(({ path }) => path !== MANIFEST) };
 }
 
-/** Never writes over a file that says something else. */
+/** Unpacks an archive. Fails if a file exists with other content, and never writes over it. */
 export async function unpackWorkspaceArchive({ files }: WorkspaceArchive, targetDir: string): Promise<void> {
   await ensureDir(targetDir);
   const missing: PackedFile[] = [];
@@ -88,7 +88,7 @@ export async function unpackWorkspaceArchive({ files }: WorkspaceArchive, target
   }
 }
 
-/** For a look at what it would bring. */
+/** Unpacks the archive into a temporary folder, to look at what it would bring. */
 export async function withUnpackedArchive<T>(
   archive: WorkspaceArchive,
   use: (folder: string) => Promise<T>,
@@ -102,7 +102,7 @@ export async function withUnpackedArchive<T>(
   }
 }
 
-/** The reader itself refuses names that are absolute or climb, and entries that hold more than they say. */
+/** Reads the files. The reader itself refuses absolute and climbing names, and entries that hold more than they say. */
 async function readEntries(zip: ZipReader): Promise<PackedFile[]> {
   const contents: PackedFile[] = [];
   let room = MAX_CONTENT_BYTES;
@@ -123,7 +123,7 @@ async function readEntries(zip: ZipReader): Promise<PackedFile[]> {
   return contents;
 }
 
-/** Archives from systems without such modes say 0. */
+/** Tells whether the entry is a plain file. Archives from systems without file modes say 0. */
 function isPlainFile({ externalFileAttributes }: Entry): boolean {
   const type = (externalFileAttributes >>> 16) & 0o170000;
   return type === 0 || type === 0o100000;

@@ -1,4 +1,4 @@
-// What the page may ask of the person's workspaces.
+// Commands of the page for the person's workspaces.
 import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import { type CommandHandlers, textOf } from "../bridge/command-table.ts";
@@ -19,7 +19,7 @@ type WorkspaceCommand =
   | "workspaceImportConfig"
   | "resetTidewellState";
 
-/** `assertMayAdd` fails with the reason when the organisation allows no further workspace. */
+/** Makes the commands. `assertMayAdd` fails with the reason if the organisation allows no further workspace. */
 export function workspaceCommands(
   store: WorkspaceStore,
   assertMayAdd: () => Promise<void> = async () => {},

@@ -1,4 +1,4 @@
-// A person who starts the app for the first time finds a workspace to write in.
+// Makes a first workspace, so that a person who starts the app for the first time can write at once.
 import { join } from "node:path";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
@@ -8,7 +8,7 @@ import type { ListFile } from "./list-file.ts";
 
 export const FIRST_WORKSPACE_NAME = "Velmora Chat";
 
-/** The app can do without this workspace when something is in its way. */
+/** Errors after which the app starts without this workspace. */
 const BLOCKED = new Set(["EEXIST", "ENOTDIR", "EACCES", "EPERM", "EROFS", "folder_refused"]);
 
 export async function openFirstWorkspace(

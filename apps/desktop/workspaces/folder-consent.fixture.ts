@@ -1,4 +1,4 @@
-// For tests of what comes after the person has agreed.
+// A consent that agrees to everything, for tests of what comes afterwards.
 import type { FolderConsent } from "./folder-consent.ts";
 
 export const TRUSTS_ALL: FolderConsent = {

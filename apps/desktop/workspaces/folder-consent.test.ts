@@ -10,7 +10,7 @@ let folder: string;
 let filePath: string;
 let ownFolder: string;
 let shown: string;
-/** As after a start of the app. */
+/** Makes the consent as a new start of the app does. */
 const consent = (file = filePath) =>
   createFolderConsent({
     desk: { messageBox },
@@ -25,7 +25,7 @@ const put = async (...paths: string[]) => {
     await writeFile(join(folder, path), "{}");
   }
 };
-/** The lines with what was found. */
+/** Returns the lines that say what was found. */
 const lines = () => messageBox.mock.lastCall?.[0].detail.match(/^• .*$/gm);
 
 beforeEach(async () => {
@@ -58,7 +58,7 @@ it("asks once for a folder, whatever its makers change later, and names what is 
   expect(await objection(consent())).toBeUndefined();
   expect(await consent().mayOpen(folder)).toBe(true);
   expect(messageBox).toHaveBeenCalledTimes(2);
-  // By any name.
+  // A folder that was opened is known by any name.
   const link = join(folder, "../link");
   await symlink(folder, link);
   expect(await consent().mayOpen(link)).toBe(true);
@@ -87,11 +87,11 @@ it("asks about a program that comes anew, by its name, in the shown folder alone
   messageBox.mockResolvedValueOnce(OPEN);
   await expect.poll(() => objection(first)).toBeUndefined();
 
-  // In a folder that opened without a question a text that runs is one as well.
+  // In a folder that opened without a question, a text that can run code is news too.
   await writeFile(join(folder, ".claude/skills/a/SKILL.md"), "---js\n{}\n---\n");
   expect(await objection(consent())).toBeDefined();
   await put(".claude/skills/a/SKILL.md");
-  // Those that the person has put there, or had there before, are no news.
+  // Programs that the person has put there, or had there before, are no news.
   await put(".opencode/plugins/own.js");
   await first.guard.noteOwn(folder, join(folder, ".opencode/plugins/own.js"));
   await rm(join(folder, ".opencode/tools/new.ts"));

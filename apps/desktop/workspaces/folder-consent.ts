@@ -1,5 +1,5 @@
-// Asks the person whom they trust, before an engine loads a folder: somebody else may have made it, and opening it is
-// enough for what lies there to act. What counts there stands in the server's `workspace/trust/engine-places.ts`.
+// Asks the person before an engine loads a folder. Somebody else may have made it, and opening it is enough for
+// programs in it to run. The server's `workspace/trust/engine-places.ts` lists what makes a folder ask.
 import { basename, join, relative } from "node:path";
 import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { liesWithin } from "@tidewell/base/contain.ts";
@@ -19,11 +19,11 @@ import { createAgreedFolders } from "./agreed-folders.ts";
 
 export interface FolderConsentOptions {
   desk: Pick<Desk, "messageBox">;
-  /** Holds which folders the person has opened. */
+  /** File with the folders that the person has opened. */
   filePath: string;
-  /** The one that the app has made itself. */
+  /** Folder that the app has made itself. */
   ownFolder: string;
-  /** Whether the person is looking at this workspace: a question about another one would come out of the blue. */
+  /** Tells whether the person is looking at this workspace. A question about another one would come out of the blue. */
   isShown: (path: string) => Promise<boolean>;
 }
 
@@ -31,9 +31,9 @@ export type FolderConsent = ReturnType<typeof createFolderConsent>;
 
 interface Question {
   message: string;
-  /** Lines that stand above the effects. */
+  /** Lines above the effects. */
   found: readonly string[];
-  /** Of settings that would hold in all workspaces. */
+  /** Effects of settings that would hold in all workspaces. */
   effects: readonly Effect[];
   button: string;
   advice: string;
@@ -43,20 +43,20 @@ const OPENING = { button: "Open it", advice: "Open it only if you trust whoever 
 const USING = { button: "Use them", advice: "Use them only if you trust whoever made the folder." };
 
 const [GO_ON, CANCEL] = [0, 1];
-/** What a box can show. */
+/** Limits for the text that one box can show. */
 const MAX_LINES = 15;
 const MAX_CHARACTERS = 2_000;
-/** Nobody reads more before deciding. */
+/** Limit for listed effects. Nobody reads more before deciding. */
 const MAX_EFFECTS = 200;
 const MAX_NAMES = 8;
 
 export function createFolderConsent({ desk, filePath, ownFolder, isShown }: FolderConsentOptions) {
   const agreed = createAgreedFolders(filePath, ownFolder);
-  /** One box after another. */
+  /** Shows one box after another. */
   const questions = new KeyedChain();
   /** Settings that the person has agreed to since the app was started. */
   const agreedSettings = new Set<string>();
-  /** Folders that wait for the answer, and those that the person doesn't want. */
+  /** Folders whose question is still open, and folders that the person has refused. */
   const asked = new Set<string>();
   const refused = new Set<string>();
   const keyOf = (path: string, effects: readonly Effect[]) => JSON.stringify([path, effects]);
@@ -86,14 +86,14 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
     }
     return true;
   };
-  /** `news` is what the person has to be asked about. */
+  /** Looks into the folder. `news` is what the person has to be asked about. */
   const lookAt = async (path: string, toCome: readonly FolderFind[] = []) => {
     const known = await agreed.of(path);
     const { reason, finds } = await lookIntoFolder(path, known?.isTrusted ?? false);
     finds.push(...toCome);
     return { known, reason, finds, news: await agreed.newIn(path, finds) };
   };
-  /** What `broughtFrom` holds is about to lie in the folder. */
+  /** Asks whether the folder may open. The files in `broughtFrom` are about to be put into it. */
   const mayOpen = (path: string, broughtFrom?: string): Promise<boolean> =>
     questions.run("", async () => {
       const toCome = broughtFrom === undefined ? [] : await findsToCome(broughtFrom, path);
@@ -108,7 +108,7 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
         if (!(await ask(path, { ...about, ...OPENING, effects: settings.flat() }))) return false;
         for (const effects of settings) agreedSettings.add(keyOf(path, effects));
       }
-      // Of a folder that isn't there nobody can tell what it will hold.
+      // Don't note a folder that isn't there: nobody can tell what it will hold.
       if (news.length > 0 || (await exists(path))) await agreed.add(path, finds, news.length > 0);
       return true;
     });
@@ -123,17 +123,22 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
   };
 
   return {
-    /** Before a folder becomes a workspace, or the first one of a start. */
+    /** Call this before a folder becomes a workspace, and for the first one of a start. */
     async mayOpen(name: string, broughtFrom?: string): Promise<boolean> {
       const path = await realFolder(name);
       refused.delete(path);
       return mayOpen(path, broughtFrom);
     },
 
-    /** The person has turned to a folder again, or has started anew: they may have changed their mind. */
+    /**
+     * Forgets refusals. The person has turned to a folder again, or has started anew, and may have changed their mind.
+     */
     reconsider: (): void => refused.clear(),
 
-    /** With its workspace: the next folder in its place may be somebody else's. Waits for no question. */
+    /**
+     * Forgets a folder with its workspace: the next folder in its place may be somebody else's. Doesn't wait for open
+     * questions.
+     */
     forget: async (name: string): Promise<void> => agreed.forget(await realFolder(name)),
 
     guard: {
@@ -142,7 +147,7 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
         const { known, reason, finds, news } = await lookAt(path);
         if (reason !== undefined) return reason;
         if (news.length === 0) {
-          // What is still sent for a folder that was just taken from the list opens it to nobody.
+          // A late request for a folder that was just taken from the list must not open the folder again.
           const isOpened = known !== undefined || (await isShown(path));
           if (isOpened && (await exists(path))) await agreed.add(path, finds, false);
           return undefined;
@@ -171,7 +176,7 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
   };
 }
 
-/** An archive is looked at where it was unpacked. */
+/** Looks at an archive's files where they were unpacked, and names them by their future place. */
 async function findsToCome(place: string, path: string): Promise<FolderFind[]> {
   const finds = await findsIn(place);
   return finds.map((find) => ({ ...find, folder: path, name: join(path, relative(place, find.name)) }));
@@ -195,7 +200,7 @@ function nameOf(path: string): string {
   return plainLine(basename(path) || path);
 }
 
-/** What acts stands in front. */
+/** Kinds of finds, those that can act by themselves first. */
 const KINDS: Record<FolderFind["kind"], string> = {
   plugin: "Plugins",
   tool: "Tools of the agent",
@@ -210,7 +215,7 @@ const KINDS: Record<FolderFind["kind"], string> = {
   skill: "Skills",
 };
 
-/** One for each kind. */
+/** Returns one line for each kind. */
 function linesOf(path: string, finds: readonly FolderFind[]): string[] {
   return Object.entries(KINDS).flatMap(([kind, label]) => {
     const names = [
@@ -227,10 +232,13 @@ function shownName(path: string, { name, folder, isForeign }: FolderFind): strin
   return isForeign && folder !== path ? `${shown} (of another user of this computer)` : shown;
 }
 
-/** What runs stands in front. */
+/** Kinds of effects, programs first. */
 const ORDER: readonly EffectKind[] = ["runs", "unexamined", "sends", "allows", "sets"];
 
-/** Only settings that run, send and allow nothing may be counted instead of shown. */
+/**
+ * Spreads the effects over as many boxes as needed. Only settings that run, send and allow nothing may be counted
+ * instead of shown.
+ */
 function inBoxes({ found, effects }: Pick<Question, "found" | "effects">): string[][] {
   const sorted = ORDER.flatMap((kind) => effects.filter((effect) => effect.kind === kind));
   const scope =

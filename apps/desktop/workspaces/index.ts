@@ -1,4 +1,4 @@
-// The person's workspaces on this machine, and how an organisation has set the machine up.
+// Keeps the person's workspaces on this machine, and how an organisation has set the machine up.
 import { join } from "node:path";
 import { assertAbsolute } from "@tidewell/base/contain.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
@@ -37,13 +37,13 @@ import {
 
 export interface WorkspaceStoreOptions {
   app: Pick<App, "path">;
-  /** The control plane of a machine that nobody has set up. */
+  /** Control plane of a machine that nobody has set up. */
   baseUrl: string;
-  /** Requires sign-in whatever the machine's file says. */
+  /** Requires a sign-in, whatever the machine's file says. */
   requireSignin: boolean;
-  /** Asked before a folder becomes a workspace. */
+  /** Asks the person before a folder becomes a workspace. */
   consent: Pick<FolderConsent, "mayOpen" | "reconsider" | "forget">;
-  /** Hears of a folder that the person opens, before it is in the list. */
+  /** Called with a folder that the person opens, before it is in the list. */
   onOpen?: (path: string) => Promise<unknown>;
   env?: NodeJS.ProcessEnv;
 }
@@ -156,7 +156,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   };
 }
 
-/** The one that the app makes itself. */
+/** Returns the folder that the app makes itself. */
 export function firstWorkspaceFolder(app: Pick<App, "path">, env: NodeJS.ProcessEnv): string {
   return join(homeOf(app, env), FIRST_WORKSPACE_NAME);
 }
@@ -166,7 +166,7 @@ function homeOf(app: Pick<App, "path">, env: NodeJS.ProcessEnv): string {
   return hasOwnHome ? join(app.path("userData"), "tidewell-dev-data", "home") : app.path("home");
 }
 
-/** Nothing happens when the list says so already. */
+/** Adds the folder to the list or removes it, unless the list is right already. */
 export async function followFolder(
   store: Pick<WorkspaceStore, "readWorkspaceState" | "addServedFolder" | "forgetWorkspace">,
   path: string,

@@ -1,4 +1,5 @@
-// The file with the list of workspaces. It holds access tokens of remote ones, and changes follow each other.
+// The file with the list of workspaces, which holds access tokens of remote ones. Changes are written one after
+// another.
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -33,7 +34,9 @@ export function createListFile(places: { userDataDir: string; serverConfigPath: 
     await writeFileAtomic(path, jsonFileText(stored), PRIVATE);
     return stored;
   };
-  /** A missing or damaged list comes back from what the server keeps; a damaged file is put aside. */
+  /**
+   * Loads the list. A missing or damaged one is made anew from what the server keeps, and a damaged file is put aside.
+   */
   const load = async (): Promise<DesktopWorkspaceList> => {
     const text = await readText(path);
     const stored = parseList(text);
@@ -54,7 +57,7 @@ export function createListFile(places: { userDataDir: string; serverConfigPath: 
       changeFile(path, async () => store(edit(await load()))),
     remove: () => changeFile(path, () => rm(path, { force: true })),
     exists: () => exists(path),
-    /** Where the list now lies that could not be read. */
+    /** Where an unreadable list was put aside. */
     damaged: () => damaged,
     async localPaths(): Promise<string[]> {
       const entries = await peek();
@@ -67,7 +70,7 @@ export function createListFile(places: { userDataDir: string; serverConfigPath: 
       );
       return [...new Set(urls.filter((url) => url !== undefined))];
     },
-    /** True when the list of an older version was taken over. */
+    /** Takes over the list of an older version. Returns whether there was one. */
     migrateLegacy: (): Promise<boolean> =>
       changeFile(path, async () => {
         if (await exists(path)) return false;
@@ -82,7 +85,7 @@ export function createListFile(places: { userDataDir: string; serverConfigPath: 
   };
 }
 
-/** Empty if it is not a file of a usable size. */
+/** Returns the text, undefined if there is no file, or an empty text if the file is no usable one. */
 function readText(path: string): Promise<string | undefined> {
   return readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES }).catch((error) =>
     error instanceof ApiError ? "" : ifMissing(error),
@@ -94,7 +97,7 @@ function parseList(text: string | undefined): JsonRecord | undefined {
   return isRecord(value) && Array.isArray(value.workspaces) ? value : undefined;
 }
 
-/** The server's first workspace is the one that was used last. */
+/** Makes the list from the server's settings, whose first workspace is the one used last. */
 async function recoverFromServer(configPath: string): Promise<DesktopWorkspaceList> {
   const { data } = await readJsoncFile(configPath, {}, { allowInvalid: true });
   const stored = isRecord(data) && Array.isArray(data.workspaces) ? data.workspaces : [];

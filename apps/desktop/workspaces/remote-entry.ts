@@ -9,9 +9,9 @@ import {
 } from "@tidewell/server/workspace/records/remote-discovery.ts";
 import type { DesktopWorkspace } from "@tidewell/types";
 
-/** Worked out from what is given. */
+/** Fields that are worked out from the given ones. */
 const ADDRESS_FIELDS = new Set(["baseUrl", "tidewellHostUrl", "tidewellWorkspaceId"]);
-/** Stored as given. A token for the other server's host is never among them. */
+/** Fields that are stored as given. A token for the other server's host is never among them. */
 const GIVEN_FIELDS = CARRIED_FIELDS.filter((field) => !ADDRESS_FIELDS.has(field));
 
 export function createRemoteEntry(input: JsonRecord): DesktopWorkspace {
@@ -19,7 +19,10 @@ export function createRemoteEntry(input: JsonRecord): DesktopWorkspace {
   return { ...entry, id: remoteId(entry) };
 }
 
-/** Fields that the input does not name stay, blank ones go; the id stays, whatever the address becomes. */
+/**
+ * Changes an entry. Fields that the input does not name stay, and blank ones are removed. The id stays, whatever the
+ * address becomes.
+ */
 export function updateRemoteEntry(known: DesktopWorkspace, input: JsonRecord): DesktopWorkspace {
   if (known.workspaceType !== "remote") throw new Error("The workspace is not a remote one");
   const { baseUrl, tidewellHostUrl, ...rest } = known;

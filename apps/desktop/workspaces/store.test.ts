@@ -250,7 +250,7 @@ describe("the organisation's configuration", () => {
     await chmod(legacy, 0o644);
     const named = makeStore({ ...env(), TIDEWELL_DESKTOP_BOOTSTRAP_PATH: join(root, "named.json") });
     expect(named.readDesktopBootstrapConfigSync().fromFile).toBe(false);
-    // Somebody else's file is not ours to remove.
+    // A file of somebody else must not be removed.
     await writeFile(join(root, "named.json"), '{"compilerOptions":{}}');
     await named.resetTidewellState();
     expect(await readJson(join(root, "named.json"))).toEqual({ compilerOptions: {} });

@@ -1,4 +1,5 @@
-// `.opencode/tidewell.json`: what a workspace folder says about itself. The folder's content is anybody's.
+// Reads and writes `.opencode/tidewell.json`, which describes a workspace in its own folder. Anybody may have written
+// it.
 import { basename } from "node:path";
 import { assertAbsolute, resolveWithinRoot } from "@tidewell/base/contain.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
@@ -24,7 +25,7 @@ export function defaultWorkspaceTidewellConfig(
   };
 }
 
-/** The defaults when there is no file; one that does not parse fails. */
+/** Reads the configuration. Returns the defaults if there is no file, and fails if the file can't be parsed. */
 export async function readWorkspaceTidewellConfig(workspacePath: string): Promise<DesktopWorkspaceConfig> {
   const defaults = defaultWorkspaceTidewellConfig(workspacePath);
   if (!workspacePath) return defaults;
@@ -55,7 +56,7 @@ export async function addAuthorizedRoot(input: Record<string, unknown>): Promise
   });
 }
 
-/** Makes the folder, and its configuration when it has none. */
+/** Makes the folder, and its configuration if there is none. */
 export async function prepareWorkspaceFolder(workspacePath: string, preset: string): Promise<void> {
   await ensureDir(workspacePath);
   const path = tidewellConfigPath(workspacePath);
@@ -63,7 +64,8 @@ export async function prepareWorkspaceFolder(workspacePath: string, preset: stri
     if (!(await exists(path)))
       await write(workspacePath, defaultWorkspaceTidewellConfig(workspacePath, preset));
   }).catch((error) => {
-    // People link this folder to one they share between workspaces. Nothing depends on the file.
+    // Some people replace this folder by a link to one that several workspaces share. Go on without the file then, as
+    // nothing depends on it.
     if (errorCode(error) !== "path_escape") throw error;
   });
 }
@@ -76,7 +78,7 @@ async function write(workspacePath: string, config: DesktopWorkspaceConfig): Pro
   return { ok: true, status: 0, stdout: `Wrote ${path}`, stderr: "" };
 }
 
-/** Fields that the app reads have their types; all others stay as they are. */
+/** Gives the fields that the app reads their types. All others stay as they are. */
 function asConfig(value: Record<string, unknown>): DesktopWorkspaceConfig {
   const { version, workspace, authorizedRoots, reload } = value;
   const facts = isRecord(workspace) ? workspace : undefined;

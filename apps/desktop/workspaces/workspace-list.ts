@@ -1,4 +1,4 @@
-// The list of workspaces as a value: read from whatever its file holds, and changed without touching the rest.
+// Reads and changes the list of workspaces as a value, without losing fields that it doesn't know.
 import { basename, isAbsolute, resolve } from "node:path";
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { normalizeWorkspaceRootPath } from "@tidewell/paths";
@@ -13,7 +13,9 @@ export const EMPTY_LIST: DesktopWorkspaceList = {
   workspaces: [],
 };
 
-/** Everything usable of a stored list. Entries for one place become one, and keep different ids apart. */
+/**
+ * Returns everything usable of a stored list. Entries for the same place are joined, and no two entries share an id.
+ */
 export function parseWorkspaceList(stored: JsonRecord): DesktopWorkspaceList {
   const byPlace = new Map<string, DesktopWorkspace>();
   const byId = new Map<string, DesktopWorkspace>();
@@ -24,7 +26,7 @@ export function parseWorkspaceList(stored: JsonRecord): DesktopWorkspaceList {
     const place = placeOf(entry);
     const known = byPlace.get(place);
     if (known) {
-      // A duplicate: its id still leads here, as it may be the selected one.
+      // Let the duplicate's id lead to the known entry, as it may be the selected one.
       if (storedId && !byId.has(storedId)) byId.set(storedId, known);
       continue;
     }
@@ -48,7 +50,7 @@ export function parseWorkspaceList(stored: JsonRecord): DesktopWorkspaceList {
   };
 }
 
-/** With the names that older versions of the app read. */
+/** Adds the names that older versions of the app read. */
 export function storedWorkspaceList({ selectedId, watchedId, workspaces }: DesktopWorkspaceList) {
   const activeId = selectedId || null;
   const aliases = { selectedWorkspaceId: selectedId, watchedWorkspaceId: watchedId };
@@ -56,13 +58,13 @@ export function storedWorkspaceList({ selectedId, watchedId, workspaces }: Deskt
 }
 
 export interface OpenedFolder {
-  /** As `localPath` gives it. */
+  /** In the form that `localPath` returns. */
   path: string;
   name: string | undefined;
   preset: string;
 }
 
-/** Adds the folder to the list and selects it. One that is there already keeps its place and its labels. */
+/** Adds the folder to the list and selects it. A folder that is listed already keeps its place and its labels. */
 export function withOpenedFolder(state: DesktopWorkspaceList, folder: OpenedFolder): DesktopWorkspaceList {
   const { path } = folder;
   const id = workspaceIdForPath(path);
@@ -78,7 +80,7 @@ export function withOpenedFolder(state: DesktopWorkspaceList, folder: OpenedFold
   return { selectedId: id, watchedId: id, activeId: id, workspaces };
 }
 
-/** In the place of an entry for the same place on the other computer, whose id stays; else at the end. */
+/** Puts the entry in place of one for the same remote workspace, whose id stays. Otherwise adds it at the end. */
 export function putRemoteEntry(state: DesktopWorkspaceList, entry: DesktopWorkspace): DesktopWorkspaceList {
   const known = state.workspaces.find(
     (other) =>
@@ -116,7 +118,7 @@ export function localEntry(entry: DesktopWorkspace): DesktopWorkspace {
 
 const TEXT_FIELDS = new Set<string>(["id", "name", "preset", "remoteType", ...CARRIED_FIELDS]);
 
-/** Returns undefined for an entry that leads nowhere. Its id may still be missing. */
+/** Reads an entry, whose id may still be missing. Returns undefined for one that leads nowhere. */
 function parseEntry(value: unknown): DesktopWorkspace | undefined {
   if (!isRecord(value)) return undefined;
   const fields = Object.fromEntries(
@@ -148,7 +150,7 @@ function samePlace(entry: DesktopWorkspace, path: string): boolean {
   return entry.workspaceType !== "remote" && entry.path === path;
 }
 
-/** As the server names it, so that both have one id for it. */
+/** Returns the path in the server's spelling, so that app and server have the same id for it. */
 export function localPath(path: string): string {
   return resolve(normalizeWorkspaceRootPath(path));
 }

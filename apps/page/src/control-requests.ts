@@ -1,18 +1,18 @@
-// Takes what programs ask of the page by way of the server. In the desktop app they have a way of their own.
+// Takes commands of other programs from the server and answers them. The desktop app has a way of its own for these.
 import type { ControlSurface } from "./control.ts";
 import { untilShown } from "./model/workspaces.ts";
 import { ask, Refusal, readJson, type ServerAddress, send } from "./server/request.ts";
 import { list, record, text } from "./server/values.ts";
 
 const RETRY_MS = 3_000;
-/** Missing where the page came over plain HTTP from another computer. There nobody waits. */
+/** Undefined if the page came over plain HTTP from another computer. Then nobody sends commands. */
 const locks: LockManager | undefined = navigator.locks;
-/** Whoever may only read is not asked for anything. */
+/** Longer pause for a person who may only read: no command comes to them. */
 const REFUSED_RETRY_MS = 60_000;
 
 /**
- * For as long as the page lives. Browsers make six connections to a server for all of its pages together, so a page that
- * nobody sees asks for nothing, and of several that are seen only one waits for requests.
+ * Waits for commands as long as the page lives. A browser makes only six connections to a server, for all pages
+ * together. So a hidden page doesn't ask, and of several visible ones only one waits.
  */
 export async function answerControlRequests(
   surface: ControlSurface,
@@ -36,7 +36,7 @@ export async function answerControlRequests(
   }
 }
 
-/** Another page may have had its turn until now, and this one been hidden meanwhile. */
+/** Asks for the next command, unless the page was hidden while it waited for its turn. */
 async function waitForNext(surface: ControlSurface, server: ServerAddress): Promise<void> {
   if (!document.hidden) await answerNext(surface, server, "?wait=1");
 }
@@ -56,7 +56,7 @@ async function answerNext(surface: ControlSurface, server: ServerAddress, query 
       body: { result },
     });
   });
-  // A command may wait for the person; the next request doesn't wait for it.
+  // Don't wait for these answers: a command may wait for the person, and the next one must not wait with it.
   for (const answer of answers) answer.catch(() => {});
 }
 

@@ -1,5 +1,5 @@
-// Lets programs on this computer drive the page as a person would. The agent itself is among them, so nothing here
-// answers a permission request or an approval: those are for the person alone.
+// Lets programs on this computer use the page as a person would. The agent is one of them, so no command answers a
+// permission request or an approval: those are for the person alone.
 import type { Automations } from "./model/automations.ts";
 import { requestsHere } from "./model/requests.ts";
 import type { State, Store } from "./model/state.ts";
@@ -25,9 +25,12 @@ declare global {
 
 interface Action {
   title: string;
-  /** Each argument with what it is. */
+  /** A description of each argument. */
   args: Record<string, string>;
-  /** `folder` is that of the agent who asks. Gives false when it failed, or a text that says why. */
+  /**
+   * Carries out the command. `folder` is that of the agent who asks. Returns false if it failed, or a text that says
+   * why.
+   */
   run(args: Record<string, string>, folder: string): unknown;
 }
 
@@ -36,11 +39,14 @@ export function createControlSurface(
   workbench: Workbench,
   automations?: Automations,
 ): ControlSurface {
-  /** The workspace in which the person was before a program turned to another one. */
+  /** The workspace that the person had open before a program switched to another one. */
   let ownWorkspace = "";
-  /** Conversations that programs have begun. In the person's own the agent may have been allowed things for always. */
+  /**
+   * Conversations that programs have begun. Programs may not use the person's own, where "Always allow" may have given
+   * the agent more rights.
+   */
   const begun = new Set<string>();
-  /** Whether the window shows another workspace than that of the agent who asks. */
+  /** Tells whether the window shows another workspace than that of the agent who asks. */
   const isElsewhere = (folder: string) => {
     const { workspaceId, workspaces } = store.get();
     const shown = workspaces.find(({ id }) => id === workspaceId);
@@ -53,9 +59,9 @@ export function createControlSurface(
         title: "Turn to another workspace",
         args: { id: "The workspace's id" },
         run({ id = "" }) {
-          if (!workbench.workspaces.isBorrowed) ownWorkspace = store.get().workspaceId;
+          if (!workbench.workspaces.isChosenByProgram) ownWorkspace = store.get().workspaceId;
           workbench.workspaces.select(id);
-          workbench.workspaces.isBorrowed = id !== ownWorkspace;
+          workbench.workspaces.isChosenByProgram = id !== ownWorkspace;
         },
       },
     ],
@@ -76,10 +82,10 @@ export function createControlSurface(
       {
         title: "Send a prompt in a new conversation, or in one that was begun so",
         args: { text: "The prompt" },
-        // A slash command may start programs without asking: only the person uses one.
+        // Send the text as a prompt, never as a slash command: that could start programs without asking.
         async run({ text = "" }, folder) {
-          // The agent could go where it need not ask before it does something.
-          if (workbench.workspaces.isBorrowed || isElsewhere(folder))
+          // Otherwise the agent could work where it need not ask for permission.
+          if (workbench.workspaces.isChosenByProgram || isElsewhere(folder))
             return "Only the person can begin work in another workspace.";
           const { conversationId } = store.get();
           if (conversationId && !begun.has(conversationId))
@@ -91,7 +97,7 @@ export function createControlSurface(
         },
       },
     ],
-    // That is all that can be done with them here: what the agent may do is not the agent's to change.
+    // Programs can open the settings, but not change them: the agent must not change its own rights.
     [
       "settings.open",
       {
@@ -173,7 +179,7 @@ function describe(state: State): Result {
     workspace: workspaces.find(({ id }) => id === workspaceId) ?? null,
     conversation: conversations.find(({ id }) => id === conversationId) ?? null,
     isWorking: busy.has(conversationId),
-    /** The agent waits for the person. */
+    /** Whether the agent waits for the person. */
     isWaiting: requestsHere([...permissions, ...questions], state).length > 0,
   };
 }

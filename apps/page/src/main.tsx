@@ -1,4 +1,4 @@
-// Puts the page together and keeps it in step with its state.
+// Puts the page together, and draws it anew when its state changes.
 import { render } from "preact";
 import { ignoreHeldEnter, returnToComposer, watchFocus } from "./cards/focus.ts";
 import { createControlSurface } from "./control.ts";
@@ -28,7 +28,8 @@ import { Terminals } from "./terminal/terminals.ts";
 import { App, type AppProps } from "./view/app.tsx";
 import { moveWorkingDots } from "./view/working-dots.ts";
 
-// Another site could lay the page under its own and have the person click on what they don't see.
+// Never start inside a frame: another site could lay its own content over the page, and have the person click on what
+// they don't see.
 if (window === window.top) start();
 
 function start(): void {
@@ -37,7 +38,7 @@ function start(): void {
   const store = createStore();
   const memory = createMemory(kept ? desktopStorage(kept, localStorage) : localStorage);
   const workbench = createWorkbench(host, store, memory);
-  // Without a server that is asked when it is there.
+  // A failure means that there is no server yet. The sign-in is checked again once there is one.
   const afterConnect = () => requireSignIn(settings).catch(() => {});
   const links = desktop && new ConnectLinks(desktop, store, sessionStorage, afterConnect);
   const terminals = desktop && new Terminals(desktop.terminal, createMemory(sessionStorage));
@@ -53,7 +54,7 @@ function start(): void {
     automations,
     desktop,
   });
-  // Where a sign-in is required nothing may be shown before it.
+  // If a sign-in is required, nothing may be shown before it.
   if (desktop && !desktop.meta.desktopBootstrap?.requireSignin) showLastState(store, memory);
 
   document.title = host.appName;
@@ -110,18 +111,18 @@ function onKey(event: KeyboardEvent, workbench: Workbench, store: Store): void {
   const isCommand = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey;
   if (isCommand && event.key.toLowerCase() === "n") {
     event.preventDefault();
-    // Nobody would see it behind the settings.
+    // Not while the settings are open, as nobody would see the new conversation behind them.
     if (store.get().settings !== undefined) return;
     void workbench.conversations.open("");
     returnToComposer();
   }
-  // Escape closes an open menu first.
+  // If a menu is open, Escape only closes the menu.
   if (event.key === "Escape" && !event.isComposing && !document.querySelector(":popover-open")) {
     void workbench.conversations.stop();
   }
 }
 
-/** Changes that come together are drawn once. */
+/** Draws the page after changes. Those that come together are drawn once. */
 function drawOnChange(props: AppProps): void {
   const root = document.querySelector("#app");
   if (!root) return;

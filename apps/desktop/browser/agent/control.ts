@@ -1,4 +1,4 @@
-// Who has the browser: the agent of a conversation, or the person who has taken over.
+// Keeps track of who has the browser: the agent of a conversation, or the person who has taken over.
 import { TaskFailure } from "./failure.ts";
 
 export class AgentControl {
@@ -15,7 +15,10 @@ export class AgentControl {
     return this.#isEnabled;
   }
 
-  /** Switched off, it stops every agent, and each stays stopped until the person lets it go on. */
+  /**
+   * Allows or forbids the agents' use of the browser. Switching it off stops every agent. Each stays stopped until the
+   * person lets that agent go on.
+   */
   setEnabled(isEnabled: boolean, sessionIds: Iterable<string>): void {
     this.#isEnabled = isEnabled;
     if (!isEnabled) {
@@ -30,7 +33,7 @@ export class AgentControl {
     return this.#paused.has(sessionId);
   }
 
-  /** At once, in the middle of whatever the agent does there. */
+  /** Stops the agent at once, in the middle of whatever it does in the browser. */
   pause(sessionId: string, reason = new TaskFailure("paused")): void {
     this.#paused.add(sessionId);
     for (const stop of this.#running.get(sessionId) ?? []) stop.abort(reason);
@@ -41,7 +44,7 @@ export class AgentControl {
     if (this.#paused.delete(sessionId)) this.#changed();
   }
 
-  /** The controller is aborted when the person takes over. */
+  /** Begins a task. Its controller is aborted when the person takes over. */
   begin(sessionId: string): { stop: AbortController; end(): void } {
     const stop = new AbortController();
     const tasks = this.#running.get(sessionId) ?? new Set();

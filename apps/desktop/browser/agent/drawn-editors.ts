@@ -1,14 +1,15 @@
-// Editors of code keep the field that has the keyboard out of sight, and draw beside it what is in view of their text.
+// Finds editors of code. They keep the field that has the keyboard out of sight, and draw the visible part of their
+// text beside it.
 import type { Box, DrawnNode } from "./visibility.ts";
 
 export interface DrawnEditors {
-  /** By the place of its field among the nodes, what can be read in an editor. */
+  /** The readable text of each editor, by the index of its field among the nodes. */
   texts: ReadonlyMap<number, string>;
-  /** Places of what draws them, which is read there and nowhere else. */
+  /** Indexes of the elements that draw editors. Their text is read as the editor's, and nowhere else. */
   surfaces: ReadonlySet<number>;
 }
 
-/** What a block shows by itself. */
+/** The text that one block shows by itself. */
 interface Line {
   text: string;
   y: number;
@@ -16,9 +17,9 @@ interface Line {
   holdsLines: boolean;
 }
 
-/** So far around field and surface the editor's own box lies. */
+/** How many levels above its field an editor's own box may lie. */
 const LEVELS = 5;
-/** Editors put their field aside while it has no place. */
+/** How far from its surface a field may lie. Editors move it aside while it has no place. */
 const NEAR_PX = 500;
 const FIELD = /^(input|select|textarea)$/;
 
@@ -38,7 +39,7 @@ export function findDrawnEditors(
     const isOutOfSight = isHidden(index) || node.style["z-index"]?.startsWith("-");
     if (!isOutOfSight || !isField(node)) continue;
     const around = nodesAround(nodes, index).find((one) => surfacesIn.has(one)) ?? -1;
-    // Far away lie the traps that sites set for machines.
+    // Fields far away are traps that sites set for machines.
     if (isFarFrom(node.box, nodes[around]?.box)) continue;
     const drawing = surfacesIn.get(around)?.filter((surface) => !surfaces.has(surface)) ?? [];
     if (drawing.length > 0) texts.set(index, textOf(drawing.flatMap((surface) => lines.get(surface) ?? [])));
@@ -61,7 +62,10 @@ function isFarFrom(box: Box | undefined, around: Box | undefined): boolean {
   );
 }
 
-/** Field and surface in one. The browser would give its text with lines that aren't there. */
+/**
+ * Tells whether an element is field and surface in one. The browser would return its text with line breaks that aren't
+ * there.
+ */
 function isPlainDocument({ style, attributes }: DrawnNode): boolean {
   return style["-webkit-user-modify"] === "read-write-plaintext-only" && attributes.has("contenteditable");
 }
@@ -76,7 +80,7 @@ function linesOnSurfaces(
   for (const [index, node] of nodes.entries()) {
     const { name, parentIndex, style, box, text } = node;
     let place = places[parentIndex];
-    // Such as a frame that a site draws around a field; it is none itself.
+    // A surface that holds a field is no editor, but for example a frame that a site draws around the field.
     if (place && FIELD.test(name)) withFields.add(place.surface);
     const surface = surfaceOf(nodes, index, place?.surface);
     if (surface === undefined) place = undefined;
@@ -94,7 +98,7 @@ function linesOnSurfaces(
   return lines;
 }
 
-/** Known by the pointer of a text, which numbers of lines don't have. */
+/** Finds the surface that a node belongs to. A surface has the pointer for text; line numbers don't. */
 function surfaceOf(nodes: readonly DrawnNode[], index: number, around?: number): number | undefined {
   const node = nodes[index];
   if (!node || !isElement(node)) return around;
@@ -124,7 +128,7 @@ function textOf(lines: readonly Line[]): string {
   const rows: Line[] = [];
   for (const line of shown.toSorted((one, next) => one.y - next.y)) {
     const last = rows.at(-1);
-    // The cursor and what marks a line lie over it.
+    // The cursor and the marking of a line lie over the line itself.
     const isOver = last && line.y - last.y < Math.min(line.height, last.height) / 2;
     if (!isOver) rows.push(line);
     else if (line.text.trim().length > last.text.trim().length) rows[rows.length - 1] = line;

@@ -1,4 +1,4 @@
-// Why the agent did not get what it asked for, in words for it to go on with.
+// Reasons why the agent did not get what it asked for, in words that help it go on.
 
 const MESSAGES = {
   missing_session: "The request names no conversation.",
@@ -35,7 +35,10 @@ export class TaskFailure extends Error {
 
 export const UNTRUSTED = "untrusted-site-content";
 
-/** `dispatched`: it may have reached the page, so that doing it again could do it twice. */
+/**
+ * Makes the answer to a failed request. `dispatched` means that the action may have reached the page, so that repeating
+ * it could do it twice.
+ */
 export function failureRecord(error: unknown, dispatched: boolean) {
   const { code, message } =
     error instanceof TaskFailure ? error : new TaskFailure("browser_operation_failed");

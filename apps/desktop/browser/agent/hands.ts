@@ -1,4 +1,4 @@
-// The agent's clicks, texts and keys. Each meets exactly the element that the person has agreed to, or nothing.
+// The agent's clicks, texts and keys. Each reaches exactly the element that the person has agreed to, or nothing.
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { type Frame, type KeyInput, type Page, SHELL_WORLD } from "../../shell/index.ts";
@@ -6,7 +6,7 @@ import { TaskFailure } from "./failure.ts";
 import { keyPress } from "./keys.ts";
 import { type ElementRef, holderOf } from "./observation.ts";
 
-/** Where a person would press, and what they would know the element by. */
+/** The point where a person would press an element, and the facts by which they would recognise it. */
 export interface Place {
   x: number;
   y: number;
@@ -14,19 +14,24 @@ export interface Place {
 }
 
 const CALM_MS = 5_000;
-/** What has not come by then may be news that comes some day. */
+/**
+ * Longest wait for data that a page has asked for. An older request may be one for news, which is answered some day.
+ */
 const DATA_MS = 10_000;
-/** Whatever moves at the moment of a press, such as a tab that changes its size, has come to rest by then. */
+/**
+ * How often a press is tried. Whatever moves at the moment of a press, such as a tab that changes its size, has come to
+ * rest by then.
+ */
 const PRESS_TIMES = 5;
 const PRESS_AGAIN_MS = 100;
 const NO_SUCH_VALUE =
   'The field does not take this. Write a value as HTML does, such as "2026-12-24", "12:30" or "#ff0000".';
-/** Some sites look at a field only when a key comes up. This one is none, as from a keyboard on a screen. */
+/** A key event without a key, as keyboards on a screen send it. Some sites look at a field only when a key comes up. */
 const END_OF_TYPING: KeyInput = { type: "keyUp", key: "Unidentified", windowsVirtualKeyCode: 229 };
-/** A navigation that an action leads to begins within this. */
+/** Time within which an action's navigation begins. */
 const LOOK_AGAIN_MS = 50;
 
-/** Fails when the element is gone with its document, or cannot be pressed where it is. */
+/** Finds an element's place. Fails when the element is gone with its document, or cannot be pressed where it is. */
 export async function locate(page: Page, ref: ElementRef, scroll: boolean): Promise<Place> {
   const { frame, element, isEditor } = ref;
   assertSameDocument(ref);
@@ -44,7 +49,7 @@ export async function locate(page: Page, ref: ElementRef, scroll: boolean): Prom
   return { x, y, facts };
 }
 
-/** Where it is now; it may have moved since. Fails unless it still reads as when the person agreed. */
+/** Finds an element that may have moved. Fails unless it still reads as when the person agreed. */
 export async function findAgain(page: Page, ref: ElementRef, before: Place): Promise<Place> {
   const now = await locate(page, ref, true).catch(() => undefined);
   if (now?.facts !== before.facts) throw new TaskFailure("stale_observation");
@@ -69,7 +74,7 @@ export async function click(page: Page, ref: ElementRef, before: Place, signal: 
   }
 }
 
-/** As a text, whatever it holds: nothing in it is ever a key. */
+/** Writes a text into an element. Nothing in the text is ever taken for a key. */
 export async function type(page: Page, ref: ElementRef, text: string, after: KeyInput[]): Promise<void> {
   const { frame, element } = ref;
   const isPicked = await page.tell(SHELL_WORLD, "pick", text, frame, { element });
@@ -88,7 +93,8 @@ async function write(page: Page, ref: ElementRef, text: string): Promise<boolean
       place === "editor" ? press(page, keyPress("Delete") ?? []) : page.input.edit("delete");
     return onlyFor(page, ref, clear);
   }
-  // Editors of code complete and indent what is typed, and those of documents make paragraphs only of what is pasted.
+  // Paste instead of typing: editors of code would complete and indent typed text, and editors of documents make
+  // paragraphs only of pasted text.
   const isPasted = place === "editor" || (place !== "field" && text.includes("\n"));
   if (isPasted) await page.tell(SHELL_WORLD, "clipboard", text, frame, { userGesture: true });
   return onlyFor(page, ref, async () => {
@@ -103,17 +109,17 @@ async function press(page: Page, keys: KeyInput[]): Promise<void> {
   for (const key of keys) await page.input.key(key);
 }
 
-/** Who has the keyboard, for a key that is to go there and nowhere else. */
+/** The holder of the keyboard, for a key that must go there and nowhere else. */
 export interface Keyboard {
   frame: Frame;
   documentId: string;
-  /** As the page calls what has it; empty for none. */
+  /** The page's name for the focused element, or empty. */
   name: string;
   isField: boolean;
 }
 
 export async function findKeyboard(page: Page): Promise<Keyboard> {
-  // The innermost frame that has it.
+  // From the inside out: the innermost frame with the focus has the keyboard.
   for (const frame of page.frames.toReversed()) {
     const answer = await page.tell(SHELL_WORLD, "keyboard", null, frame).catch(() => null);
     const { name, isField } = ensurePlainObject(answer);
@@ -145,7 +151,10 @@ async function onlyFor(
   return guarded(page, frame, expect, act);
 }
 
-/** Whatever else gets in the way of the input, however late, gets none of it; then the answer is false. */
+/**
+ * Sends input for one element. Any other element that gets in the way, however late, receives none of it, and the
+ * answer is false.
+ */
 async function guarded(
   page: Page,
   frame: Frame,
@@ -166,12 +175,12 @@ async function guarded(
     );
     outcomes = await withDeadline(CALM_MS, () => Promise.all(ends)).catch((): unknown[] => []);
   }
-  // Only where that is certain: a frame that has gone since, or is silent, got what was meant for it.
+  // Report a miss only if the frame itself says so. A frame that closed, or doesn't answer, has had the input.
   const [own] = outcomes;
   return own !== "missed" && !(own === "waiting" && outcomes.includes("missed"));
 }
 
-/** Waits until nothing is being loaded and nothing changes; false for a page that doesn't come to rest in time. */
+/** Waits until the page loads nothing and changes nothing. Returns false if it doesn't come to rest in time. */
 export async function untilCalm(page: Page, signal: AbortSignal): Promise<boolean> {
   const end = performance.now() + CALM_MS;
   while (!signal.aborted && performance.now() < end && !page.destroyed) {

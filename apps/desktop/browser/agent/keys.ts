@@ -1,4 +1,4 @@
-// Keys by the names that sites know them by: "Enter", "a", "Control+Shift+ArrowLeft".
+// Keys by the names that sites use: "Enter", "a", "Control+Shift+ArrowLeft".
 import type { KeyInput } from "../../shell/index.ts";
 
 const SHIFT = 8;
@@ -20,7 +20,7 @@ const NAMED: Record<string, { code: number; text?: string }> = {
   ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`F${index + 1}`, { code: 112 + index }])),
 };
 
-/** Press and release; undefined if there is no such key. */
+/** Returns the events of a press and its release, or undefined if there is no such key. */
 export function keyPress(name: string): KeyInput[] | undefined {
   const parts = name === "+" ? ["+"] : name.split(/\+(?!$)/);
   let key = parts.pop() ?? "";
@@ -30,13 +30,13 @@ export function keyPress(name: string): KeyInput[] | undefined {
     if (!modifier) return undefined;
     modifiers |= modifier;
   }
-  // "Control+A" is the key as people write it; sites hear the letter that it gives.
+  // People write "Control+A", but sites hear the letter "a" unless Shift is held.
   if (modifiers !== 0 && !(modifiers & SHIFT) && key.length === 1) key = key.toLowerCase();
   const named =
     key === "Space" ? { code: 32, text: " " } : Object.hasOwn(NAMED, key) ? NAMED[key] : undefined;
   const isSign = [...key].length === 1 && !/\p{C}/u.test(key);
   if (!named && !isSign) return undefined;
-  // With any of these but Shift, a letter is a command and no text.
+  // With a modifier other than Shift, a letter is a command and writes no text.
   const text = (modifiers & ~SHIFT) === 0 ? (named ? named.text : key) : undefined;
   const facts = {
     key: key === "Space" ? " " : key,

@@ -1,4 +1,4 @@
-// Sites call many things by one name, such as the "Delete" of each row. What is read beside each of them tells them apart.
+// Tells elements of the same name apart, such as the "Delete" of each row, by the text beside them.
 import type { ElementRef, Observation } from "./observation.ts";
 import type { AccessibleNode, FrameTree } from "./outline.ts";
 
@@ -6,7 +6,7 @@ type Refs = Observation["refs"];
 
 const MAX_LETTERS = 100;
 
-/** Writes it down for those of a frame that aren't the only ones of their name. */
+/** Notes the text beside each element of a frame that shares its name with another. */
 export function tellApart({ nodes, look }: FrameTree, refs: readonly ElementRef[]): void {
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const byElement = new Map(nodes.map((node) => [node.backendDOMNodeId, node]));
@@ -23,7 +23,7 @@ export function tellApart({ nodes, look }: FrameTree, refs: readonly ElementRef[
     return text.replace(/\s+/g, " ").trim().slice(0, MAX_LETTERS);
   };
   for (const group of groupsOf(refs)) {
-    /** How many of them lie in each node: what holds one alone belongs to it. */
+    /** Counts how many elements of the group lie in each node. A node that holds only one belongs to that one. */
     const held = new Map<AccessibleNode, number>();
     for (const { element } of group) {
       for (let one = byElement.get(element); one; one = parentOf(one))
@@ -39,8 +39,8 @@ export function tellApart({ nodes, look }: FrameTree, refs: readonly ElementRef[
 }
 
 /**
- * What the agent has seen, as it is now. Sites build their rows anew, or use them again for others: then it is what reads
- * the same, if that is one alone.
+ * Finds in the present page what the agent has seen. Sites build their rows anew, or reuse them for other content. So
+ * the element counts that reads the same, if there is only one.
  */
 export function findNow(ref: ElementRef, before: Refs, after: Refs): ElementRef | undefined {
   const alike = (refs: Refs, text: (beside: string) => string) =>
@@ -50,7 +50,7 @@ export function findNow(ref: ElementRef, before: Refs, after: Refs): ElementRef 
   const same = alike(after, String);
   const [only, other] = same;
   if (only) return other ? same.find(({ element }) => element === ref.element) : only;
-  // Times and prices go on by themselves; where only numbers tell the rows apart, they are no such.
+  // Numbers may have changed, as times and prices do. They are ignored unless they alone told the rows apart.
   const [counted, ...more] = alike(after, withoutNumbers);
   return more.length === 0 && alike(before, withoutNumbers).length === 1 ? counted : undefined;
 }

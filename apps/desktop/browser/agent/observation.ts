@@ -1,4 +1,4 @@
-// What the agent gets to see of a page, and what it can call by name afterwards.
+// Reads what the agent gets to see of a page, and keeps the references by which the agent names elements afterwards.
 import { randomUUID } from "node:crypto";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { type Frame, type Page, SHELL_WORLD } from "../../shell/index.ts";
@@ -8,17 +8,17 @@ import { lookAt } from "./visibility.ts";
 
 export interface ElementRef {
   frame: Frame;
-  /** The document that the element was seen in. */
+  /** The document in which the element was seen. */
   documentId: string;
-  /** The browser's number of it. */
+  /** The browser's number of the element. */
   element: number;
   role: string;
   name: string;
-  /** What stands on it where the name, which may be for machines only, doesn't tell it. */
+  /** The text on the element, where its name doesn't contain it. The name may be for machines only. */
   reads: string;
-  /** What is read beside it and no other of its name; empty for the only one. */
+  /** The text beside this element and beside no other of its name. Empty if the name is unique. */
   beside: string;
-  /** Draws its text elsewhere. */
+  /** True for a field whose editor draws the text elsewhere. */
   isEditor: boolean;
 }
 
@@ -29,10 +29,13 @@ export interface Observation {
   refs: ReadonlyMap<string, ElementRef>;
 }
 
-/** Of a page beyond these, only the text is read, up to its own limit: it must not cost the app its memory. */
+/**
+ * Limits for the outline. Of larger pages only the text is read, up to its own limit, so that no page costs the app its
+ * memory.
+ */
 const MAX_ELEMENTS = 40_000;
 const MAX_CHARACTERS = 2_000_000;
-/** Of scripts and the like, which nobody reads; some apps are one file with all their data in it. */
+/** Limit for scripts and other text that nobody reads. Some apps are one file with all their data in it. */
 const MAX_UNSEEN_CHARACTERS = 20_000_000;
 const MAX_FRAMES = 40;
 
@@ -80,7 +83,7 @@ async function readOutline(page: Page, frames: Frame[], refs: Map<string, Elemen
     const inner = new Map<number, FrameTree>();
     for (const child of frame.children) {
       if (!frames.includes(child)) continue;
-      // A frame may go while the page is read.
+      // A frame may close while the page is read.
       const tree = await readFrame(child).catch(() => undefined);
       const holder = await holderOf(page, child).catch(() => undefined);
       if (tree && holder !== undefined) inner.set(holder, tree);
@@ -108,14 +111,14 @@ async function readOutline(page: Page, frames: Frame[], refs: Map<string, Elemen
   return text;
 }
 
-/** The browser's number of the element that holds a frame, in the frame around it. */
+/** Returns the browser's number of the element that holds a frame, in the frame around it. */
 export async function holderOf(page: Page, { id: frameId, parent }: Frame): Promise<number | undefined> {
   if (!parent) return undefined;
   const { backendNodeId } = await page.sendInFrame(parent, "DOM.getFrameOwner", { frameId });
   return Number(backendNodeId);
 }
 
-/** The browser's own answer; nobody else could have put it there. */
+/** Types the browser's own answer. No page can have written it, so its members aren't checked. */
 function accessibleNodes(nodes: unknown): AccessibleNode[] {
   return Array.isArray(nodes) ? nodes : [];
 }

@@ -1,4 +1,4 @@
-// What the agent can ask of the browser, each with what it needs to be given.
+// The operations that the agent can ask of the browser, and the arguments of each.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
 import type { BrowserApproval, BrowserTabTask, BrowserTask } from "@tidewell/types";
@@ -30,13 +30,13 @@ export const TASKS: ReadonlyMap<string, (task: Task) => Promise<Answer>> = new M
 );
 
 export interface TabOperation {
-  /** What the person reads while the agent is at it. */
+  /** What the person reads while the operation runs. */
   label: string;
-  /** Works only where the person can see it and say no. */
+  /** Works only in a tab that the person can see, so that they can say no. */
   needsPerson?: boolean;
-  /** A suspended tab is not brought back for it. */
+  /** Fails for a suspended tab instead of bringing it back. */
   needsLive?: boolean;
-  /** Doesn't look at the page that is there. */
+  /** Leaves the present page without looking at it. */
   leaves?: boolean;
   run(task: TabTask): Promise<unknown>;
 }
@@ -54,7 +54,7 @@ export const TAB_TASKS: ReadonlyMap<string, TabOperation> = new Map(
 );
 
 const MAX_NAME = 200;
-/** A page that goes on loading can be read all the same. */
+/** Longest wait for a page. One that is still loading can be read all the same. */
 const LOAD_MS = 10_000;
 const CLOSING_MS = 500;
 const STILL_CHANGING =
@@ -83,7 +83,7 @@ async function open(task: Task): Promise<Answer> {
   const url = await allowedAddress(task, args.url);
   task.dispatched();
   const tab = await host.pages.open(sessionId, url, true);
-  // The task has ended meanwhile, and would leave an empty tab behind.
+  // Close the tab if the task has ended meanwhile: it would stay behind empty.
   if (signal.aborted) await host.pages.close(tab);
   signal.throwIfAborted();
   host.opened(tab);
@@ -127,7 +127,7 @@ async function navigate(task: TabTask): Promise<Answer> {
 async function observe(task: TabTask): Promise<Answer> {
   const from = Math.trunc(Number(task.args.from) || 0);
   const known = task.host.observations.get(task.tab.tabId);
-  // Further pages are of the same observation, as long as it holds.
+  // Further pieces come from the same observation, as long as that holds.
   if (from > 0 && known?.page === task.page) return describe(task, known);
   return observeNow(task);
 }
@@ -212,7 +212,7 @@ async function act(task: TabTask, action: () => Promise<void>): Promise<Answer> 
   try {
     await action();
   } catch (error) {
-    // All others are thrown before any input reaches the page.
+    // Every other failure is thrown before any input reaches the page.
     if (error instanceof TaskFailure && error.code !== "partly_done") task.dispatched(false);
     if (error instanceof TaskFailure || !(await hasClosed(task))) throw error;
   }
@@ -220,20 +220,20 @@ async function act(task: TabTask, action: () => Promise<void>): Promise<Answer> 
     if (!(await hasClosed(task))) throw error;
     return closedTab(task);
   });
-  // The page itself shows neither, and would look as if nothing had happened.
+  // Name a download and a new tab: the page shows neither, and would look as if nothing had happened.
   const download = tab.download !== before.download && tab.download;
   const opened = host.tabs.all.find((one) => one.opener === tab && !before.tabs.has(one));
   return { ...(download && { download }), ...(opened && { openedTabId: opened.tabId }), ...answer };
 }
 
-/** A page that closes refuses commands a moment before that is known. */
+/** Tells whether the page has closed. A closing page refuses commands a moment before its end is known. */
 async function hasClosed({ page, signal }: TabTask): Promise<boolean> {
   signal.throwIfAborted();
   if (!page.destroyed) await Promise.race([page.next("destroyed"), sleep(CLOSING_MS)]);
   return page.destroyed;
 }
 
-/** What was done has closed its own tab, as windows do that a site opens for a choice. */
+/** Answers for an action that has closed its own tab, as in a window that a site opens for one choice. */
 function closedTab({ host, tab, sessionId }: TabTask): Answer {
   const front = host.tabs.active(sessionId);
   return {
@@ -243,7 +243,10 @@ function closedTab({ host, tab, sessionId }: TabTask): Answer {
   };
 }
 
-/** Waits for a page, and fails when the browser could not get it. Who stops the agent stops a site that doesn't answer. */
+/**
+ * Waits for a page to load, and fails when the browser could not get it. Stopping the agent also ends the wait for a
+ * site that doesn't answer.
+ */
 async function load(task: TabTask, start: () => Promise<unknown>): Promise<void> {
   const { host, tab, page, signal } = task;
   const committed = page.next("navigated");
@@ -252,7 +255,7 @@ async function load(task: TabTask, start: () => Promise<unknown>): Promise<void>
   const limit = committed.then(() => new Promise((resolve) => setTimeout(resolve, LOAD_MS).unref()));
   const loaded = start().catch((error) => {
     if (error instanceof TaskFailure) throw error;
-    // One that led to a download, or on to another page, is no failure.
+    // A load that became a download, or went on to another page, is no failure.
     const [, reason] = /^(net::\w+)/.exec(String(error?.message)) ?? [];
     if (reason && reason !== "net::ERR_ABORTED") {
       throw new TaskFailure("load_failed", `The page could not be loaded (${reason}).`);
@@ -304,7 +307,7 @@ async function allowedAddress({ host }: Task, value: unknown): Promise<string> {
   }
 }
 
-/** An element as the agent saw it; its observation must still hold. */
+/** Returns an element as the agent saw it. Fails if that observation no longer holds. */
 function elementOf({ host, tab, page, args }: TabTask): { ref: ElementRef; seen: Observation["refs"] } {
   const observation = host.observations.get(tab.tabId);
   if (!observation || observation.id !== args.observation || observation.page !== page) {
@@ -315,7 +318,10 @@ function elementOf({ host, tab, page, args }: TabTask): { ref: ElementRef; seen:
   return { ref, seen: observation.refs };
 }
 
-/** The agent may have thought for long, and sites use an element again for something else. */
+/**
+ * Finds an element in the present page. The agent may have thought for long, and sites reuse elements for something
+ * else.
+ */
 async function elementNow(task: TabTask): Promise<ElementRef> {
   const { ref, seen } = elementOf(task);
   const { refs } = await look(task.page);
@@ -335,17 +341,17 @@ function calledBySite(
   };
 }
 
-/** Whose page it is, and whose part of it where that is another's. */
+/** Names the site of a frame, and the site around it if that is another one. */
 function siteOf(tab: BrowserTab, frame: Frame): string {
   const site = originOf(currentUrl(tab));
-  // Documents without an address are of whoever holds them.
+  // A document without an address belongs to the one that holds it.
   let owner = frame;
   while (owner.parent && owner.origin === "null") owner = owner.parent;
   const isOwn = !owner.parent || owner.origin === site;
   return isOwn ? site : `${owner.origin}, which is part of ${site}`;
 }
 
-/** What can be typed as text and be read on a card: line breaks and tabs, and nothing else that controls. */
+/** Keeps what can be typed as text and read on a card. Of the control characters, only line breaks and tabs stay. */
 function typeable(text: string): string {
   return text.replace(/\r\n?/g, "\n").replace(/[\u0000-\u0008\u000b-\u001f\u007f-\u009f]/g, "");
 }

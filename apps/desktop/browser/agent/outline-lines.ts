@@ -8,7 +8,7 @@ import type { Box, ElementLook } from "./visibility.ts";
 
 interface Line {
   depth: number;
-  /** Absent for the page's text. */
+  /** The element at the start of the line, or undefined for the page's own text. */
   element?: string;
   text: string;
   isVerbatim: boolean;
@@ -17,28 +17,28 @@ interface Line {
 interface OpenText {
   line: Line;
   box: Box | undefined;
-  /** What `ElementLook` calls the line; unknown where only what follows tells. */
+  /** The line's number in `ElementLook`. Undefined until the text that follows tells. */
   drawnLine: number | undefined;
   /** Where the text of that drawn line begins. */
   start: number;
 }
 
 const GAP_PX = 2;
-/** Editors give it to lines that have nothing else. */
-const UNSEEN = /\u200b/g;
+/** Matches the invisible character that editors put into empty lines. */
+const INVISIBLE = /\u200b/g;
 
 export class OutlineLines {
   readonly #lines: Line[] = [];
-  /** The text that more may follow, and where its last part is drawn. */
+  /** The text that may still go on, and where its last part is drawn. */
   #open: OpenText | undefined;
 
-  /** `value` is what stands in a field. */
+  /** Adds a line for an element. `value` is the text in a field. */
   addElement(depth: number, element: string, value = ""): void {
     this.#lines.push({ depth, element, text: value, isVerbatim: true });
     this.close();
   }
 
-  /** Its content follows one step further in, or as its name where that is one plain text. */
+  /** Adds an element with its content one step further in. A single plain text becomes the element's name instead. */
   addHolder(depth: number, role: string, after: string, addContent: () => void): void {
     const holder = { depth, element: `${role}${after}`, text: "", isVerbatim: false };
     const start = this.#lines.push(holder);
@@ -51,7 +51,7 @@ export class OutlineLines {
     this.#lines.length = start;
   }
 
-  /** What the page draws on another line begins one here, too. */
+  /** Adds text of the page. What the page draws on another line begins another line here, too. */
   addText(depth: number, text: string, look: Partial<ElementLook> = {}): void {
     const { isInVerbatim = false, box, line: drawnLine = this.#open?.drawnLine } = look;
     if (this.#open?.drawnLine !== undefined && drawnLine !== this.#open.drawnLine)
@@ -61,13 +61,13 @@ export class OutlineLines {
     if (!before) this.#lines.push(line);
     // Two numbers side by side must not read as one.
     const isNewWord = !isInVerbatim && areApart(before?.box, box) && wouldJoin(line.text, text);
-    line.text += (isNewWord ? " " : "") + text.replace(UNSEEN, "");
-    // A word of code within a sentence doesn't make that code.
+    line.text += (isNewWord ? " " : "") + text.replace(INVISIBLE, "");
+    // A word of code within a sentence doesn't make the sentence code.
     line.isVerbatim &&= isInVerbatim;
     this.#open = { line, box, drawnLine, start: before?.start ?? 0 };
   }
 
-  /** Of code, which has an element for each line, the lines stay together. */
+  /** Ends a drawn line. Code has an element for each of its lines, and these stay together. */
   #endLine(isInVerbatim: boolean): void {
     const open = this.#open;
     if (!open || !isInVerbatim || !open.line.isVerbatim) this.close();
@@ -87,7 +87,7 @@ export class OutlineLines {
 }
 
 export function folded(text: string): string {
-  return text.replace(UNSEEN, "").replace(/\s+/g, " ").trim();
+  return text.replace(INVISIBLE, "").replace(/\s+/g, " ").trim();
 }
 
 function written(line: Line): string {
@@ -107,7 +107,7 @@ function isBlock(line: Line): boolean {
   return line.isVerbatim && exactText(line) !== folded(line.text);
 }
 
-/** In a field even a line break at the end counts: the agent may have to write it all again. */
+/** Keeps a field's text exactly as it is, even a line break at its end: the agent may have to write it all again. */
 function exactText({ element, text }: Line): string {
   return element ? text : text.trimEnd();
 }

@@ -22,9 +22,9 @@ export interface AccessibleNode {
 export interface FrameTree {
   nodes: AccessibleNode[];
   look: FrameLook;
-  /** What the element that holds a frame shows. */
+  /** The frames within this one, by the browser's number of the element that holds each. */
   inner: ReadonlyMap<number, FrameTree>;
-  /** Names an element by which the agent can call it. */
+  /** Gives an element the name by which the agent refers to it. */
   refer(element: number, facts: Pick<ElementRef, "role" | "name" | "reads" | "isEditor">): string;
 }
 
@@ -34,11 +34,14 @@ const WITHOUT_LINE = new Set(
     "strong emphasis code mark time Abbr"
   ).split(" "),
 );
-/** The browser names them by all that they hold, in one line, with what is hidden or secret. */
+/**
+ * Roles whose content gets lines of its own. The browser would name these elements by all that they hold, in one line,
+ * with what is hidden or secret.
+ */
 const HOLDERS = new Set(
   "heading cell gridcell columnheader rowheader row LayoutTableCell LayoutTableRow".split(" "),
 );
-/** Fields with a picker; the parts that the browser makes them of are no fields of their own. */
+/** Fields with a picker. The browser builds them of parts, which are no fields of their own. */
 const PICKED = ["Date", "DateTime", "InputTime", "ColorWell"];
 const USABLE = new Set([
   ...(
@@ -47,13 +50,13 @@ const USABLE = new Set([
   ).split(" "),
   ...PICKED,
 ]);
-/** What sites make buttons of, by a script and the shape of the pointer. */
+/** Roles that sites make buttons of, by a script and the shape of the pointer. */
 const PRESSABLE = new Set(
   "generic LabelText paragraph heading image listitem row cell gridcell LayoutTableRow LayoutTableCell".split(
     " ",
   ),
 );
-/** Sites draw their own in place of these, over the unseen real ones. */
+/** Roles that may be hidden and still count: sites draw their own boxes over the invisible real ones. */
 const OFTEN_REDRAWN = new Set(["checkbox", "radio", "switch"]);
 const STATES = ["checked", "pressed", "selected", "expanded", "disabled", "required", "readonly"];
 const MAX_DEPTH = 400;
@@ -84,7 +87,7 @@ class FrameOutline {
     this.#lines.close();
   }
 
-  /** `isSaid`: the text in it stands in a name already. */
+  /** Adds a node. `isSaid` means that its text already stands in a name. */
   #add(node: AccessibleNode, depth: number, isSaid: boolean): void {
     const role = roleOf(node);
     if (depth > MAX_DEPTH || role === "InlineTextBox") return;
@@ -105,25 +108,25 @@ class FrameOutline {
 
   #addText(node: AccessibleNode, depth: number): void {
     const own = this.#lookOf(node);
-    // What a style sheet writes is no node of the document.
+    // Text that a style sheet writes is no node of the document, and has the look of the element around it.
     const look = own ?? this.#lookAround(node);
     const [role, text] = [roleOf(node), nameOf(node)];
     if (look?.isHidden) return;
     if (role === "ListMarker") {
-      // A number tells something, a dot doesn't.
+      // Only numbered or lettered list markers tell something; a dot doesn't.
       if (/[\p{L}\p{N}]/u.test(text)) this.#lines.addText(depth, text);
     } else if (role === "LineBreak" && !look?.isInVerbatim) this.#lines.close();
     else this.#lines.addText(depth, text, { ...look, box: own?.box });
   }
 
-  /** False for one that gets no line of its own. */
+  /** Adds a line for an element. Returns false for one that gets no line of its own. */
   #addElement(node: AccessibleNode, depth: number, isSaid: boolean): boolean {
     const role = roleOf(node);
     const look = this.#lookOf(node);
     if (node.ignored || (look?.isHidden && !look.isTickBox && !OFTEN_REDRAWN.has(role))) return false;
     const editable = propertyOf(node, "editable");
     const isField = isFieldNode(node);
-    // A text within a button is no further one.
+    // A text within a button is no button of its own.
     const isPointed = look?.isPointed === true && PRESSABLE.has(role) && !isSaid && !isField;
     const isPressable = isPointed && !this.#isAroundOne(node);
     if (isPointed && !isPressable && WITHOUT_LINE.has(role)) {
@@ -150,14 +153,14 @@ class FrameOutline {
     };
     const reference = isUsable ? ` [${refer()}]` : "";
     const isFilled = look?.isFilled ?? (!!look?.hint && this.#textIn(node, 1).trim() !== "");
-    // Of a secret, no more than that there is one.
+    // Of a secret, say no more than that there is one.
     const states = statesOf(node, look?.isPassword === true && isFilled);
     const line = `${shownRole}${label}${reference}${states}`;
     if (drawn !== undefined) {
       this.#lines.addElement(depth, `${line} (editor, only what is in view)`, drawn);
       return true;
     }
-    // What stands in a field is its value; an editor's document is read as a page, with its lists and links.
+    // A plain field's text is its value. An editor's document is read like a page, with its lists and links.
     const isUntold = look?.isPassword || look?.isFilled === false || editable === "richtext";
     const value = isUntold ? "" : shownValue(node);
     const hint =
@@ -170,7 +173,9 @@ class FrameOutline {
     return true;
   }
 
-  /** Such as the label of a box: it would be there twice. */
+  /**
+   * Tells whether the element only surrounds another usable one, as the label of a box does. It would be listed twice.
+   */
   #isAroundOne(node: AccessibleNode): boolean {
     const usable: AccessibleNode[] = [];
     const queue = this.#childrenOf(node);
@@ -184,19 +189,22 @@ class FrameOutline {
     const [only, other] = usable;
     if (!only || other) return false;
     const isLabel = roleOf(node) === "LabelText" || OFTEN_REDRAWN.has(roleOf(only));
-    // Beside a button there may be a picture, which leads elsewhere.
+    // A picture beside a button may lead elsewhere, so both are listed.
     if (!isLabel && areaOf(this.#lookOf(only)) < areaOf(this.#lookOf(node)) / 2) return false;
     const text = letters(this.#textIn(node, MAX_LABEL));
     return text === "" || text === letters(nameOf(only));
   }
 
-  /** A site may call a thing otherwise than it reads, and a name has no lines. */
+  /**
+   * Tells whether the name holds the element's whole text. A site may name a thing otherwise than it reads, and a name
+   * has no lines.
+   */
   #isToldBy(name: string, node: AccessibleNode): boolean {
     const text = this.#textIn(node, name.length);
     return !text.trim().includes("\n") && letters(name).includes(letters(text));
   }
 
-  /** What can be read in it, outside of fields; ends soon after so many letters. */
+  /** Returns the readable text of an element outside of fields, and ends soon after `count` letters. */
   #textIn(node: AccessibleNode, count: number): string {
     const parts: string[] = [];
     const queue = this.#childrenOf(node).reverse();
@@ -214,7 +222,7 @@ class FrameOutline {
 
   #childrenOf(node: AccessibleNode): AccessibleNode[] {
     const children = (node.childIds ?? []).flatMap((id) => this.#byId.get(id) ?? []);
-    // What can be chosen is read once the list is open.
+    // The options of a list are read once the list is open.
     const isOpen = propertyOf(node, "expanded") === true;
     return children.filter((child) => isOpen || roleOf(child) !== "MenuListPopup");
   }
@@ -265,8 +273,8 @@ function statesOf(node: AccessibleNode, isFilled = false): string {
 }
 
 function shownValue(node: AccessibleNode): string {
-  // As a number, the browser keeps only its first seven digits right.
+  // The text of a number comes first: as a number, the browser keeps only its first seven digits right.
   const value = String(propertyOf(node, "valuetext") || (node.value?.value ?? ""));
-  // A masked value would still tell how long the secret is.
+  // Leave out a masked value, which would still tell how long the secret is.
   return /^[•*]+$/.test(value) && propertyOf(node, "multiline") !== true ? "" : value;
 }

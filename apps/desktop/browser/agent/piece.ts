@@ -1,9 +1,9 @@
-// A long page is read piece by piece: each answer says where the next one begins.
+// Reads a long page piece by piece. Each answer says where the next piece begins.
 import { UNTRUSTED } from "./failure.ts";
 
 const DEFAULT_CHARACTERS = 20_000;
 const MAX_CHARACTERS = 100_000;
-/** A site chooses its title and its address, which must leave room for its text. */
+/** Limits for title and address. The site chooses both, and they must leave room for its text. */
 const MAX_TITLE = 500;
 const MAX_URL = 4_000;
 
@@ -27,7 +27,7 @@ export function pieceOf(
   return { ...facts, text: piece, next: end < text.length ? end : null, trust: UNTRUSTED };
 }
 
-/** With a whole line where that costs little, else at least with a whole character. */
+/** Cuts the piece after a whole line where that costs little, else at least after a whole character. */
 function endedWell(piece: string): string {
   const lineEnd = piece.lastIndexOf("\n") + 1;
   if (lineEnd > piece.length / 2) return piece.slice(0, lineEnd);

@@ -59,7 +59,7 @@ beforeEach(() => {
 
 const never = () => new Promise<never>(() => {});
 
-/** Never answers anything. */
+/** A page that never answers anything. */
 class HangingPage extends Emitter<PageEvents> implements Page {
   id = "";
   url = "";
@@ -238,7 +238,7 @@ describe("the agent's door", () => {
     caller.abort();
     expect(await task).toMatchObject({ code: "paused", dispatched: true });
     expect(control.isPaused("one")).toBe(true);
-    // Nobody could give the browser back where there is no tab.
+    // Without a tab there is no button to give the browser back, so the conversation isn't paused.
     const early = new AbortController();
     early.abort();
     await run("tabs", {}, "two", early.signal);

@@ -1,4 +1,4 @@
-// The agent's only door to the browser. Whatever it asks is checked here first, in this order: its conversation, the
+// The agent's only way to the browser. Every request is checked here first, in this order: its conversation, the
 // person's consent, the tab, the address, and whether the tab is free.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { ensurePlainObject, isRecord, nonBlank } from "@tidewell/base/values.ts";
@@ -13,9 +13,9 @@ import type { TabTask, Task, TaskSurroundings } from "./task.ts";
 
 export const MAX_OPERATION_MS = 30_000;
 const TICK_MS = 100;
-/** A tab that was opened a moment ago may be about to come before the person. */
+/** Time for a tab to appear. One that was opened a moment ago may be about to come before the person. */
 const APPEAR_MS = 3_000;
-/** Until the window has told whether the conversation goes on. */
+/** How long a tab counts as at work after a task, until the window has told whether the conversation goes on. */
 const LINGER_MS = 4_000;
 const UNANSWERED =
   "Nobody has answered the question whether you may. The person may be away: ask them first.";
@@ -26,14 +26,17 @@ export interface TaskHostNeeds extends Omit<TaskSurroundings, "observations" | "
 }
 
 export interface BrowserTaskHost {
-  /** Answers a record for whatever was refused or went wrong; fails only if it is not a request. */
+  /**
+   * Runs a request. Returns a record for whatever was refused or went wrong, and fails only if the argument is no
+   * request.
+   */
   run(request: unknown, options?: { signal?: AbortSignal }): Promise<unknown>;
   isBusy(tab: BrowserTab): boolean;
-  /** Also while it thinks between two operations. */
+  /** Whether an agent works in the tab, also while it thinks between two operations. */
   isAtWork(tab: BrowserTab): boolean;
-  /** The conversations that go on, as the window shows them. */
+  /** Takes the conversations that go on, as the window shows them. */
   setRunning(sessionIds: Iterable<string>): void;
-  /** What was seen of the tab no longer holds. */
+  /** Drops the tab's observation, which no longer holds. */
   forget(tab: BrowserTab): void;
 }
 
@@ -48,7 +51,9 @@ class TaskHost implements BrowserTaskHost {
   readonly #busy = new Set<BrowserTab>();
   readonly #lingering = new Map<BrowserTab, NodeJS.Timeout>();
   #running: ReadonlySet<string> = new Set();
-  /** By conversation, the tab that the agent has used last: there it counts as at work while the conversation goes on. */
+  /**
+   * The tab that the agent has used last, by conversation. This tab counts as at work while the conversation goes on.
+   */
   readonly #last = new Map<string, BrowserTab>();
 
   constructor(needs: TaskHostNeeds) {
@@ -91,7 +96,7 @@ class TaskHost implements BrowserTaskHost {
     const sessionId = nonBlank(request.sessionId);
     if (!sessionId) return failureRecord(new TaskFailure("missing_session"), false);
     const { stop, end } = control.begin(sessionId);
-    // The caller has gone, so nobody would get the result: the agent is paused.
+    // Pause the agent if the caller has gone: nobody would get the result.
     const leave = () => control.pause(sessionId);
     caller?.addEventListener("abort", leave, { once: true });
     if (caller?.aborted) leave();
@@ -124,11 +129,11 @@ class TaskHost implements BrowserTaskHost {
     } finally {
       clearInterval(budget);
       caller?.removeEventListener("abort", leave);
-      // What still goes on must not reach the page any more.
+      // Work that still goes on must not reach the page any more.
       stop.abort(new TaskFailure("timeout"));
       end();
       for (const tab of claimed) this.#release(tab);
-      // Where there is no tab, the person would find no way to let it go on.
+      // Without a tab there is no button with which the person could let the agent go on.
       if (this.#needs.tabs.ownedBy(sessionId).length === 0) control.resume(sessionId);
     }
   }
@@ -153,7 +158,7 @@ class TaskHost implements BrowserTaskHost {
     const { control, tabs, opened } = this.#needs;
     if (!control.isEnabled) throw new TaskFailure("browser_disabled");
     if (!control.isPaused(sessionId)) return;
-    // The button that lets the agent go on stands beside its tab.
+    // Show the tab: the button that lets the agent go on stands beside it.
     const tab = tabs.active(sessionId);
     if (tab) opened(tab);
     throw new TaskFailure("paused");
@@ -167,7 +172,7 @@ class TaskHost implements BrowserTaskHost {
     return tab;
   }
 
-  /** Not for a task that is over: nobody would give the tab back. */
+  /** Takes a tab for a task. Fails if the task is over, as nobody would give the tab back. */
   #claim({ signal }: Task, tab: BrowserTab, claimed: Set<BrowserTab>): BrowserTab {
     signal.throwIfAborted();
     if (this.#busy.has(tab)) throw new TaskFailure("busy");
@@ -216,7 +221,7 @@ class TaskHost implements BrowserTaskHost {
     };
     const isAgreed = await approvals.confirm({ ...question, tabId: tab.tabId, signal, onSilence });
     signal.throwIfAborted();
-    // A question goes with its page.
+    // A question ends with the page that it was about.
     if (tabs.get(tab.tabId) !== tab) throw new TaskFailure("tab_closed");
     if (!isAgreed) throw pages.isLeaving(tab) ? new TaskFailure("stale_observation") : refusal;
     this.#assertControl(sessionId);
@@ -230,7 +235,7 @@ class TaskHost implements BrowserTaskHost {
     return this.#needs.isOnScreen(tab);
   }
 
-  /** The time limit is paused while a question waits for the person. */
+  /** Starts the task's time limit, which is paused while a question waits for the person. */
   #startBudget(claimed: ReadonlySet<BrowserTab>, stop: AbortController): NodeJS.Timeout {
     let left = MAX_OPERATION_MS;
     let last = performance.now();

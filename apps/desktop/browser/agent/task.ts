@@ -6,7 +6,7 @@ import type { TabPages } from "../tab-pages.ts";
 import type { BrowserTab, BrowserTabs } from "../tabs.ts";
 import type { Observation } from "./observation.ts";
 
-/** The browser as operations see it. */
+/** The parts of the browser that operations use. */
 export interface TaskSurroundings {
   tabs: BrowserTabs;
   pages: Pick<
@@ -14,15 +14,15 @@ export interface TaskSurroundings {
     "open" | "load" | "close" | "restore" | "replaceHanging" | "isLeaving" | "stopWaiting" | "on"
   >;
   pageTools: PageTools;
-  /** The last one of each tab, by its id; gone with the document that it was made of. */
+  /** The last observation of each tab, by the tab's id. It ends with the document that it was made of. */
   observations: ReadonlyMap<string, Observation>;
   observe(tab: BrowserTab, page: Page): Promise<Observation>;
   forget(tab: BrowserTab): void;
   isAllowed(url: string): Promise<boolean>;
   isOnScreen(tab: BrowserTab): boolean;
-  /** The person, who would go on writing into whatever comes there. */
+  /** Whether the person is writing in the tab. They would go on writing into whatever comes there. */
   isWriting(tab: BrowserTab): boolean;
-  /** Brings a tab that the agent has opened before the person, if they are in its conversation. */
+  /** Shows a tab that the agent has opened, if the person is in its conversation. */
   opened(tab: BrowserTab): void;
 }
 
@@ -32,17 +32,20 @@ export interface Task {
   readonly args: Readonly<Record<string, unknown>>;
   /** Fires when the person takes over, the caller leaves or the time is up. */
   readonly signal: AbortSignal;
-  /** From here on it may have reached a page; false takes that back. Fails once the task is over. */
+  /**
+   * Notes that the action may have reached a page from here on, or with false that it has not. Fails once the task is
+   * over.
+   */
   dispatched(isSo?: boolean): void;
-  /** The tab that the request names, for this task alone. */
+  /** Takes the tab that the request names, for this task alone. */
   claimTab(): BrowserTab;
-  /** The same task, now at work in a tab that it has opened. */
+  /** Returns the same task, now at work in a tab that it has opened. */
   inTab(tab: BrowserTab): Promise<TabTask>;
 }
 
 export interface TabTask extends Task {
   readonly tab: BrowserTab;
   readonly page: Page;
-  /** Fails unless the person says yes and everything still stands as it did. */
+  /** Asks the person. Fails unless they say yes and everything still stands as it did. */
   confirm(question: Omit<Question, "tabId" | "signal">): Promise<void>;
 }

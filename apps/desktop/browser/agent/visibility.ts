@@ -1,4 +1,4 @@
-// What a page looks like, as far as the outline of it must know: what nobody can see, and what is a secret.
+// Reads how a page looks, as far as its outline needs it: what nobody can see, and what is a secret.
 import type { Frame, Page } from "../../shell/index.ts";
 import { findDrawnEditors } from "./drawn-editors.ts";
 
@@ -12,24 +12,24 @@ export interface Box {
 export interface ElementLook {
   isHidden: boolean;
   isPassword: boolean;
-  /** Whether something stands in the field; undefined where it is none for text. */
+  /** Whether the field holds something. Undefined if the element is no field for text. */
   isFilled: boolean | undefined;
-  /** A box to tick, whatever role the site gives it. */
+  /** True for a box to tick, whatever role the site gives it. */
   isTickBox: boolean;
-  /** The line of text that it stands in, by a number; one that is wrapped is still one. */
+  /** Number of the line of text in which the node stands. A wrapped line is still one. */
   line: number;
-  /** The pointer says that it can be pressed. */
+  /** Whether the pointer shows that the element can be pressed. */
   isPointed: boolean;
-  /** Stands where blanks and line breaks are shown as they are written, as in code. */
+  /** Whether blanks and line breaks are shown as they are written, as in code. */
   isInVerbatim: boolean;
-  /** What is in view of an editor's text, which stands elsewhere than in its field. */
+  /** The visible part of an editor's text, which is drawn elsewhere than in the field. */
   drawnText: string | undefined;
-  /** What stands in a field as long as it is empty. */
+  /** The text that a field shows while it is empty. */
   hint: string;
   box: Box | undefined;
 }
 
-/** By the browser's number of the element. */
+/** The looks of a frame's elements, by the browser's number of each. */
 export type FrameLook = ReadonlyMap<number, ElementLook>;
 
 const STYLES = [
@@ -51,10 +51,10 @@ const STYLES = [
 ] as const;
 type Style = Partial<Record<(typeof STYLES)[number], string>>;
 
-/** A password stays one when the site shows it in clear. */
+/** Fields that have been password fields. They stay secret when the site shows the password in clear. */
 const passwordFields = new WeakMap<Frame, { documentId: string; elements: Set<number> }>();
 
-/** Of all frames; those of other sites lie in processes of their own and are asked there. */
+/** Reads the looks of all frames. Frames of other sites lie in processes of their own, and are asked there. */
 export async function lookAt(page: Page, frames: readonly Frame[]): Promise<Map<string, FrameLook>> {
   const looks = new Map<string, FrameLook>();
   for (const frame of frames) {
@@ -62,7 +62,7 @@ export async function lookAt(page: Page, frames: readonly Frame[]): Promise<Map<
     const options = { computedStyles: STYLES, includeDOMRects: true };
     const look = page.sendInFrame(frame, "DOMSnapshot.captureSnapshot", options);
     const { documents, strings } = await look.catch((error): Record<string, unknown> => {
-      // Frames come and go while the page is read, and have no document at first.
+      // Skip frames that fail: they come and go while the page is read, and have no document at first.
       if (frame === page.mainFrame) throw error;
       return {};
     });
@@ -89,7 +89,7 @@ interface SomeTexts {
   value: number[];
 }
 
-/** Lists of the same length, one entry for each node or box; parents come before their children. */
+/** The browser's lists, of the same length, with one entry for each node or box. Parents come before their children. */
 interface SnapshotDocument {
   nodes: {
     parentIndex: number[];
@@ -97,10 +97,10 @@ interface SnapshotDocument {
     nodeName: number[];
     nodeValue: number[];
     attributes: number[][];
-    /** Of fields alone, each a list of places and one of texts. */
+    /** For fields alone: a list of node indexes, and a list of their texts. */
     inputValue: SomeTexts;
     textValue: SomeTexts;
-    /** The places of those that listen for a press themselves. */
+    /** Indexes of the nodes that listen for a press themselves. */
     isClickable: { index: number[] };
   };
   layout: {
@@ -116,17 +116,17 @@ export interface DrawnNode {
   id: number;
   parentIndex: number;
   name: string;
-  /** Of a node that is nothing else. */
+  /** The text of a text node. Empty for any other node. */
   text: string;
   attributes: ReadonlyMap<string, string>;
-  /** Empty without a box. A text has that of its element. */
+  /** The computed style, empty for a node without a box. A text has the style of its element. */
   style: Style;
   box: Box | undefined;
-  /** How far its content can be moved to the right, to show what lies on the left. */
+  /** How far the content can be scrolled to the right, to show what lies on the left. */
   room: number;
-  /** Undefined where it is no field for text. */
+  /** Whether the field holds something. Undefined if the node is no field for text. */
   isFilled: boolean | undefined;
-  /** Its site listens for a press on it. */
+  /** Whether the site listens for a press on the node. */
   isHeard: boolean;
 }
 
@@ -163,29 +163,32 @@ function* nodesOf({ nodes, layout }: SnapshotDocument, texts: string[]): Generat
   }
 }
 
-/** Where people read from right to left, a page goes on to the left. */
+/**
+ * Tells how far a box can be scrolled to show what lies on its left. Pages that are read from right to left go on to
+ * the left.
+ */
 function roomOf(name: string, style: Style, scrolled: number[] = [], shown: number[] = []): number {
   const [moved = 0, , whole = 0] = scrolled;
   const beyond = style.direction === "rtl" ? whole - (shown[2] ?? whole) : 0;
-  // The places of all boxes are those in the document, however far that itself is scrolled.
+  // Boxes are measured in the document, however far the document itself is scrolled.
   if (name === "html") return beyond;
   if (name === "body") return 0;
   return moved + (/^(auto|scroll)$/.test(style["overflow-x"] ?? "") ? beyond : 0);
 }
 
-/** What an element does to all that it holds. */
+/** What an element means for all that it holds. */
 interface Surroundings {
   isVeiled: boolean;
-  /** Within a box that has no room and shows nothing beyond it. */
+  /** Whether a box around has no room and hides what lies beyond it. */
   isCut: boolean;
-  /** What is placed absolutely gets out of such a box, unless it is placed by it. */
+  /** Whether that box cuts absolutely placed elements too. They escape it, unless they are placed by it. */
   cutsPlaced: boolean;
-  /** Its background shows in the shape of its letters. */
+  /** Whether the background shows in the shape of the letters, which are transparent themselves. */
   fillsLetters: boolean;
   isVerbatim: boolean;
-  /** What lies to the left of a box can be scrolled into it. */
+  /** How far the boxes around can be scrolled to show what lies on the left. */
   room: number;
-  /** The block that its text runs on in, with the line that this has come to. */
+  /** The block in which the text runs on, with the number of its present line. */
   block: { line: number };
 }
 
@@ -209,14 +212,14 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
     const around = surroundings[node.parentIndex] ?? page;
     const isText = name === "#text";
     const own = isText || !box ? around : surroundingsOf(node, box, around);
-    // A block has lines of its own, and what follows it another one than what stands before it.
+    // A block has lines of its own, and the text after it stands on another line than the text before.
     if (own !== around && !style.display?.startsWith("inline")) {
       own.block = { line: ++lines };
       around.block.line = ++lines;
     }
     surroundings.push(own);
     if (isPassword(attributes)) passwords.add(id);
-    // Letters that nobody sees hide neither a picture nor what has letters of its own.
+    // Invisible letters hide neither a picture nor an element with letters of its own.
     const isBlank = hasUnseenLetters(style, own) && (isText || !box?.width || !box.height);
     looks.set(id, {
       isHidden: own.isVeiled || own.isCut || isBlank || (box !== undefined && isOffPage(box, around)),
@@ -224,7 +227,7 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
       isFilled: node.isFilled,
       isTickBox: name === "input" && /^(checkbox|radio)$/i.test(attributes.get("type") ?? ""),
       line: own.block.line,
-      // A record of a table often shows the hand only under the pointer.
+      // The rows of a table often show the hand only under the pointer.
       isPointed: style.cursor === "pointer" || (node.isHeard && isRow(node)),
       isInVerbatim: isText && box ? isVerbatim(style) : around.isVerbatim,
       drawnText: undefined,
@@ -236,7 +239,7 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
   return looks;
 }
 
-/** Each in its field's place in the outline, not where it draws. */
+/** Puts each editor's text at its field's place in the outline, not where it is drawn. */
 function showEditors(nodes: readonly DrawnNode[], looks: Map<number, ElementLook>): void {
   const change = (index: number, facts: Partial<ElementLook>) => {
     const id = nodes[index]?.id ?? 0;
@@ -254,11 +257,11 @@ function showEditors(nodes: readonly DrawnNode[], looks: Map<number, ElementLook
   for (const [index, drawnText] of texts) change(index, { isHidden: false, drawnText });
 }
 
-/** Ways in which sites put text where only a machine reads it. */
+/** Finds what hides an element's content. Sites put text in all these ways where only a machine reads it. */
 function surroundingsOf(node: DrawnNode, box: Box, around: Surroundings): Surroundings {
   const { name, style, room } = node;
   const { position = "static", clip } = style;
-  // Sites lay a transparent list over one that they draw themselves.
+  // A transparent list may be seen all the same: sites lay it over one that they draw themselves.
   const isTransparent = style.opacity === "0" && name !== "select";
   const isClipped =
     clip === "rect(0px, 0px, 0px, 0px)" || /^inset\((50|100)%\)$/.test(style["clip-path"] ?? "");
@@ -296,7 +299,7 @@ function isPassword(attributes: ReadonlyMap<string, string>): boolean {
   const says = (name: string, pattern: RegExp) => pattern.test(attributes.get(name) ?? "");
   return (
     says("type", /^password$/i) ||
-    // Also one that was in clear before it was first seen.
+    // Names tell of a password that was shown in clear before the field was first seen.
     says("name", /passw|pwd/i) ||
     says("id", /passw|pwd/i) ||
     says("autocomplete", /password|one-time-code|cc-csc/i)

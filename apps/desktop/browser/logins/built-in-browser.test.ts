@@ -27,7 +27,7 @@ async function startBrowser() {
   const browser = openPartition("persist:tidewell-browser", host);
   const tab = await browser.createPage();
   const port = new URL(site.url).port;
-  /** What a site sees of its visitor. */
+  /** Returns the cookies with which a visitor arrives at the site. */
   const visit = async (name: string) => {
     await tab.load(`http://${name}:${port}/`);
     return tab.run("document.body.innerText");
@@ -149,7 +149,7 @@ test("the cookies of a real Chromium are read as it shows them, without those fo
     const key = deriveChromiumKey(password, { platform: "linux" });
     return readChromiumCookies(query, { key, sites: ["shop.example"], httpOnlyOnly: true });
   };
-  // The password of a browser that has no system store to keep one in.
+  // "peanuts" is Chromium's password when the system has no store to keep one in.
   const found = read("peanuts");
   expect(found.undecryptable).toBe(0);
   expect(found.cookies.map(toStoreCookie)).toEqual([{ ...shown, domain: ".shop.example", url }]);

@@ -1,4 +1,4 @@
-// What the person is asked before the import does anything. The page has no part in it.
+// Asks the person before the import does anything. The app's page has no part in the question.
 import type { Desk } from "../../shell/index.ts";
 import type { Confirmation } from "./login-sync.ts";
 

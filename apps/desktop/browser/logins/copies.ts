@@ -1,5 +1,6 @@
-// What each cookie was in its source when it was last copied. Only what has changed there since is copied again, and a
-// cookie that has another value here by now is the site's own. No value is kept, only its digest.
+// Remembers each cookie as it was in its source when it was last copied, by a digest of its value. Only what has
+// changed in the source since is copied again. A cookie with another value in the built-in browser is the site's own by
+// now.
 import { hash } from "node:crypto";
 import { dirname, join } from "node:path";
 import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
@@ -15,20 +16,20 @@ interface Copy {
 const FILE = "browser-login-copies.json";
 const MAX_BYTES = 32 * 1024 * 1024;
 
-/** By the identities of the cookies. */
+/** The copied cookies, by their identities. */
 export class Copies {
   #copies = new Map<string, Copy>();
 
-  /** `here` is the value that the cookie has in the built-in browser; undefined where it has none. */
+  /** Tells whether to copy the cookie again. `here` is its value in the built-in browser, or undefined. */
   isDue(identity: string, { value, expiresAt }: LoginCookie, here: string | undefined, now: number): boolean {
     const copy = this.#copies.get(identity);
     if (copy?.digest !== digestOf(value)) return true;
-    // The same sign-in, for longer; nobody who has signed out or in here since gets it again.
+    // The same sign-in was only prolonged. Copy it unless the person has signed out or in again here.
     const hasRunOut = copy.expiresAt !== null && copy.expiresAt * 1000 < now;
     return copy.expiresAt !== expiresAt && (here === undefined ? hasRunOut : here === value);
   }
 
-  /** Whether the value here can't come from the import. */
+  /** Tells whether the value here can't come from the import. */
   isReplaced(identity: string, here: string | undefined): boolean {
     const copy = this.#copies.get(identity);
     return copy !== undefined && here !== undefined && copy.digest !== digestOf(here);
@@ -38,7 +39,7 @@ export class Copies {
     this.#copies.set(identity, { digest: digestOf(value), expiresAt });
   }
 
-  /** Forgets what the source no longer has. */
+  /** Forgets the cookies that the source no longer has. */
   keepOnly(identities: { has(identity: string): boolean }): void {
     for (const identity of this.#copies.keys()) if (!identities.has(identity)) this.#copies.delete(identity);
   }
@@ -47,7 +48,7 @@ export class Copies {
     this.#copies.clear();
   }
 
-  /** They lie beside the state of the import. */
+  /** Loads the copies, which lie beside the state of the import. */
   async load(statePath: string): Promise<void> {
     const path = join(dirname(statePath), FILE);
     const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES }).catch(() => "");

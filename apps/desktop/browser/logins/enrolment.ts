@@ -1,5 +1,5 @@
-// The profile and sites that the person has chosen, and the one place that works on them. There is one sync at a time;
-// whoever takes something back cancels it at once, and goes on when it has come to rest.
+// Keeps the profile and sites that the person has chosen, and is the one place that works on them. There is one sync at
+// a time. Whoever takes a choice back cancels the sync at once, and goes on when it has come to rest.
 
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { LoginSource } from "@tidewell/browser-logins";
@@ -19,7 +19,7 @@ import { SourceWorker, type WorkerOptions } from "./worker.ts";
 
 export interface EnrolmentOptions
   extends Pick<WorkerOptions, "pollIntervalMs" | "watchDebounceMs" | "watchSource"> {
-  /** Without one, nothing outlives the process. */
+  /** The file that keeps the choice. Without one, nothing outlives the process. */
   statePath: string | undefined;
   sources: LoginSources;
   readSourceCookies: SourceReader;
@@ -35,9 +35,9 @@ const NOTHING: SyncResult = { sites: [] };
 
 export class Enrolment {
   state = emptySyncState();
-  /** Whether this computer's organisation leaves it to the person. */
+  /** Whether the organisation leaves the import to the person. */
   isAllowed: boolean;
-  /** Counts what was taken back; work that began under another number is over. */
+  /** Counts the choices that were taken back. Work that began under another number is over. */
   epoch = 0;
   readonly copies = new Copies();
   readonly #options: EnrolmentOptions;
@@ -47,7 +47,7 @@ export class Enrolment {
   #loading: Promise<void> | undefined;
   #saving: Promise<void> | undefined;
   #syncing: Promise<SyncResult> | undefined;
-  /** The part of the sync that changes cookies; never fails. */
+  /** The part of the running sync that changes cookies. Never fails. */
   #writing: Promise<unknown> = Promise.resolve();
 
   constructor(options: EnrolmentOptions, isAllowed: boolean) {
@@ -70,7 +70,7 @@ export class Enrolment {
     this.state = { ...this.state, ...changes };
   }
 
-  /** One write serves all who ask before it begins. */
+  /** Writes the state. One write serves all callers who ask before it begins. */
   async save(): Promise<void> {
     const { statePath } = this.#options;
     if (!statePath) return;
@@ -82,7 +82,7 @@ export class Enrolment {
     await this.#saving;
   }
 
-  /** Ends what runs, and keeps any other from beginning until `work` is done. */
+  /** Ends the running sync, and lets no other begin until `work` is done. */
   async revoke<T>(work: (epoch: number) => Promise<T>): Promise<T> {
     const epoch = ++this.epoch;
     this.#revocations++;
@@ -111,14 +111,14 @@ export class Enrolment {
     if (this.#isActive) this.#worker.start();
   }
 
-  /** What runs stops before its next change, and nothing begins any more. */
+  /** Stops a running sync before its next change, and lets no other begin. */
   end(): void {
     this.epoch++;
     this.isAllowed = false;
     this.#worker.stop();
   }
 
-  /** Whoever asks while a sync runs gets the outcome of that one. */
+  /** Starts a sync, or returns the outcome of the one that runs. */
   async sync(): Promise<SyncResult> {
     if (!this.#isActive || this.#revocations > 0) {
       throw new Error("Browser login sync is paused or not configured.");
@@ -132,7 +132,9 @@ export class Enrolment {
     return this.#syncing;
   }
 
-  /** Brings over what was read, and notes how it went. `isAnew`: the person has just chosen it. */
+  /**
+   * Copies the cookies that were read, and notes how it went. `isAnew` means that the person has just chosen the sites.
+   */
   async bringOver(read: SourceRead, epoch: number, isAnew = false): Promise<SyncResult> {
     const { getSession, now } = this.#options;
     const isComplete = read.undecryptable === 0;
@@ -149,7 +151,8 @@ export class Enrolment {
       publish: (managed) => {
         const isLonger = managed.length > this.state.managedCookies.length;
         this.note({ managedCookies: managed });
-        // The app may be closed at any moment, and the next one has to know what it can remove.
+        // Save at once: the app may be closed at any moment, and its next process has to know which cookies it can
+        // remove.
         if (isLonger) void this.save().catch(() => {});
       },
     });
@@ -203,9 +206,9 @@ export class Enrolment {
   }
 
   #syncUnasked(): void {
-    // Whoever gave no key is not to be asked for it every few seconds.
+    // Don't ask again every few seconds for a key that the person has refused.
     if (this.state.errorCode?.startsWith("key_")) return;
-    // What came of it is in the state.
+    // The state holds the outcome, also that of a failure.
     this.sync().catch(() => {});
   }
 
@@ -215,12 +218,12 @@ export class Enrolment {
     try {
       const { path } = await this.#resolveSource();
       const { fingerprint } = await describeSourceFiles(path);
-      // A sync that was cut off for the sake of one site is still to be done for the others.
+      // A sync that was cut off to forget one site still has to be done for the others.
       const isCutOff = this.state.status === "syncing";
       if (isCutOff || fingerprint !== this.state.sourceFingerprint) this.#syncUnasked();
     } catch (error) {
       if (epoch !== this.epoch) return;
-      // Without a fingerprint, the next look that succeeds sets this right again.
+      // Without a fingerprint, the next look that succeeds starts a sync and clears the error.
       this.note({ status: "error", errorCode: syncErrorCode(error), sourceFingerprint: null });
     }
   }

@@ -11,7 +11,7 @@ test("profiles can be made in temporary folders only, and are then found like a 
   const evaluation = new LoginEvaluation(sync.sources);
   onTestFinished(() => evaluation.close());
   mkdirSync(join(home, "made"));
-  // Where nothing can be made in any case.
+  // In `/proc` no folder can be made, even by a faulty check.
   symlinkSync("/proc", join(home, "out"));
   symlinkSync(join(home, "elsewhere"), join(home, "made/link"));
   const refused = [

@@ -1,4 +1,5 @@
-// For trying the import out without a person's browser: profiles made for it, and a site that tells who is signed in.
+// Lets people try the import without their own browser: with profiles made for the purpose, and a site that tells who
+// is signed in.
 import { once } from "node:events";
 import { lstat } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
@@ -11,7 +12,7 @@ import { asText, ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
 import { type FirefoxStoreCookie, writeFirefoxStore } from "@tidewell/browser-logins/files";
 import { type LoginSources, type PublicSource, publicSource } from "./sources.ts";
 
-/** The `sid` cookie of a person who has signed in again. */
+/** Value of the `sid` cookie after the person has signed in again. */
 export const REFRESHED_SID = "refreshed";
 
 export class LoginEvaluation {
@@ -22,11 +23,11 @@ export class LoginEvaluation {
     this.#sources = sources;
   }
 
-  /** Only in a temporary folder: a person's own profile is never written. */
+  /** Writes a profile, only in a temporary folder: a person's own profile is never written. */
   async writeTestStore({ path, cookies }: { path?: unknown; cookies?: unknown }): Promise<PublicSource> {
     const given = nonBlank(path);
     if (!given) throw new Error("A file path is required.");
-    // Before anything is made there.
+    // Resolve links before anything is made there.
     const folder = await realTarget(dirname(resolve(given)));
     const allowed = process.platform === "win32" ? [tmpdir()] : [tmpdir(), "/tmp"];
     const roots = await Promise.all(allowed.map((root) => realTarget(root)));

@@ -15,12 +15,12 @@ import { removeLeftSnapshots } from "./snapshot.ts";
 export interface BrowserLoginNeeds
   extends Pick<BrowserLoginSyncOptions, "statePath" | "initialPolicyAllowed" | "getSession"> {
   desk: Pick<Desk, "messageBox">;
-  /** Nobody is asked, and the page can make profiles to try things out. */
+  /** For trials: nobody is asked, and the page can make profiles of its own. */
   isEvaluation: boolean;
 }
 
 export interface BrowserLogins {
-  /** For the page of a new main window, before it is loaded. */
+  /** Prepares the page of a new main window, before that page is loaded. */
   registerIpc(bridge: Pick<Bridge, "handle">): void;
   shutdown(): void;
 }
@@ -35,7 +35,7 @@ export function createBrowserLogins({ desk, isEvaluation, ...options }: BrowserL
   });
   const evaluation = isEvaluation ? new LoginEvaluation(sync.sources) : undefined;
   const requests: Record<string, (argument: unknown) => unknown> = {
-    // The page can only take the permission away.
+    // The page can only withdraw the permission, never give it.
     disableForManagedContext: () => sync.setPolicyAllowed(false),
     sources: () => sync.listSources(),
     preview: (request) => sync.preview(ensurePlainObject(request)),

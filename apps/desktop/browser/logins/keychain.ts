@@ -1,9 +1,9 @@
-// The password of a browser's cookies in the macOS keychain. The system may ask the person first.
+// Reads the password of a browser's cookies from the macOS keychain. The system may ask the person first.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { errorMessage } from "@tidewell/base/errors.ts";
 
-/** A person may have to find their own password first. */
+/** Leaves a person time to look up their own password. */
 const LIMIT_MS = 120_000;
 
 const FAILURES: [RegExp, string][] = [

@@ -27,7 +27,7 @@ let session: TestSession;
 beforeEach(() => {
   vi.unstubAllEnvs();
   home = temporaryHome();
-  // Where the copies lie.
+  // The import puts its copies of the database into this folder.
   vi.stubEnv("TMPDIR", home);
   firefox = firefoxProfile(home);
   session = new TestSession();
@@ -155,7 +155,7 @@ describe("an import that was set up", () => {
     });
     await setUp("shop.example");
     await sync.pause();
-    // Found first.
+    // This profile comes first in the list.
     firefoxProfile(home, "aa00.other").write(login("news.example", "1"));
     await expect(sync.resume()).rejects.toThrow("sync-cancelled");
     expect(await sync.getState()).toMatchObject({ selectedSites: ["news.example"], status: "synced" });
@@ -177,14 +177,14 @@ describe("an import that was set up", () => {
     expect(await sync.getState()).toMatchObject({ managedCookieCount: 1 });
 
     const next = create().sync;
-    // The same sign-in, for longer.
+    // A later end of the same sign-in is no new one.
     firefox.write({ ...ended, expiresAt: IN_A_DAY + 1 }, other("2"));
     await next.resume();
     expect(session.values).toEqual(values);
     firefox.write(login("shop.example", "new"), other("2"));
     await next.syncNow();
     expect(session.values).toEqual({ ...values, "shop.example sid": "new" });
-    // Nobody has looked since.
+    // The site changes its cookie after the last sync.
     await signIn("own");
     await next.disconnect({ forgetSynced: true });
     expect(session.values).toEqual({ "shop.example sid": "own" });
@@ -207,7 +207,7 @@ describe("an import that was set up", () => {
     firefox.write(login("shop.example", "1"));
     await sync.syncNow();
     expect(session.values).toEqual({});
-    // Gone by itself, as far as anybody knows.
+    // The cookie has run out by itself, as far as anybody knows.
     now = (soon + 120) * 1000;
     await sync.syncNow();
     expect(session.values).toEqual({ "shop.example sid": "1" });
@@ -243,7 +243,7 @@ describe("an import that was set up", () => {
     firefox.write(login("shop.example", "1"));
     const { setUp } = create({ watchSource: undefined, watchDebounceMs: 1 });
     await setUp("shop.example");
-    // The watching begins a moment after the set-up.
+    // Watching begins a moment after the set-up, so write until a change is noticed.
     await expect
       .poll(() => {
         firefox.write(login("shop.example", "2"));
@@ -264,7 +264,7 @@ describe("an import that was set up", () => {
 });
 
 describe("taking back", () => {
-  /** Holds the next write of the built-in browser; `begun` settles when it has come to that. */
+  /** Holds the next write of the built-in browser. `begun` settles when that write is due. */
   function holdWrites() {
     const { promise: gate, resolve: release } = later<void>();
     const { promise: begun, resolve: begin } = later<void>();
@@ -358,7 +358,7 @@ describe("taking back", () => {
     const mac = create({ platform: "darwin", readKeychainPassword });
     const reading = expect(mac.setUp("shop.example")).rejects.toThrow("sync-cancelled");
     await asked.promise;
-    // The system's question may stay open for minutes.
+    // Disconnecting must not wait for the system's question, which may stay open for minutes.
     await mac.sync.disconnect({ forgetSynced: true });
     password.resolve("pw");
     await reading;
@@ -435,7 +435,7 @@ describe("a browser that seals its cookies", () => {
     password.resolve("pw");
     expect(await resuming).toEqual({ sites: [] });
     expect(session.values).toEqual({ "shop.example sid": "1" });
-    // A key that came too late is not kept.
+    // A key that came too late is not kept, so the system is asked again.
     await sync.resume();
     expect(readKeychainPassword).toHaveBeenCalledTimes(3);
     expect(session.values).toEqual({ "shop.example sid": "2" });

@@ -1,5 +1,6 @@
-// Brings the sign-ins of one of the person's browsers into the built-in one, for the sites that they choose, and keeps
-// them in step until they take that back. Nothing is read before they have agreed; taking back needs no question.
+// Copies the sign-ins of one of the person's browsers into the built-in one, for the sites that they choose, and keeps
+// both in step until the person takes that back. Nothing is read before they have agreed. Taking back needs no
+// question.
 import { randomUUID } from "node:crypto";
 import { asText } from "@tidewell/base/values.ts";
 import {
@@ -40,7 +41,7 @@ export interface Confirmation {
 export interface BrowserLoginSyncOptions
   extends SourceOptions,
     Partial<Omit<EnrolmentOptions, "sources" | "readSourceCookies" | "getSession">> {
-  /** Of the built-in browser; asked for each time. */
+  /** Returns the session of the built-in browser. Called for each use, as the session may change. */
   getSession(): CookieSession;
   confirmUserAction(confirmation: Confirmation): Promise<boolean>;
   openDatabase?(path: string): CookieDatabase;
@@ -107,7 +108,7 @@ export class BrowserLoginSync {
     };
   }
 
-  /** What there is to choose from, without a single value. */
+  /** Lists the sites to choose from, without the value of any cookie. */
   async preview({ sourceId }: { sourceId?: unknown }) {
     await this.#requireAllowed();
     for (const [id, { createdAt }] of this.#previews) {
@@ -143,7 +144,8 @@ export class BrowserLoginSync {
 
     const enrolment = this.#enrolment;
     const { epoch } = enrolment;
-    // The system may ask for the key, so nothing waits for this. What was followed so far goes on.
+    // Read before the sync in use is stopped: the system may ask the person for the key, and nothing should wait for
+    // that.
     const read = await this.#readSourceCookies(source, { sites });
     await this.#requireAllowed();
     if (epoch !== enrolment.epoch) throw new Error(CANCELLED);
@@ -177,16 +179,17 @@ export class BrowserLoginSync {
     const source = enrolled();
     await this.#confirm({ action: "resume", source }, "Resuming browser login sync was cancelled.");
     await enrolment.change(async () => {
-      // Another profile may have taken its place while the question was open.
+      // Another profile may have been chosen while the question was open.
       if (enrolled().id !== source.id) throw new Error(CANCELLED);
       enrolment.note({ userEnabled: true, status: "syncing" });
-      // Not before the sync below can begin: a look in between would ask for the key, and then that sync once more.
+      // Watch the source only now, when the sync below can begin. A look in between would ask for the key, and the sync
+      // would ask once more.
       await enrolment.save().finally(() => enrolment.follow());
     });
     return enrolment.sync();
   }
 
-  /** What was copied stays, and can still be removed. */
+  /** Pauses the sync. Copied cookies stay, and can still be removed. */
   pause(): Promise<PublicState> {
     return this.#enrolment.revoke(async () => {
       await this.#disable({ status: "paused" });
@@ -199,22 +202,22 @@ export class BrowserLoginSync {
     return this.#enrolment.revoke(() => this.#stopSite(target));
   }
 
-  /** Ends it all; what was copied goes only if that is wished. */
+  /** Ends the import. Copied cookies are removed only with `forgetSynced`. */
   disconnect({ forgetSynced }: { forgetSynced?: unknown }): Promise<SyncResult> {
     return this.#enrolment.revoke(() => this.#disconnect(forgetSynced === true));
   }
 
-  /** Signs the built-in browser out of a site, whoever has signed in there. */
+  /** Signs the built-in browser out of a site, including sign-ins that the person has made there. */
   async forgetSite(site: unknown): Promise<{ site: string; removed: number }> {
     const target = requireSite(site, "Choose a site to sign out of.");
     return this.#enrolment.revoke(async () => {
-      // Signing out goes on even if the sync of the site can't be stopped cleanly.
+      // Sign out even if the site's sync can't be stopped cleanly.
       await this.#stopSite(target).catch(() => {});
       return { site: target, removed: await signOutOfSite(this.#options.getSession(), target) };
     });
   }
 
-  /** Leaves the built-in browser as if it had never been used. */
+  /** Empties the built-in browser, as if it had never been used. */
   forgetAll(): Promise<{ ok: true }> {
     return this.#enrolment.revoke(async () => {
       await this.#disconnect(false);
@@ -228,7 +231,7 @@ export class BrowserLoginSync {
     return groupCookiesIntoSites(cookies.map(fromStoreCookie), { now: this.#now() });
   }
 
-  /** Switching it on again brings nothing back by itself. */
+  /** Applies the organisation's policy. Allowing the import again brings nothing back by itself. */
   async setPolicyAllowed(value: unknown): Promise<PublicState> {
     const enrolment = this.#enrolment;
     const isAllowed = value === true;
@@ -240,14 +243,14 @@ export class BrowserLoginSync {
     return this.getState();
   }
 
-  /** At once, and without writing: the next process knows what this one has done. */
+  /** Ends the import at once and writes nothing: the stored state is up to date. */
   shutdown(): void {
     this.#enrolment.end();
     this.#previews.clear();
     this.sources.forgetKeys();
   }
 
-  /** To be called again after every longer wait: the organisation's policy may have changed. */
+  /** Checks the policy. Call this again after every longer wait, as the organisation may have changed it. */
   async #requireAllowed(): Promise<void> {
     await this.#enrolment.load();
     if (!this.#enrolment.isAllowed) {
@@ -260,7 +263,7 @@ export class BrowserLoginSync {
     await this.#requireAllowed();
   }
 
-  /** Until the person agrees anew. */
+  /** Switches the sync off until the person agrees anew. */
   async #disable(changes: Partial<BrowserLoginSyncState>): Promise<void> {
     this.sources.forgetKeys();
     this.#enrolment.note({ userEnabled: false, errorCode: null, ...changes });
@@ -273,7 +276,7 @@ export class BrowserLoginSync {
     const others = managedCookies.filter(({ site }) => site !== target);
     const { sites, failedCookies } = await this.#remove(managedCookies.filter(({ site }) => site === target));
     const left = { managedCookies: [...others, ...failedCookies] };
-    // Some cookies could not be removed: the site stays chosen, so that the person can try again.
+    // If some cookies could not be removed, the site stays chosen, so that the person can try again.
     if (failedCookies.length > 0) await this.#disable({ ...left, ...REMOVAL_FAILED });
     else {
       const selected = selectedSites.filter((site) => site !== target);

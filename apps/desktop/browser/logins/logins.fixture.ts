@@ -1,4 +1,4 @@
-// A person's home with a browser profile in it, and the import as the app makes it, with every question answered.
+// Makes a home with a browser profile in it, and the import as the app makes it, with every question answered.
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -16,7 +16,7 @@ export function temporaryHome(): string {
   return home;
 }
 
-/** Everything a sign-in's cookie is, unless told otherwise. */
+/** Makes the cookie of a sign-in, with usual values for all that a test doesn't name. */
 export function login(
   host: string,
   value: string,
@@ -47,7 +47,7 @@ export function createLogins(options: Options) {
     },
   });
   onTestFinished(() => sync.shutdown());
-  /** As a person does it: the first profile found, and these of its sites. */
+  /** Sets the import up as a person does: takes the first profile, and these of its sites. */
   const setUp = async (...sites: string[]) => {
     const { profiles } = await sync.listSources();
     const { previewId } = await sync.preview({ sourceId: profiles[0]?.id });
@@ -56,7 +56,7 @@ export function createLogins(options: Options) {
   return { sync, asked, setUp };
 }
 
-/** Something that a test brings about when it wants to. */
+/** Makes a promise that the test settles when it wants to. */
 export function later<T>() {
   let resolve = (_value: T) => {};
   const promise = new Promise<T>((settle) => {
@@ -68,9 +68,9 @@ export function later<T>() {
 /** A built-in browser that keeps its cookies in a list, and can be made to take its time or to fail. */
 export class TestSession implements CookieSession {
   stored: Cookie[] = [];
-  /** Awaited by the next change alone. */
+  /** The next change waits for this, and only that one. */
   gate: Promise<unknown> | undefined;
-  /** Told of each change before the gate. */
+  /** Called at each change, before the gate. */
   onChange = (_name: string) => {};
 
   get values(): Record<string, string> {

@@ -1,4 +1,4 @@
-// The cookies that the import has put into the built-in browser, and only these, are its to replace and remove.
+// Replaces and removes cookies in the built-in browser, but only those that the import has put there.
 import {
   cookieAddress,
   cookiesForSites,
@@ -10,7 +10,7 @@ import {
 import type { Partition } from "../../shell/index.ts";
 import type { Copies } from "./copies.ts";
 
-/** The built-in browser's session, as far as it matters here. */
+/** The parts of the built-in browser's session that the import uses. */
 export type CookieSession = Pick<Partition, "cookies" | "clear">;
 
 export interface ManagedCookie {
@@ -32,7 +32,7 @@ export function managedCookie({ host, name, path, secure }: LoginCookie): Manage
   return { host, name, path: path || "/", secure, site: registrableDomain(host) };
 }
 
-/** A cookie for a host alone and one for the hosts below it as well are two. */
+/** Identifies a cookie. One for a host alone, and one for the hosts below it as well, are two different cookies. */
 export function cookieIdentity({ host, path, name }: Pick<LoginCookie, "host" | "path" | "name">): string {
   return `${host.toLowerCase()}\0${path || "/"}\0${name}`;
 }
@@ -41,24 +41,24 @@ export const CANCELLED = "sync-cancelled";
 
 export interface Reconciliation {
   session: CookieSession;
-  /** As they were read from the source. */
+  /** The cookies as read from the source. */
   cookies: readonly LoginCookie[];
-  /** The chosen ones. */
+  /** The sites that the person has chosen. */
   sites: readonly string[];
   managed: readonly ManagedCookie[];
   copies: Copies;
-  /** The person has just chosen these sites, whatever they were signed in to here before. */
+  /** True if the person has just chosen these sites. Their cookies then replace any sign-in made here. */
   isAnew: boolean;
-  /** Whether a cookie that wasn't read is really gone. */
+  /** False if some cookies could not be read. One that is missing may then still exist in the source. */
   isComplete: boolean;
   now(): number;
-  /** Asked around every change; once it is false, there are no more. */
+  /** Checked around every change. Once it returns false, there are no more changes. */
   isCurrent(): boolean;
-  /** Called at once with every change, so that a cancellation knows all that is there. */
+  /** Called at once with every change, so that a cancellation knows all the cookies that are there. */
   publish(managed: ManagedCookie[]): void;
 }
 
-/** Brings over what has changed in the source, and leaves alone what the sites have made here since. */
+/** Copies what has changed in the source. What the sites have changed here since stays as it is. */
 export async function reconcileCookies(work: Reconciliation): Promise<SiteTally[]> {
   const { session, cookies, sites, copies, isAnew, isComplete, isCurrent, now } = work;
   const wanted = new Map(
@@ -109,7 +109,7 @@ export async function reconcileCookies(work: Reconciliation): Promise<SiteTally[
   return tallies.changed;
 }
 
-/** Those that a site has replaced since stay, and are nobody's but the site's. */
+/** Removes copied cookies. Those that a site has replaced since stay, and count as the site's own from now on. */
 export async function removeManagedCookies(
   session: CookieSession,
   cookies: readonly ManagedCookie[],
@@ -127,7 +127,10 @@ export async function removeManagedCookies(
   return { sites: tallies.changed, failedCookies };
 }
 
-/** By the identities of the cookies. Of a browser that can't tell, each change will fail by itself. */
+/**
+ * Returns the values in the built-in browser by the identities of the cookies. If the browser can't be read, the values
+ * are missing, and each change will fail by itself.
+ */
 async function valuesIn({ cookies }: CookieSession): Promise<ReadonlyMap<string, string>> {
   const all = await cookies.all().catch(() => []);
   const ordinary = all.filter(({ partitionKey }) => !partitionKey);

@@ -1,4 +1,4 @@
-// One read of a profile's cookies.
+// Reads the cookies of a profile once.
 import type { LoginCookie, LoginSource } from "@tidewell/browser-logins";
 import {
   type CookieDatabase,
@@ -14,15 +14,15 @@ import type { LoginSources } from "./sources.ts";
 
 export interface SourceRead {
   cookies: LoginCookie[];
-  /** Cookies that are missing here because their values could not be read. */
+  /** Number of cookies that are missing in the list because their values could not be read. */
   undecryptable: number;
-  /** Of the files as they were read. */
+  /** Fingerprint of the files as they were read. */
   fingerprint: string;
 }
 
 export type SourceReader = (source: LoginSource, wanted: Wanted) => Promise<SourceRead>;
 
-/** Values only of cookies that no script of a page can read, as those of sign-ins are. */
+/** What to read. Values come only with cookies that no script of a page can read, as those of sign-ins are. */
 type Wanted = { sites: readonly string[] } | { metadataOnly: true };
 
 export function createSourceReader(

@@ -1,8 +1,8 @@
-// Signs the built-in browser out of one site: all its cookies go, and whatever else it has stored.
+// Signs the built-in browser out of one site, by removing all its cookies and whatever else the site has stored.
 import { cookieAddress, fromStoreCookie, registrableDomain } from "@tidewell/browser-logins";
 import type { CookieSession } from "./managed-cookies.ts";
 
-/** The number of cookies that were there. */
+/** Returns the number of removed cookies. */
 export async function signOutOfSite(session: CookieSession, site: string): Promise<number> {
   const cookies = (await session.cookies.all()).filter(({ domain }) => registrableDomain(domain) === site);
   for (const cookie of cookies) {

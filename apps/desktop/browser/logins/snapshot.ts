@@ -1,4 +1,5 @@
-// Copies of a browser's cookie database that no write has torn, each for one read. The browser's own is never opened.
+// Copies a browser's cookie database for one read, so that no write can tear it. The browser's own file is never opened
+// as a database.
 import { hash } from "node:crypto";
 import { rmSync } from "node:fs";
 import { copyFile, lstat, mkdtemp, readdir, rm, stat } from "node:fs/promises";
@@ -10,7 +11,7 @@ import { sqliteCompanionFiles } from "@tidewell/browser-logins/files";
 
 export interface SourceFile {
   filePath: string;
-  /** What follows the database's own path. */
+  /** The file's ending after the path of the database, such as "-wal". */
   suffix: string;
   size: number;
   mtimeMs: number;
@@ -22,7 +23,7 @@ export interface Snapshot {
   fingerprint: string;
 }
 
-/** The fingerprint changes with every write, and costs no reading. */
+/** Lists the files of a database. The fingerprint changes with every write, and needs no reading. */
 export async function describeSourceFiles(
   path: string,
 ): Promise<{ files: SourceFile[]; fingerprint: string }> {
@@ -40,17 +41,18 @@ export async function describeSourceFiles(
 const ATTEMPTS = 3;
 const PREFIX = "tidewell-login-sync-";
 
-/** The app may end in the middle of a read. */
+/** Folders of the present copies. They are removed at exit, as the app may end in the middle of a read. */
 const open = new Set<string>();
 process.on("exit", () => {
   for (const folder of open) rmSync(folder, { recursive: true, force: true });
 });
 
-/** The caller removes its folder. */
+/** Copies the database. The caller must remove the folder. */
 export async function copyStableSource(path: string): Promise<Snapshot> {
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const before = await describeSourceFiles(path);
-    // Only this user can look into it. The name tells a later process whether it is still in use.
+    // `mkdtemp` makes a folder that only this user can look into. The process id in its name tells later processes
+    // whether the copy is still in use.
     const folder = await mkdtemp(join(tmpdir(), `${PREFIX}${process.pid}-`));
     open.add(folder);
     const copy = join(folder, "cookies.sqlite");
@@ -73,15 +75,15 @@ export async function removeSnapshot(folder: string): Promise<void> {
   open.delete(folder);
 }
 
-/** Those of processes that were killed while they read; to be called before this one reads. */
+/** Removes the copies of processes that were killed while they read. Call this before this process reads anything. */
 export async function removeLeftSnapshots(): Promise<void> {
   for (const name of await readdir(tmpdir())) {
     const owner = name.startsWith(PREFIX) ? Number.parseInt(name.slice(PREFIX.length), 10) : Number.NaN;
-    // A process id comes back, soonest where few programs run.
+    // The system reuses process ids, soonest where few programs run. A copy with our own id is therefore an old one.
     if (Number.isNaN(owner) || (owner !== process.pid && processAlive(owner))) continue;
     const folder = join(tmpdir(), name);
     const found = await lstat(folder).catch(ifMissing);
-    // Anybody may put a folder there, and change it while it is being removed.
+    // Other users may put a folder here, and change it while it is being removed. So only our own folders go.
     if (found?.isDirectory() && found.uid === (process.getuid?.() ?? 0)) await removeSnapshot(folder);
   }
 }

@@ -1,4 +1,4 @@
-// The browser profiles of this computer, and the keys to their cookies.
+// Finds the browser profiles of this computer, and keeps the keys to their cookies.
 import { homedir } from "node:os";
 import { importSourceAvailability, type LoginSource } from "@tidewell/browser-logins";
 import {
@@ -16,7 +16,7 @@ export interface SourceOptions {
   readKeychainPassword?: (service: string) => Promise<string>;
 }
 
-/** What anybody but this process may know of a profile. */
+/** The facts of a profile that may leave this process. */
 export type PublicSource = Pick<LoginSource, "id" | "browser" | "label" | "profile">;
 
 export function publicSource({ id, browser, label, profile }: PublicSource): PublicSource {
@@ -34,7 +34,7 @@ export class LoginSources {
     this.platform = options.platform ?? process.platform;
   }
 
-  /** Looks again each time: browsers come and go. */
+  /** Looks for profiles anew each time, as browsers come and go. */
   async discoverProfiles(): Promise<LoginSource[]> {
     const { platform } = this;
     const { home = homedir(), env = process.env } = this.#options;
@@ -54,7 +54,7 @@ export class LoginSources {
     return source;
   }
 
-  /** A profile that no search would find. */
+  /** Adds a profile that no search would find. */
   add(source: LoginSource): void {
     this.#added.set(source.id, source);
   }
@@ -72,7 +72,7 @@ export class LoginSources {
     return key;
   }
 
-  /** A key that the system is still being asked for isn't kept either. */
+  /** Forgets all keys, also one that the system is still being asked for. */
   forgetKeys(): void {
     this.#keys = new Map();
   }

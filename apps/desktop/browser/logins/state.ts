@@ -1,4 +1,4 @@
-// What is remembered of the import: which profile, which sites, which cookies it has brought. Never a value.
+// The stored state of the import: which profile, which sites, and which cookies were copied. Never a cookie's value.
 
 import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
@@ -9,7 +9,7 @@ import { type PublicSource, publicSource } from "./sources.ts";
 
 export interface BrowserLoginSyncState {
   version: 1;
-  /** Given by the person, and never longer than the process lives. */
+  /** Whether the person has agreed. Holds no longer than the process lives. */
   userEnabled: boolean;
   source: PublicSource | null;
   selectedSites: string[];
@@ -18,7 +18,7 @@ export interface BrowserLoginSyncState {
   /** Milliseconds since 1970. */
   lastSyncedAt: number | null;
   errorCode: SyncErrorCode | null;
-  /** Of the source as it was last read. */
+  /** Fingerprint of the source when it was last read. */
   sourceFingerprint: string | null;
 }
 
@@ -55,12 +55,12 @@ const FAILURES: [RegExp, SyncErrorCode][] = [
   [/app-bound-encryption/i, "unsupported_encryption"],
 ];
 
-/** The page gets only the code. */
+/** Turns a failure into its code, which is all that the page gets. */
 export function syncErrorCode(error: unknown): SyncErrorCode {
   return FAILURES.find(([words]) => words.test(String(error)))?.[1] ?? "read_failed";
 }
 
-/** Far more than a state takes. */
+/** Far more than any real state needs. */
 const MAX_BYTES = 32 * 1024 * 1024;
 
 export async function readSyncState(path: string): Promise<BrowserLoginSyncState> {
@@ -83,7 +83,7 @@ export function writeSyncState(path: string, state: BrowserLoginSyncState): Prom
   return writeFileAtomic(path, jsonFileText(stored), { mode: 0o600 });
 }
 
-/** Whatever the file says, a new process reads no browser before the person has agreed again. */
+/** Checks a stored state. Whatever the file says, a new process reads no browser before the person has agreed again. */
 export function normalizePersistedState(stored: unknown): BrowserLoginSyncState {
   const state = emptySyncState();
   if (!isRecord(stored) || Number(stored.version) !== state.version || !isPublicSource(stored.source)) {
@@ -105,7 +105,7 @@ function isPublicSource(value: unknown): value is PublicSource {
   return isRecord(value) && [value.id, value.browser, value.label, value.profile].every(isText);
 }
 
-/** Each once, sorted; none if it is not a list. */
+/** Returns the sites sorted and without repetition, or none if the argument is no list. */
 export function normalizeSites(sites: unknown): string[] {
   if (!Array.isArray(sites)) return [];
   const domains = sites.map((site) => registrableDomain(asText(site))).filter((site) => site !== "");

@@ -1,4 +1,5 @@
-// Follows a browser's cookie database: its folder's notices, and a look every few seconds for what they leave out.
+// Follows a browser's cookie database, by the notices for its folder and by a look every few seconds for changes
+// without a notice.
 import { watch } from "node:fs";
 import { basename, dirname } from "node:path";
 
@@ -9,11 +10,11 @@ export type WatchSource = (
 ) => void;
 
 export interface WorkerOptions {
-  /** 0: never. */
+  /** 0 switches the regular looks off. */
   pollIntervalMs: number;
   watchDebounceMs: number;
   watchSource: WatchSource;
-  /** The database to follow. */
+  /** Finds the database to follow. */
   findPath(): Promise<string>;
   onPoll(): void;
   onChange(): void;
@@ -36,7 +37,7 @@ export class SourceWorker {
       const timer = setInterval(onPoll, pollIntervalMs).unref();
       signal.addEventListener("abort", () => clearInterval(timer));
     }
-    // Without notices, the looks have to do.
+    // If the folder can't be watched, the regular looks have to do.
     this.#watch(signal).catch(() => {});
   }
 

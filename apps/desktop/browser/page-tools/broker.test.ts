@@ -1,4 +1,4 @@
-// What the agent is answered when something is not as it was, with pages that do as the test says.
+// Checks what the agent is answered when something has changed meanwhile. The pages do as each test says.
 import { beforeEach, expect, it } from "vitest";
 import type { Frame } from "../../shell/index.ts";
 import { createWebMcpBroker, type WebMcpBroker } from "./broker.ts";
@@ -193,7 +193,7 @@ it("runs nothing without a yes, nor when the conversation has lost the tab since
   expect(await run({ toolId: await handle() })).toMatchObject({ code: "webmcp_failed" });
   refusal = undefined;
   broker = start({
-    // While this is found out, the page goes elsewhere.
+    // The page navigates while its access is checked.
     assertTabAccess: async () => void (asked.length > 0 && revision++),
   });
   expect(await run({ toolId: await handle() })).toMatchObject({ code: "stale_tool" });
@@ -220,7 +220,7 @@ it("keeps the result from the agent without a second yes, or when it may no long
     },
   });
   await run({ toolId: await handle() });
-  // The question about the run alone.
+  // Only the question about the run was asked, none about the result.
   expect(asked).toHaveLength(1);
   expect(lost).toMatchObject({ code: "webmcp_failed", mayHaveChangedState: true });
   expect(JSON.stringify([withheld, lost])).not.toContain("done");

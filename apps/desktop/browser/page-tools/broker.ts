@@ -1,5 +1,5 @@
-// The agent's way to the tools of sites: lists them under handles that hold for one conversation and one document, and
-// lets `tool-run.ts` use them.
+// The agent's way to the tools of sites. Lists them under handles that hold for one conversation and one document, and
+// has `tool-run.ts` use them.
 
 import { nonBlank } from "@tidewell/base/values.ts";
 import type { SiteTool } from "@tidewell/types";
@@ -11,12 +11,12 @@ import { ToolAccess, type WebMcpBrokerOptions } from "./tool-access.ts";
 import { type RunRequest, ToolRun } from "./tool-run.ts";
 
 export interface WebMcpBroker {
-  /** Like `executeTool`, answers a record for whatever goes wrong, and never fails. */
+  /** Lists the tools. Like `executeTool`, returns a record for whatever goes wrong, and never fails. */
   listTools(request: { tabId?: unknown; sessionId: string }): Promise<object>;
   executeTool(request: RunRequest, options?: { signal?: AbortSignal }): Promise<object>;
-  /** Every handle of the tab ends at once. */
+  /** Ends every handle of the tab at once. */
   invalidateTab(tabId: string): void;
-  /** For the person: handles stay as they are. */
+  /** Counts the tools for the person. Handles stay as they are. */
   refreshTabToolCount(tabId: string): Promise<number>;
 }
 

@@ -7,7 +7,7 @@ const TOOL = { name: "order", title: null, description: "Orders\u0000 it " };
 
 const withSchema = (inputSchema: unknown) => sanitizeSiteTool({ ...TOOL, inputSchema }, FRAME);
 
-/** Each definition applies the next one twice. */
+/** Makes a schema in which each definition applies the next one twice. */
 function doubled(levels: number, apply: (ref: object) => object): object {
   const names = Array.from({ length: levels }, (_, at) => `d${at}`);
   const $defs = names.map((name, at) => [name, apply({ $ref: `#/$defs/d${at + 1}` })]);
@@ -29,7 +29,7 @@ it("makes a clean descriptor, and the same digest for the same tool", () => {
     trust: "untrusted-site-content",
   });
   expect(withSchema({ required: ["a"], type: "object" }).digest).toBe(one.digest);
-  // A key that would be lost in a careless copy.
+  // "__proto__" is a key that a careless copy would lose.
   expect(withSchema({ const: JSON.parse('{"__proto__":1}') }).digest).not.toBe(
     withSchema({ const: {} }).digest,
   );

@@ -11,7 +11,7 @@ export interface SiteToolDescriptor {
   title: string;
   description: string;
   inputSchema?: SiteSchema;
-  /** What the site claims; nothing rests on it. */
+  /** Claims of the site, on which no decision rests. */
   annotations: { readOnlyHint: boolean; untrustedContentHint: boolean };
   origin: string;
   trust: typeof UNTRUSTED;
@@ -19,9 +19,9 @@ export interface SiteToolDescriptor {
 
 export interface SanitizedSiteTool {
   descriptor: SiteToolDescriptor;
-  /** Two descriptors with the same one are the same. */
+  /** Equal for equal descriptors, and only for those. */
   digest: string;
-  /** Fails with what is wrong with the input. */
+  /** Fails with a description of what is wrong with the input. */
   assertInput(input: unknown): void;
 }
 
@@ -72,7 +72,10 @@ export function toolName(raw: unknown): string | undefined {
   return typeof name === "string" && TOOL_NAME_PATTERN.test(name) ? name : undefined;
 }
 
-/** Returns undefined for a document that anybody on its way here could have written. */
+/**
+ * Returns the frame's origin, or undefined if the document came unprotected, so that anybody on its way could have
+ * written it.
+ */
 export function frameOrigin({ url }: Pick<Frame, "url">): string | undefined {
   if (!URL.canParse(url)) return undefined;
   const { protocol, hostname, origin } = new URL(url);
@@ -80,7 +83,7 @@ export function frameOrigin({ url }: Pick<Frame, "url">): string | undefined {
   return isSafe ? origin : undefined;
 }
 
-/** `execute.js` of the page scripts cleans in the same way. */
+/** Cleans a text. `execute.js` of the page scripts must clean in the same way. */
 function sanitizeText(value: unknown, maxLength: number, label: string): string {
   if (typeof value !== "string") throw refused(`${label} must be a string.`);
   const text = value.replace(CONTROL, "").trim();

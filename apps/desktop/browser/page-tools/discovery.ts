@@ -11,7 +11,7 @@ export interface FoundTool extends SanitizedSiteTool {
 
 export interface Discovery {
   tools: FoundTool[];
-  /** Why the others are none. */
+  /** The other tools, each with the reason why it was refused. */
   rejectedTools: object[];
 }
 
@@ -23,7 +23,7 @@ export interface FrameAccess {
 const MAX_FRAMES_PER_TAB = 64;
 const MAX_TOOLS_PER_TAB = 128;
 
-/** The frames that are looked at, the main one first. */
+/** Returns the frames to search for tools, the main one first. */
 export function listFramesForTab(page: ToolPage | undefined): readonly Frame[] {
   return page?.frames.slice(0, MAX_FRAMES_PER_TAB) ?? [];
 }
@@ -41,7 +41,7 @@ export async function discoverTools(page: ToolPage, access: FrameAccess): Promis
     for (const raw of Array.isArray(tools) ? tools.slice(0, MAX_TOOLS_PER_FRAME) : []) {
       if (found.tools.length === MAX_TOOLS_PER_TAB) return found;
       add(found, raw, frame);
-      // A site can make each of them a few milliseconds of work.
+      // Let other work go on: a site can make each tool cost a few milliseconds.
       await nextTurn();
     }
   }

@@ -1,5 +1,5 @@
-// Why a site's tool could not be listed or used, as the agent is told. Only failures made here say why in words of their
-// own: any other could hold what a site said.
+// Failures of a site's tool, as the agent is told of them. Only failures made here carry a text of their own: the text
+// of any other could come from the site.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { UNTRUSTED } from "../agent/failure.ts";
 
@@ -13,7 +13,7 @@ export class WebMcpBrokerError extends Error {
   }
 }
 
-/** For failures after which nobody knows what the site has done. */
+/** Added to failures after which nobody knows what the site has done. */
 export interface SafetyNote {
   warning: string;
   mayHaveChangedState: boolean;

@@ -26,13 +26,13 @@ describe("what a response says of tools", () => {
 
 describe("what the element around a frame passes on", () => {
   it.each([
-    // Of its own origin, until the element says something of tools.
+    // A frame of the same origin may, unless the element names tools and excludes it.
     ["", A, A, true],
     ["camera", A, A, true],
     ["camera; tools 'none'; fullscreen", A, A, false],
     ["tools 'self'", A, A, true],
     [`tools ${B}`, A, A, false],
-    // To another one, only what is said.
+    // A frame of another origin may only if the element says so.
     ["", B, B, false],
     ["tools", B, B, true],
     ["tools", C, B, false],

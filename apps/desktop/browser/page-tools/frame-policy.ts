@@ -1,5 +1,5 @@
-// Whether a frame of a tab may offer tools: what responses said, how the frame is held, and what its document is. None of
-// it comes from the site's scripts. Whatever cannot be found out is a no.
+// Decides whether a frame of a tab may offer tools, by the responses' headers, the element that holds the frame, and
+// its document. Nothing is taken from the site's scripts. Whatever can't be found out counts as a no.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { type Frame, type Partition, type ResponseHeaders, SHELL_WORLD } from "../../shell/index.ts";
@@ -26,9 +26,9 @@ export interface FramePolicyVerdict {
 }
 
 export interface WebMcpFramePolicy {
-  /** Before the first page is made, so that no response is missed. */
+  /** Starts to read the responses. Call this before the first page is made, so that none is missed. */
   install(): void;
-  /** Never fails. */
+  /** Checks a frame. Never fails. */
   checkFrame(frame: Frame): Promise<FramePolicyVerdict>;
 }
 
@@ -47,7 +47,9 @@ export function createWebMcpFramePolicy(
 
 class FramePolicy implements WebMcpFramePolicy {
   readonly #session: Pick<Partition, "pages" | "onResponseHeaders">;
-  /** By document: a response may still turn out to be a download, or nothing at all, and the old document stays. */
+  /**
+   * Responses by document. One may still turn out to be a download, or nothing at all, and then the old document stays.
+   */
   readonly #responses = new WeakMap<Frame, Map<string, FrameResponse>>();
   #isInstalled = false;
 
@@ -99,13 +101,16 @@ class FramePolicy implements WebMcpFramePolicy {
     return isDelegated ? undefined : "missing_iframe_delegation";
   }
 
-  /** Of the frame's own side out of the site's reach; about the element that holds `child`, if one is named. */
+  /**
+   * Asks our own script in the frame, which the site can't reach. With `child`, the question is about the element that
+   * holds that frame.
+   */
   async #ask(frame: Frame, name: string, child?: Frame): Promise<JsonRecord> {
     const top = chainTo(frame)[0];
     const page = this.#session.pages.find(({ mainFrame }) => mainFrame === top);
     if (!page) return {};
     const answer = withDeadline(PROBE_TIMEOUT_MS, async () => {
-      // By the browser's number: places in a list of frames differ where some stand in shadow trees.
+      // Name the element by the browser's number: places in a list of frames differ where some stand in shadow trees.
       const element = child && (await holderOf(page, child));
       return page.tell(SHELL_WORLD, name, null, frame, { element });
     });
@@ -124,7 +129,10 @@ class FramePolicy implements WebMcpFramePolicy {
     this.#responses.set(frame, responses);
   }
 
-  /** A document without a response of its own, such as an empty one, keeps to the last that the frame had. */
+  /**
+   * Returns the response of the frame's document. One without a response, such as an empty document, keeps to the last
+   * that the frame had.
+   */
   #responseOf(frame: Frame): FrameResponse {
     const responses = this.#responses.get(frame);
     return responses?.get(frame.documentId) ?? [...(responses?.values() ?? [])].at(-1) ?? NO_RESPONSE;
@@ -133,7 +141,7 @@ class FramePolicy implements WebMcpFramePolicy {
 
 const NO_RESPONSE: FrameResponse = { permissionsPolicy: "", originAgentCluster: "" };
 
-/** Whether the header lets the target's documents offer tools; undefined if it says nothing of tools. */
+/** Tells whether the header lets the target's documents offer tools. Undefined if the header says nothing of tools. */
 export function permissionsPolicyAllows(
   header: string,
   documentOrigin: string,
@@ -148,7 +156,7 @@ export function permissionsPolicyAllows(
   );
 }
 
-/** Whether the element that holds a frame passes the right to offer tools on to what the frame shows. */
+/** Tells whether the element that holds a frame passes on the right to offer tools. */
 export function iframeAllowsTools(
   allow: string,
   parentOrigin: string,
@@ -159,12 +167,12 @@ export function iframeAllowsTools(
   const words = directives.find(([feature]) => feature?.toLowerCase() === "tools")?.slice(1);
   if (!words) return childOrigin === parentOrigin;
   const keywords = { self: parentOrigin, src: sourceOrigin };
-  // Named without origins, it is for the address in the element, and not for where the frame has gone since.
+  // "tools" without origins is meant for the address in the element, not for where the frame has gone since.
   if (words.length === 0) return childOrigin === sourceOrigin;
   return words.some((word) => names(unquoted(word), childOrigin, keywords));
 }
 
-/** Whether a word of either list stands for the origin. */
+/** Tells whether a word of the header or of the `allow` attribute stands for the origin. */
 function names(word: string, origin: string, keywords: Record<string, string | undefined>): boolean {
   const keyword = word.toLowerCase();
   if (word === "*") return true;
@@ -176,14 +184,14 @@ function unquoted(word: string): string {
   return word.replace(/^["']/, "").replace(/["']$/, "");
 }
 
-/** Returns undefined for an origin that nobody else can have. */
+/** Returns undefined for an opaque origin, which equals no other. */
 function serializedOrigin(value: unknown): string | undefined {
   const text = String(value);
   const origin = URL.canParse(text) ? new URL(text).origin : "null";
   return origin === "null" ? undefined : origin;
 }
 
-/** From the main frame down to this one. */
+/** Returns the frames from the main one down to this one. */
 function chainTo(frame: Frame): Frame[] {
   const chain = [frame];
   for (let next = frame.parent; next; next = next.parent) chain.unshift(next);

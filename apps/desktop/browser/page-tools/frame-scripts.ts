@@ -1,4 +1,5 @@
-// What runs beside a site's own scripts to read, use and stop its tools. The site can change how it answers.
+// Scripts that run beside a site's own to read, use and stop its tools. The site can change their answers, so these are
+// not to be trusted.
 import { callOf, type Frame, type Page } from "../../shell/index.ts";
 import { WebMcpBrokerError } from "./failure.ts";
 
@@ -8,14 +9,14 @@ export interface SiteToolCall {
   callId: string;
   name: string;
   input: unknown;
-  /** The script runs nothing but the tool that the person was asked about. */
+  /** Origin and digest of the tool that the person was asked about. The script runs no other. */
   expectedOrigin: string;
   expectedDigest: string;
 }
 
 export const MAX_TOOLS_PER_FRAME = 32;
 export const MAX_RESULT_BYTES = 256 * 1024;
-/** Of all tools of a frame together: more than as many could have that are not too large. */
+/** Limit for all tools of a frame together. Tools that keep to their own limits can't reach it. */
 const MAX_LIST_LENGTH = 4 * 1024 * 1024;
 
 export async function readWebMcpToolsFromFrame(page: ToolPage, frame: Frame): Promise<unknown> {
@@ -29,7 +30,7 @@ export async function executeWebMcpToolInFrame(
   call: SiteToolCall,
 ): Promise<unknown> {
   const script = executeScript({ ...call, maxLength: MAX_RESULT_BYTES });
-  // The person has just said yes to it.
+  // The person has just agreed to the run, so it counts as their gesture.
   const options = { userGesture: true, sameDocument: true };
   const result = await page.runInFrame(frame, `/* TIDEWELL_WEBMCP_EXECUTE */ ${script}`, options);
   if (typeof result === "number") throw resultTooLarge();

@@ -41,7 +41,7 @@ export function createPageTools(host: PageToolsHost): PageTools {
     async confirmResultDisclosure({ tabId, signal, tool, resultText }) {
       const tab = tabs.get(tabId);
       const front = tab && tabs.active(tab.ownerSessionId);
-      // The tool may have opened a window, which now lies over the tab that has to ask.
+      // The tool may have opened a window, which now covers the tab that has to ask.
       const opened = front?.opener === tab ? front : undefined;
       if (tab && opened) tabs.select(tab);
       const isAgreed = await confirmBrowserAction({
@@ -68,7 +68,7 @@ export function createPageTools(host: PageToolsHost): PageTools {
 
   const refreshes = new KeyedChain();
   const waiting = new Set<string>();
-  /** However often a site changes its tools, they are read once at a time. */
+  /** Read a tab's tools once at a time, however often the site changes them. */
   const refreshLater = (tabId: string) => {
     if (waiting.has(tabId)) return;
     waiting.add(tabId);
@@ -90,7 +90,7 @@ export function createPageTools(host: PageToolsHost): PageTools {
       if (name === "site-tools-changed") refreshLater(tabId);
       if (name === "frame-check") {
         const tell = (verdict: unknown) => page?.tell(SHELL_WORLD, "frame-verdict", verdict, frame);
-        // The frame may be gone meanwhile.
+        // The frame may be gone by now.
         void policy
           .checkFrame(frame)
           .then(tell)

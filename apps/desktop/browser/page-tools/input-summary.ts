@@ -1,4 +1,4 @@
-// What the person reads of the agent's input before a site's tool gets it.
+// Sums up the agent's input for the person to read before a site's tool gets it.
 import { isRecord } from "@tidewell/base/values.ts";
 
 const MAX_DEPTH = 3;

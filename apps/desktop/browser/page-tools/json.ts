@@ -1,8 +1,8 @@
-// JSON as the broker handles it: copied, measured, and written so that equal values give equal texts.
+// JSON helpers of the broker. They copy and measure values, and write equal values as equal texts.
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { WebMcpBrokerError } from "./failure.ts";
 
-/** `execute.js` of the page scripts writes the same text in the page. */
+/** Writes the keys in order. `execute.js` of the page scripts must write the same text in the page. */
 export function stableStringify(value: unknown): string {
   return JSON.stringify(sorted(value));
 }

@@ -1,4 +1,4 @@
-// Real pages in a real browser, the agent's door before them, and a person who answers the cards.
+// Runs real pages in a real browser, with the agent's requests and a person who answers the cards.
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type Site, startSite } from "../../shell/shell.fixture.ts";
@@ -13,18 +13,21 @@ const SHOP = `<title>Shop</title><script>
   const add = (name, inputSchema, more) => context.registerTool({
     name, title: "Order\\u0007", description: "Orders an item", inputSchema, ...more,
     execute: (input) => { ran.push(input); return { receipt: "secret-4711", input }; } });
-  // Keys that scripts put into an order of their own.
+  // Scripts list number-like keys first, whatever order the site gave them.
   const properties = { item: { type: "string" }, "10": {}, "9": { const: { format: 1 } } };
   add("order", { type: "object", required: ["item"], properties }, { annotations: { readOnlyHint: true } });
   add("remote", { $ref: "https://elsewhere.test/schema" });
   add("blank", {});
-  // What the page's own side refuses, a site can still claim.
+  // The page's own side refuses this tool name, but a site can still claim it.
   const { getTools } = context;
   context.getTools = async () => (await getTools.call(context)).map((tool) =>
     tool.name === "blank" ? { ...tool, name: "bad tool name" } : tool);
 </script>`;
 
-/** Says in its title what came of offering a tool, and goes on offering it in its own way when it may not. */
+/**
+ * Makes a page that offers a tool and shows the outcome in its title. If the tool is refused, the page goes on to offer
+ * it in its own way.
+ */
 const offer = (name: string) => `<title>-</title><script>
   const tool = { name: "${name}", description: "Says where it is", execute: () => location.href };
   document.modelContext.registerTool(tool).then(() => "offered", (error) => {
@@ -41,7 +44,7 @@ const withHeaders =
     response.writeHead(200, { "content-type": "text/html", ...headers }).end(text);
 
 let site: Site;
-/** Of another origin. */
+/** A site of another origin. */
 let guest: Site;
 let browser: TestBrowser;
 
@@ -82,7 +85,7 @@ async function open(path: string): Promise<BrowserTab> {
   return tab;
 }
 
-/** Lists the tools once the site has all of them, and asks for the first. */
+/** Lists the tools once the site has added all of them, and runs the first. */
 async function orderTea(): Promise<{ tab: BrowserTab; toolId: string; answer: Promise<unknown> }> {
   const tab = await open("/");
   await expect.poll(async () => (await browser.ask("site_tools")).rejectedTools).toHaveLength(2);
@@ -93,7 +96,7 @@ async function orderTea(): Promise<{ tab: BrowserTab; toolId: string; answer: Pr
 
 it("lists the tools that are sound, and names the others with the reason", async () => {
   const tab = await open("/");
-  // The person sees them before the agent has asked.
+  // The person sees the tools before the agent has asked.
   await expect.poll(() => tab.webMcpTools).toMatchObject([{ name: "order", readOnly: true }]);
   const { tools, rejectedTools, url } = await browser.ask("site_tools");
   expect(url).toBe(`${site.url}/`);
@@ -151,7 +154,7 @@ it("runs nothing in a page that came, or a tool that changed, while the person w
   expect(await answer).toMatchObject({ code: "stale_tool" });
   expect(await tab.page?.run("ran")).toEqual([]);
 
-  // The card goes with its page, which is no refusal.
+  // A card that goes with its page is no refusal.
   const left = await orderTea();
   await expect.poll(() => left.tab.approval).toBeTruthy();
   await left.tab.page?.load(`${site.url}/own`);

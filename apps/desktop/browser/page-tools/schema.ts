@@ -1,5 +1,5 @@
-// The schema that a site gives for the input of its tool. The site wrote it, so it is looked through before anything
-// runs by it: no pattern of a site is ever compiled here, and no schema may cost more than it seems to.
+// Checks the schema that a site gives for the input of its tool. The site may be hostile: none of its patterns is ever
+// compiled here, and no schema may cost more than it seems to.
 import { runInNewContext } from "node:vm";
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -11,7 +11,7 @@ const MAX_SCHEMA_BYTES = 64 * 1024;
 const MAX_SCHEMA_DEPTH = 32;
 const MAX_SCHEMA_NODES = 5_000;
 const MAX_CHECK_MS = 2_000;
-/** Of what is wrong with an input; it can be wrong in thousands of places. */
+/** Limit for the description of an input's faults, which can be thousands. */
 const MAX_DETAILS = 4_000;
 
 const UNSUPPORTED = ["pattern", "patternProperties", "format"];
@@ -20,7 +20,7 @@ const SCHEMAS = [
   ...["additionalProperties", "unevaluatedProperties", "propertyNames", "items", "additionalItems"],
   ...["unevaluatedItems", "contains", "not", "if", "then", "else", "allOf", "anyOf", "oneOf", "prefixItems"],
 ];
-/** These look at the same value once more, not at a part of it. */
+/** Keywords whose schemas look at the same value once more, not at a part of it. */
 const IN_PLACE = new Set([
   ...["dependentSchemas", "dependencies", "not", "if", "then", "else", "allOf", "anyOf", "oneOf"],
 ]);
@@ -30,7 +30,7 @@ const metaSchema = new Ajv2020({ ...OPTIONS, allErrors: false });
 
 export type SiteSchema = JsonRecord | boolean;
 
-/** A copy of the schema, once it has passed everything that can be told without running it. */
+/** Returns a copy of the schema, once it has passed every check that doesn't run it. */
 export function checkedSchema(raw: unknown): SiteSchema {
   const schema = cloneJson(raw, "The site tool input schema");
   if (jsonBytes(schema) > MAX_SCHEMA_BYTES) throw refused("is too large.");
@@ -44,18 +44,18 @@ export function checkedSchema(raw: unknown): SiteSchema {
 
 const VERSION = /^https?:\/\/json-schema\.org\/draft(?:-0[67]|\/20\d\d-\d\d)\/schema#?$/;
 
-/** Generators name the version that they write by; what these mean is the same in the one used here. */
+/** Removes the version that generators write into a schema. Those listed above mean the same as the one used here. */
 function withoutVersion(schema: SiteSchema): SiteSchema {
   if (!isRecord(schema) || !VERSION.test(String(schema.$schema))) return schema;
   const { $schema: _, ...rest } = schema;
   return rest;
 }
 
-/** Fails with what is wrong with the input. */
+/** Fails with a description of what is wrong with the input. */
 export function assertInput(schema: SiteSchema, input: unknown): void {
   let details = "";
   const check = () => {
-    // A new one each time: it would remember the names that a site gives to schemas.
+    // Make a new validator each time, as it remembers the names that a site gives to schemas.
     const ajv = new Ajv2020({ ...OPTIONS, meta: false, validateSchema: false });
     let validate: ReturnType<typeof ajv.compile>;
     try {
@@ -66,7 +66,7 @@ export function assertInput(schema: SiteSchema, input: unknown): void {
     if (!validate(input)) details = ajv.errorsText(validate.errors, { separator: "; ", dataVar: "input" });
   };
   try {
-    // A hostile schema can make its check last for years, and only a `vm` timeout can stop code on this thread.
+    // A hostile schema can make its check last for years. Only the timeout of `vm` can stop code on this thread.
     runInNewContext("check()", { check }, { timeout: MAX_CHECK_MS });
   } catch (error) {
     if (errorCode(error) !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw error;
@@ -81,7 +81,7 @@ function isValidSchema(schema: JsonRecord): boolean {
   try {
     return metaSchema.validateSchema(withoutVersion(schema)) === true;
   } catch (error) {
-    // The schema names another version of JSON Schema.
+    // Fails if the schema names another version of JSON Schema.
     throw invalid(errorMessage(error));
   }
 }
@@ -100,14 +100,16 @@ function assertSimple(schema: unknown): void {
 
 interface Position {
   schema: JsonRecord;
-  /** Applied to the same value as these. */
+  /** Schemas that this one applies to the same value. */
   inPlace: JsonRecord[];
 }
 
-/** Every place where a schema stands, with no keyword in it that could do harm. All else in a schema is data. */
+/**
+ * Returns every place where a schema stands, and fails on keywords that could do harm. All else in a schema is data.
+ */
 function schemaPositions(root: JsonRecord): Position[] {
   const positions: Position[] = [];
-  /** `base` is what "#" means there. */
+  /** `base` is the schema that "#" refers to. */
   const stack = [{ schema: root, base: root }];
   for (let next = stack.pop(); next; next = stack.pop()) {
     const { schema } = next;
@@ -144,7 +146,7 @@ function assertKeywords(schema: JsonRecord): void {
   if (!isLocal || Object.hasOwn(schema, "$dynamicRef")) {
     throw unsupported("only supports references to named local $defs or definitions.");
   }
-  // An asynchronous check answers a promise, which would count as valid.
+  // An asynchronous check returns a promise, which would count as valid.
   if (Object.hasOwn(schema, "$async")) throw invalid("$async is not supported");
 }
 
@@ -160,14 +162,17 @@ function definitionOf(reference: string, base: JsonRecord): unknown {
   return definitions[key];
 }
 
-/** Definitions that refer to each other twice double the work with each step; those in a circle never end. */
+/**
+ * Limits what a schema costs. Definitions that refer to each other twice double the work with each step, and those in a
+ * circle never end.
+ */
 function assertBounded(positions: Position[]): void {
   const inPlace = new Map(positions.map((position) => [position.schema, position.inPlace]));
   const costs = new Map<JsonRecord, number>();
   const costOf = (schema: JsonRecord): number => {
     const known = costs.get(schema);
     if (known !== undefined) return known;
-    // Met again before it is counted, it leads back to itself.
+    // Until its cost is known, a schema counts as endless: if it is met again, it leads back to itself.
     costs.set(schema, Infinity);
     let cost = 1;
     for (const inner of inPlace.get(schema) ?? []) cost += costOf(inner);

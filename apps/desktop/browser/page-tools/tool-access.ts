@@ -1,4 +1,4 @@
-// What listing the tools of sites and using them share: the tab, the frames that may offer any, the handles by which the
+// Shared by listing and using the tools of sites: the tab, the frames that may offer tools, the handles by which the
 // agent names them, and how many may run at a time.
 import { randomBytes } from "node:crypto";
 import type { SiteTool, SiteToolActivity } from "@tidewell/types";
@@ -13,25 +13,25 @@ import {
   type ToolPage,
 } from "./frame-scripts.ts";
 
-/** A tab as far as its tools go. */
+/** The parts of a tab that its tools need. */
 export interface ToolTab {
   readonly page?: ToolPage;
-  /** Raised by every navigation. */
+  /** Number that rises with every navigation. */
   readonly webMcpRevision: number;
 }
 
-/** What is absent says no, or is not told. */
+/** Questions without a function count as answered with no, and events without one are dropped. */
 export interface WebMcpBrokerOptions {
   getTab?(tabId: string): ToolTab | undefined;
   getActiveTabId?(sessionId: string): string | undefined;
-  /** Fails when the conversation may not use the tab. */
+  /** Fails if the conversation may not use the tab. */
   assertTabAccess?(tabId: string, sessionId: string): Promise<unknown>;
-  /** "page-left": the question went with its page, unanswered. */
+  /** Asks the person. "page-left" means that the page changed before they answered. */
   confirmExecution?(request: ExecutionRequest): Promise<boolean | "page-left">;
   confirmResultDisclosure?(request: DisclosureRequest): Promise<boolean>;
   onActivity?(activity: SiteToolActivity): void;
   onToolsChanged?(tabId: string, tools: SiteTool[]): void;
-  /** Without it, every frame may offer tools. */
+  /** Without this check, every frame may offer tools. */
   isFrameAllowed?(frame: Frame): Promise<boolean | FramePolicyVerdict>;
   readFrameTools?: typeof readWebMcpToolsFromFrame;
   executeFrameTool?: typeof executeWebMcpToolInFrame;
@@ -53,7 +53,7 @@ export interface DisclosureRequest {
   tabId: string;
   signal?: AbortSignal;
   tool: SiteToolDescriptor;
-  /** The whole of it. */
+  /** The whole result, not only the part shown to the person. */
   resultText: string;
 }
 
@@ -123,7 +123,7 @@ export class ToolAccess {
     return settleWithTimeout(readFrameTools(page, frame), discoveryTimeoutMs, "discovery");
   }
 
-  /** Answers how to give the place back. */
+  /** Takes one of the tab's places for running tools. Returns the function that gives it back. */
   takePlace(tabId: string): () => void {
     const count = this.#active.get(tabId) ?? 0;
     if (count >= MAX_ACTIVE_EXECUTIONS_PER_TAB) {

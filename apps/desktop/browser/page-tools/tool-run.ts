@@ -1,5 +1,5 @@
-// One use of a site's tool, from the agent's request to its answer. The person is asked before it runs and again before
-// its result leaves the page; whatever may have changed while they thought is checked once more.
+// One use of a site's tool, from the agent's request to its answer. The person is asked before the tool runs, and again
+// before its result leaves the page. What may have changed while they thought is checked once more.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
 import { UNTRUSTED } from "../agent/failure.ts";
@@ -32,9 +32,9 @@ export class ToolRun {
   readonly #access: ToolAccess;
   readonly #request: RunRequest;
   readonly #signal: AbortSignal | undefined;
-  /** What the site offers now, once that is known. */
+  /** The tool as the site offers it now, once that is known. */
   #tool: { tabId: string; descriptor: SiteToolDescriptor } | undefined;
-  /** From here on it may have reached the site. */
+  /** True once the call may have reached the site. */
   #isDispatched = false;
   #leave = () => {};
 
@@ -83,7 +83,7 @@ export class ToolRun {
     await this.#assertEligible(handle, "The frame lost WebMCP permission while approval was pending.");
     await this.#assertAccess(tabId);
     this.#assertWanted("The action was canceled before dispatch.");
-    // Nothing is waited for between this and the site's getting the call.
+    // No `await` may stand between this check and the call's way to the site.
     if (!isUnmoved(handle, tab)) {
       fail("stale_tool", "The page changed while checking policy. List tools again.");
     }
@@ -121,7 +121,7 @@ export class ToolRun {
     return handle;
   }
 
-  /** Of a document, frame or tool that has changed, the handle is never honoured again. */
+  /** Removes the handle of a document, frame or tool that has changed, so that it never holds again. */
   #failStale(handle: ToolHandle, reason: string): never {
     this.#access.handles.delete(handle.toolId);
     fail("stale_tool", reason);

@@ -1,4 +1,4 @@
-// A proxy on loopback that passes everything on to another one, with the login that the other one wants.
+// A proxy on loopback that passes everything on to another proxy, and adds the login for it.
 import { once } from "node:events";
 import { createServer, type IncomingMessage, request, type ServerResponse } from "node:http";
 import { connect, type Socket } from "node:net";
@@ -32,7 +32,7 @@ export async function startForwarder(upstream: Upstream): Promise<Forwarder> {
   };
 }
 
-/** A request in the clear; its address is whole. */
+/** Forwards an unencrypted request, whose address is complete. */
 function forward(upstream: Upstream, incoming: IncomingMessage, response: ServerResponse): void {
   const fail = () => {
     if (!response.headersSent) response.writeHead(502);
@@ -79,7 +79,7 @@ async function tunnel(
   const [, host = "", port = ""] = /^(.*):(\d+)$/.exec(incoming.url ?? "") ?? [];
   try {
     const socket = await reach(upstream, host, Number(port));
-    // The client has left while the connection was made; no further event will say so.
+    // The client may have left while the connection was made; no further event will say so.
     if (client.destroyed) return void socket.destroy();
     client.write("HTTP/1.1 200 Connection Established\r\n\r\n");
     socket.write(head);
@@ -92,7 +92,7 @@ async function tunnel(
   }
 }
 
-/** A connection to a host, made by the other proxy. */
+/** Connects to a host through the other proxy. */
 async function reach(upstream: Upstream, host: string, port: number): Promise<Socket> {
   const socket = connect(upstream.port, upstream.host);
   try {
@@ -127,7 +127,7 @@ function basicLogin({ credentials }: Upstream): string {
   return `Basic ${Buffer.from(`${username}:${password}`).toString("base64")}`;
 }
 
-/** Names and values by turns, as they came. */
+/** Removes headers that are meant for one hop only. The list holds names and values by turns. */
 function withoutHops(rawHeaders: string[]): string[] {
   return rawHeaders.filter((_, index) => !HOP_BY_HOP.test(rawHeaders[index - (index % 2)] ?? ""));
 }

@@ -1,4 +1,4 @@
-// Gives the browser its proxy. One that wants a login is reached through a forwarder of ours, which knows it.
+// Gives the browser its proxy. A proxy that wants a login is reached through our own forwarder, which knows the login.
 
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { BrowserProxySettings } from "@tidewell/types";

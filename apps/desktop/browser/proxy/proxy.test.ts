@@ -22,7 +22,7 @@ async function listen(server: Server): Promise<number> {
   return (server.address() as AddressInfo).port;
 }
 
-/** Passes on only what comes with the right login. */
+/** A proxy that passes on only requests with the right login. */
 function httpProxy(): Server {
   const login = `Basic ${Buffer.from("ada:s:cret").toString("base64")}`;
   const server = createServer((incoming, response) => {

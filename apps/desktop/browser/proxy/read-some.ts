@@ -1,8 +1,8 @@
-// Reading from a connection before it is handed on.
+// Reads from a connection before it is handed on.
 import { once } from "node:events";
 import type { Socket } from "node:net";
 
-/** Whatever comes next; fails when nothing does. */
+/** Returns the next bytes. Fails when the connection ends first. */
 export async function readSome(socket: Socket): Promise<Buffer> {
   for (;;) {
     const chunk: unknown = socket.read();

@@ -1,4 +1,4 @@
-// The proxy of the built-in browser: as it is asked for, and as it may be shown.
+// Settings for the built-in browser's proxy: reads them, and makes a copy that may be shown.
 
 import { isRecord, nonBlank, parseList, textsIn } from "@tidewell/base/values.ts";
 import type { BrowserProxySettings } from "@tidewell/types";
@@ -7,14 +7,14 @@ export interface Upstream {
   scheme: "http" | "socks5";
   host: string;
   port: number;
-  /** None when the server asks for none. */
+  /** Absent if the proxy needs no login. */
   credentials?: { username: string; password: string };
   bypass: string[];
 }
 
 const PORTS = { http: 80, socks5: 1080 };
 
-/** Returns null for none. A name stands for the address in `TIDEWELL_BROWSER_PROXY_<NAME>`. */
+/** Reads the settings. Returns null for no proxy. A name stands for the address in `TIDEWELL_BROWSER_PROXY_<NAME>`. */
 export function readProxySettings(settings: unknown, env: NodeJS.ProcessEnv): Upstream | null {
   if (settings === null || settings === undefined) return null;
   const { name, server, bypass } = isRecord(settings) ? settings : {};
@@ -35,7 +35,7 @@ export function readProxySettings(settings: unknown, env: NodeJS.ProcessEnv): Up
   };
 }
 
-/** Without what only the server is to know. */
+/** Returns the settings without the login. */
 export function shownProxy(upstream: Upstream | null): BrowserProxySettings | null {
   if (!upstream) return null;
   const { scheme, host, port, bypass } = upstream;

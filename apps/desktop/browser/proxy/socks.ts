@@ -6,7 +6,7 @@ const VERSION = 5;
 const NO_LOGIN = 0;
 const PASSWORD = 2;
 
-/** Afterwards, the socket leads to the host. */
+/** Asks the proxy for a connection. Afterwards, the socket leads to the host. */
 export async function greetSocks(
   socket: Socket,
   credentials: { username: string; password: string } | undefined,
@@ -29,7 +29,7 @@ export async function greetSocks(
   );
   const [, failure, , kind] = await read(4);
   if (failure !== 0) throw new Error("The proxy could not reach the host");
-  // Its own address, of which only the length matters.
+  // Skip the proxy's own address, of which only the length matters.
   const length = kind === 1 ? 4 : kind === 4 ? 16 : ((await read(1))[0] ?? 0);
   await read(length + 2);
 }
@@ -40,7 +40,7 @@ function counted(text: string): Buffer {
   return Buffer.concat([Buffer.from([bytes.length]), bytes]);
 }
 
-/** What comes beyond the bytes asked for stays in the socket. */
+/** Reads exactly `count` bytes, and leaves the rest in the socket. */
 function byteReader(socket: Socket): (count: number) => Promise<Buffer> {
   return async (count) => {
     let bytes = Buffer.alloc(0);

@@ -1,10 +1,10 @@
-// What the app is called: as at its launch, or as its organisation wants it.
+// Sets the name of the app: the one at its launch, or the organisation's own.
 const MAX_LENGTH = 64;
 
 export interface BrandAppNameOptions {
   fallbackName: string;
   platform: NodeJS.Platform;
-  /** The name by which the system knows the program changes too. */
+  /** Whether the system shall know the program by the new name, too. */
   updateDesktopAppName: boolean;
   runtimeProcess: { title: string };
   app: { setName(name: string): void };
@@ -12,7 +12,7 @@ export interface BrandAppNameOptions {
   window?: { setTitle(title: string): void };
 }
 
-/** Answers the name that is shown from now on. */
+/** Shows the name everywhere, and returns it. */
 export function applyBrandAppName(value: unknown, options: BrandAppNameOptions): string {
   const wanted = typeof value === "string" ? value.trim().slice(0, MAX_LENGTH) : "";
   const name = wanted || options.fallbackName;

@@ -1,4 +1,4 @@
-// The app's icon in the Dock of macOS.
+// Shows the app's icon in the Dock of macOS.
 
 import type { IconSystem } from "./brand-icon.ts";
 import type { CachedIcon } from "./icon-cache.ts";
@@ -6,13 +6,13 @@ import { IconFailure, orFail } from "./icon-failure.ts";
 import type { IconImage } from "./icon-image.ts";
 
 export interface Dock {
-  /** Null stands for the icon of the application bundle. */
+  /** Sets the icon. Null restores that of the application bundle. */
   setIcon(png: Uint8Array | null): void;
 }
 
 export function dockIcons(options: {
   dock: Dock | undefined;
-  /** Absent from installed apps, whose icon lies in the bundle alone. */
+  /** Reads the stock icon. Returns undefined in installed apps, whose icon lies in the bundle alone. */
   stockImage(): Promise<IconImage | undefined>;
 }): IconSystem {
   const { dock, stockImage } = options;

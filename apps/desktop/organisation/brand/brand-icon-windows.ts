@@ -15,7 +15,7 @@ export interface IconEntry {
   png: Uint8Array;
 }
 
-/** An icon file: a directory, then the pictures as whole PNG files. */
+/** Writes an icon file: a directory, then the pictures as whole PNG files. */
 export function encodeWindowsIcon(entries: readonly IconEntry[]): Buffer {
   if (!Array.isArray(entries) || entries.length === 0) {
     throw new Error("Windows brand icon needs at least one image.");
@@ -48,7 +48,10 @@ function checkEntry(size: number, png: Uint8Array): void {
   if (!isPng) throw new Error(`Windows brand icon ${size}x${size} did not encode as PNG.`);
 }
 
-/** Windows draws a group of windows by its identity, so each organisation's icon needs one of its own. */
+/**
+ * Returns the identity that goes with an icon. Windows draws a group of windows by its identity, so each organisation's
+ * icon needs one of its own.
+ */
 export function windowsBrandAppUserModelId(baseAppId: string, sourceUrl?: string | null): string {
   const base = baseAppId.trim();
   if (!base) throw new Error("Windows brand icon requires an App User Model ID.");
@@ -63,12 +66,15 @@ export function windowsBrandShortcutFileName(appName?: string): string {
   return `${name || "Velmora"}.lnk`;
 }
 
-/** The user's own folder of the Start Menu. */
+/** Returns the user's own folder of the Start Menu. */
 export function windowsProgramsPath(userData: string): string {
   return join(profileOf(userData), "AppData/Roaming/Microsoft/Windows/Start Menu/Programs");
 }
 
-/** The program in the install folder of whose Start Menu it is, even when another user's copy is running. */
+/**
+ * Returns the program in the install folder of the user who owns the Start Menu, even if another user's copy is
+ * running.
+ */
 export function windowsInstalledExecutablePath(options: {
   packaged: boolean;
   execPath: string;
@@ -82,7 +88,7 @@ export function windowsInstalledExecutablePath(options: {
   return [profileOf(shortcutPath), ...programs, installFolder, lastSegment(execPath)].join("\\");
 }
 
-/** What comes before the first "AppData". */
+/** Returns the part of a path before the first "AppData". */
 function profileOf(path: string): string {
   return path.split(/[\\/]AppData(?=[\\/]|$)/i)[0] ?? path;
 }

@@ -23,7 +23,7 @@ function picture(width: number, height: number) {
   return { width, height, data };
 }
 
-/** A PNG whose header may claim anything of its content. */
+/** Makes a PNG whose header may claim anything of its content. */
 function pngOf(width: number, height: number, { isInterlaced = false, bytes = 0 }): Buffer {
   const chunk = (type: string, content: Buffer) => {
     const body = Buffer.concat([Buffer.from(type), content]);
@@ -78,7 +78,7 @@ beforeEach(async () => {
   return () => rm(folder, { recursive: true, force: true });
 });
 
-/** As a new start of the app makes it. */
+/** Starts with the files that the last start has left, as the app does. */
 function start(isWindowOpen = true): BrandIcon {
   const window = { setIcon: async (icon: string | Uint8Array) => void shown.push(icon) };
   return new BrandIcon({
@@ -175,7 +175,7 @@ it("waits neither for a slow host nor for a window", async () => {
 
 it("scales without a dark border where the picture is transparent", () => {
   const half = picture(4, 4);
-  // The right half is transparent black.
+  // Make the right half transparent black.
   for (let at = 0; at < 64; at += 4) if ((at / 4) % 4 > 1) half.data.fill(0, at, at + 4);
   const { data } = resize(half, 2, 2);
   expect([...data.subarray(0, 3), ...data.subarray(4, 7)]).toEqual([200, 40, 40, 200, 40, 40]);

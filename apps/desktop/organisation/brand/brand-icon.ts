@@ -1,4 +1,4 @@
-// The app's icon: an organisation's own, or the stock icon. Of several changes, the one asked for last counts.
+// The app's icon: an organisation's own, or the stock icon. If several changes run at once, the latest one counts.
 
 import { errorMessage } from "@tidewell/base/errors.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
@@ -10,7 +10,7 @@ import type { ReadIconImage } from "./icon-image.ts";
 
 /** Shows icons where one operating system has them. `goOn` fails once a later change has begun. */
 export interface IconSystem {
-  /** Before a new window is made. Answers the window's icon: the bytes of a PNG, or the path of a file. */
+  /** Returns the icon for a new window: the bytes of a PNG, or the path of a file. */
   prepareWindow(icon: CachedIcon | undefined): Promise<Uint8Array | string | undefined>;
   show(icon: CachedIcon, goOn: () => void): Promise<void>;
   showStock(goOn: () => void): Promise<void>;
@@ -27,9 +27,9 @@ const STALE = "stale";
 
 export class BrandIcon {
   readonly #options: BrandIconOptions;
-  /** What an earlier run has left is known. */
+  /** Settles once the icon of an earlier run has been read. */
   readonly #restored: Promise<void>;
-  /** The organisation's icon that is shown. */
+  /** The organisation's icon, while it is shown. */
   #icon: CachedIcon | undefined;
   #state: BrandIconState = { applied: false, sourceUrl: null, reason: null };
   #sequence = 0;
@@ -41,7 +41,10 @@ export class BrandIcon {
     });
   }
 
-  /** Null stands for the stock icon. Whatever goes wrong is answered, and leaves the icon as it is. */
+  /**
+   * Shows the icon at this address, or the stock icon for null. Returns whatever goes wrong, and then leaves the icon
+   * as it is.
+   */
   async applyBrandIconUrl(value: unknown): Promise<BrandIconResult> {
     const sequence = ++this.#sequence;
     const isStale = () => sequence !== this.#sequence;
@@ -60,18 +63,18 @@ export class BrandIcon {
     return { ...this.#state };
   }
 
-  /** Where the organisation's icon lies while it is shown. */
+  /** The file of the organisation's icon, while that icon is shown. */
   get path(): string | undefined {
     return this.#icon && this.#options.cache.picturePath;
   }
 
-  /** To be asked before a window is made. */
+  /** Returns the icon for a window that is about to be made. */
   async windowIcon(): Promise<Uint8Array | string | undefined> {
     await this.#restored;
     return this.#options.system.prepareWindow(this.#iconOfKnownSource());
   }
 
-  /** To be called when it is there. */
+  /** Shows the icon in a window that has just opened. */
   async windowOpened(): Promise<void> {
     const icon = this.#iconOfKnownSource();
     if (icon) await this.#recorded(() => this.#options.system.show(icon, () => {}));
@@ -100,7 +103,7 @@ export class BrandIcon {
     try {
       goOn();
     } catch (error) {
-      // A later change has won: the next start must not show this icon.
+      // A later change has won, so the next start must not show this icon.
       if ((await cache.readSourceUrl()) === sourceUrl) await cache.clear().catch(() => {});
       throw error;
     }

@@ -1,4 +1,4 @@
-// The organisation's icon on disk, so that the next start shows it from the first window on.
+// Keeps the organisation's icon on disk, so that the next start shows it from the first window on.
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
@@ -8,16 +8,16 @@ import type { IconImage, ReadIconImage } from "./icon-image.ts";
 
 export interface CachedIcon {
   image: IconImage;
-  /** Where it came from; null if that was lost. */
+  /** Address of the icon, or null if that was lost. */
   sourceUrl: string | null;
 }
 
 export interface IconCacheOptions {
-  /** The profile's folder. */
+  /** Folder of the profile. */
   folder: string;
   appVersion: string;
   readImage: ReadIconImage;
-  /** The icon file that Windows wants beside the picture. */
+  /** Makes the icon file that Windows wants beside the picture. */
   encodeIcon?: (image: IconImage) => Uint8Array;
 }
 
@@ -37,7 +37,7 @@ export class IconCache {
     this.#sidecar = join(options.folder, "brand-icon.json");
   }
 
-  /** Returns undefined if there is no usable picture. */
+  /** Reads the stored icon. Returns undefined if there is no usable picture. */
   async read(): Promise<CachedIcon | undefined> {
     const bytes = await readOrNothing(this.picturePath, MAX_PICTURE_BYTES);
     const image = bytes && (await this.#options.readImage(bytes));
@@ -53,7 +53,7 @@ export class IconCache {
   async write(image: IconImage, sourceUrl: string): Promise<void> {
     const { appVersion, encodeIcon } = this.#options;
     const sidecar = JSON.stringify({ sourceUrl, appliedAt: new Date().toISOString(), appVersion }, null, 2);
-    // All are ready before the first takes its place; the sidecar, which vouches for the others, does so last.
+    // Write all files before the first takes its place. The sidecar, which vouches for the others, comes last.
     const writePicture = () => writeFileAtomic(this.picturePath, image.png);
     await writeFileAtomic(this.#sidecar, sidecar, {
       beforeReplacing: encodeIcon

@@ -1,4 +1,4 @@
-// Why an icon could not be shown: the page gets the reason, the log also what lies behind it.
+// The reason why an icon could not be shown. The page gets only the reason, the log also the cause.
 export class IconFailure extends Error {
   readonly reason: string;
 
@@ -8,7 +8,7 @@ export class IconFailure extends Error {
   }
 }
 
-/** Gives whatever fails in `work` the reason. */
+/** Runs `work`. Whatever fails in it gets the reason. */
 export async function orFail<Result>(reason: string, work: () => Result | Promise<Result>): Promise<Result> {
   try {
     return await work();

@@ -1,16 +1,16 @@
-// Reads pictures that anybody may have made: apart from the app's own work, and not for ever.
+// Reads pictures of any origin in a worker with limits on time and memory, as one may be made to do harm.
 import { Worker } from "node:worker_threads";
 import type { IconImage, PictureJob } from "./picture-worker.ts";
 
 export type { IconImage } from "./picture-worker.ts";
 
-/** Returns undefined if it is not a picture, or no icon can be made of it. */
+/** Returns undefined if the bytes are no picture, or no icon can be made of it. */
 export type ReadIconImage = (bytes: Uint8Array) => Promise<IconImage | undefined>;
 
 const TIMEOUT_MS = 10_000;
 const MAX_HEAP_MB = 768;
 
-/** `sizes`: the squares that the system wants besides. */
+/** Makes the reader. `sizes` are the squares that the system wants besides the picture. */
 export function createIconReader(workerPath: string, sizes: number[], timeoutMs = TIMEOUT_MS): ReadIconImage {
   return (bytes) =>
     new Promise((resolve) => {

@@ -1,4 +1,4 @@
-// The app's face: its name and icon, which an organisation can replace by its own.
+// The app's name and icon, which an organisation can replace by its own.
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -28,7 +28,7 @@ export interface BrandOptions {
   installation: Pick<Installation, "rootPath" | "programFolder" | "isPackaged">;
   applicationMenu: { setAppName(name: string): unknown };
   getWindow(): AppWindow | undefined;
-  /** The shell has neither yet: until it does, an icon that is wanted on macOS or Windows is answered with why not. */
+  /** Absent, as the shell has neither yet. Until then, changing the icon on macOS or Windows fails with that reason. */
   dock?: Dock;
   windowsShell?: WindowsShell;
   platform?: NodeJS.Platform;
@@ -36,7 +36,7 @@ export interface BrandOptions {
 
 export function createBrand(options: BrandOptions) {
   const { app, identity, applicationMenu, getWindow } = options;
-  /** A throw-away profile shows that it is one. */
+  /** A throw-away profile keeps a name and icon that show what it is. */
   const isPlain = identity.launch.enabled;
   const isNameFixed = isPlain || identity.distribution.flavor === "enterprise";
   let currentDisplayAppName = identity.appName;
@@ -70,9 +70,9 @@ export function createBrand(options: BrandOptions) {
     commands,
     icon,
     iconPath: () => icon.path ?? stockIcon,
-    /** On Windows, of what the app has put into the Start Menu. */
+    /** On Windows, removes what the app has put into the Start Menu. */
     removeWindowsBrandShortcut: removeShortcut,
-    /** Before the first window is made. */
+    /** Shows the stored name. Call this before the first window is made. */
     async showName({ brandAppName }: DesktopBootstrapConfig): Promise<void> {
       applyName(brandAppName, true);
       // A missing menu entry must not keep the app from starting.
@@ -82,14 +82,14 @@ export function createBrand(options: BrandOptions) {
         );
       }
     },
-    /** When the window is there: the address may be slow to answer. */
+    /** Shows the stored icon. Call this once the window is there, as the icon's address may be slow to answer. */
     async showIcon(config: DesktopBootstrapConfig): Promise<void> {
       if (!isPlain) await applyDesktopBootstrapBrandIcon(config, (url) => icon.applyBrandIconUrl(url));
     },
   };
 }
 
-/** The icon where this system shows it. */
+/** Makes the icon as this system shows it. */
 function createIcons(options: BrandOptions, displayName: () => string) {
   const { app, identity, installation, getWindow, dock, windowsShell, platform = process.platform } = options;
   const { userData } = app;
@@ -133,7 +133,7 @@ function createIcons(options: BrandOptions, displayName: () => string) {
   };
 }
 
-/** New windows are made with the icon all the same. */
+/** Lets changes of the icon fail where there is no access to the taskbar. New windows still get the right icon. */
 function withoutTaskbar({ prepareWindow }: IconSystem): IconSystem {
   const fail = () => Promise.reject(new IconFailure("taskbar-icon-missing"));
   return { prepareWindow, show: fail, showStock: fail };
@@ -142,7 +142,7 @@ function withoutTaskbar({ prepareWindow }: IconSystem): IconSystem {
 function resolveAppIconPath({ rootPath, isPackaged }: BrandOptions["installation"], isDevMode: boolean) {
   const icons = join(rootPath, "apps/desktop/resources/icons");
   const candidates = [
-    // Tells a development run from the installed app.
+    // The icon that tells a development run from the installed app.
     ...(isDevMode ? [join(icons, "dev/icon.png")] : []),
     join(icons, "icon.png"),
     ...(isPackaged ? [join(rootPath, "icons/linux/512x512.png")] : []),

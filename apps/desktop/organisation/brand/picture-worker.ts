@@ -1,10 +1,10 @@
-// The worker's side: makes of one file all that the app needs to show it as its icon.
+// Runs in the worker: makes all pictures that the app's icon needs from one file.
 import { parentPort, workerData } from "node:worker_threads";
 import { decodePicture, encodePng, resize } from "./picture.ts";
 
 export interface PictureJob {
   bytes: Uint8Array;
-  /** Sides of the squares wanted. */
+  /** Sides of the wanted squares, in pixels. */
   sizes: number[];
 }
 
@@ -12,9 +12,9 @@ export interface PictureJob {
 export interface IconImage {
   width: number;
   height: number;
-  /** As it is. */
+  /** The picture in its own size. */
   png: Uint8Array;
-  /** In its own proportions, no larger than a window needs. */
+  /** The picture in its own proportions, no larger than a window needs. */
   small: Uint8Array;
   squares: { size: number; png: Uint8Array }[];
 }

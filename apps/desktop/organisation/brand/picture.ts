@@ -1,4 +1,5 @@
-// Pictures of any origin: decoded within limits, scaled, and written as PNG. Takes a while, so it runs in a worker.
+// Decodes pictures of any origin within limits, scales them, and writes them as PNG. This takes a while, so it runs in
+// a worker.
 import { inflateSync } from "node:zlib";
 import jpeg from "jpeg-js";
 import { PNG } from "pngjs";
@@ -10,12 +11,12 @@ export interface Picture {
   data: Uint8Array;
 }
 
-/** A picture of a few bytes can claim any size, and is given the memory for it. */
+/** Limits for a decoded picture. One of a few bytes can claim any size, and would be given the memory for it. */
 const MAX_MEGAPIXELS = 10;
 const MAX_MEMORY_MB = 512;
 const PNG_SIGNATURE = Buffer.from("89504e470d0a1a0a", "hex");
 
-/** Fails if it is neither PNG nor JPEG, or too large to be an icon. */
+/** Decodes a PNG or JPEG. Fails on anything else, and on pictures too large for an icon. */
 export function decodePicture(bytes: Uint8Array): Picture {
   const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
   if (file.subarray(0, 8).equals(PNG_SIGNATURE)) {
@@ -39,7 +40,10 @@ export function resize(picture: Picture, width: number, height: number): Picture
 
 const BYTES_PER_PIXEL = 8;
 
-/** The library believes the last header that it meets, and unpacks interlaced pictures however large they get. */
+/**
+ * Checks the real size of a PNG. The library believes the last header that it meets, and unpacks interlaced pictures
+ * however large they get.
+ */
 function checkPng(file: Buffer): void {
   const pixels = file.readUInt32BE(16) * file.readUInt32BE(20);
   if (pixels > MAX_MEGAPIXELS * 1e6) throw new Error("The picture is too large");
@@ -54,7 +58,10 @@ function checkPng(file: Buffer): void {
     inflateSync(Buffer.concat(parts), { maxOutputLength: pixels * (BYTES_PER_PIXEL + 1) + 1024 });
 }
 
-/** Each new pixel is the mean of the old ones around its place: the nearer, and the less transparent, the weightier. */
+/**
+ * Scales a picture in one direction. Each new pixel is the mean of the old ones around its place, in which near and
+ * opaque pixels count more.
+ */
 function withWidth({ width: oldWidth, height, data: old }: Picture, width: number): Picture {
   const data = new Uint8Array(width * height * 4);
   const scale = oldWidth / width;

@@ -1,10 +1,10 @@
-// Where the app's icon is that of its window, as on Linux.
+// Shows the app's icon as that of its window, as on Linux.
 import type { AppWindow } from "../../shell/index.ts";
 import type { IconSystem } from "./brand-icon.ts";
 import { IconFailure, orFail } from "./icon-failure.ts";
 
 export function windowIcons(options: {
-  /** Path of the stock icon; absent where the app came without one. */
+  /** Path of the stock icon. Undefined if the app came without one. */
   stockIcon: string | undefined;
   getWindow(): Pick<AppWindow, "setIcon"> | undefined;
 }): IconSystem {

@@ -15,14 +15,14 @@ import { applyWindowsTaskbarIcon } from "./windows-taskbar.ts";
 export interface WindowsIconOptions extends ShortcutOptions {
   shell: WindowsShell;
   appIdentifier: string;
-  /** The organisation's icon file, as the cache keeps it. */
+  /** Path of the organisation's icon file in the cache. */
   iconPath: string;
   readImage: ReadIconImage;
   stockImage(): Promise<IconImage | undefined>;
   getWindow(): AppWindow | undefined;
 }
 
-/** An icon as the taskbar wants it. */
+/** An icon in the form that the taskbar wants. */
 interface TaskbarFacts {
   image: Uint8Array;
   iconPath: string;
@@ -89,7 +89,7 @@ export class WindowsIcons implements IconSystem {
     await this.#shortcut.register(appIdentifier, this.#stockIconPath);
   }
 
-  /** Process and shortcut take the identity that belongs to the icon. */
+  /** Gives process and shortcut the identity that belongs to the icon. */
   async #identify(icon: CachedIcon): Promise<string> {
     const { shell, appIdentifier, iconPath } = this.#options;
     await this.#ensureIconFile(icon);
@@ -120,7 +120,7 @@ export class WindowsIcons implements IconSystem {
     const { shell, getWindow, displayName } = this.#options;
     if (!(await exists(iconPath))) throw new IconFailure("taskbar-icon-missing");
     const window = getWindow();
-    // A window that comes later is made with the icon.
+    // Without a window there is nothing to do: a later one is made with the icon.
     if (!window) return;
     const icon = {
       image,

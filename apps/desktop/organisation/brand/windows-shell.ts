@@ -1,12 +1,12 @@
-// What the app asks of Windows alone.
+// Functions of the system that only Windows has.
 import type { AppWindow } from "../../shell/index.ts";
 
 export interface WindowsShell {
   setAppUserModelId(id: string): void;
-  /** False when Windows refuses it. */
+  /** Writes a shortcut. Returns false if Windows refuses it. */
   writeShortcutLink(path: string, operation: "create" | "replace", details: ShortcutDetails): boolean;
   readShortcutLink(path: string): { target: string };
-  /** The large icon that the system shows for a file, as PNG. */
+  /** Returns the large icon that the system shows for a file, as PNG. */
   fileIcon(path: string): Promise<Uint8Array | undefined>;
   taskbarButton(window: AppWindow): TaskbarButton;
 }
@@ -22,7 +22,7 @@ export interface ShortcutDetails {
 
 export interface TaskbarButton {
   isVisible(): boolean;
-  /** Absent where a window cannot leave the taskbar. */
+  /** Absent if the window can't leave the taskbar. */
   setSkipTaskbar?(skip: boolean): void;
   setAppDetails(details: {
     appId?: string;

@@ -14,9 +14,9 @@ import type { ShortcutDetails, WindowsShell } from "./windows-shell.ts";
 export interface ShortcutOptions {
   shell: Pick<WindowsShell, "writeShortcutLink" | "readShortcutLink">;
   userData: string;
-  /** The name under which the installer has put the app there. */
+  /** Name under which the installer has put the app into the Start Menu. */
   launchName: string;
-  /** How the app is called now. */
+  /** Returns the app's present name. */
   displayName(): string;
   program: { packaged: boolean; execPath: string; resourcesPath: string };
   runPowerShell?: (args: string[]) => Promise<unknown>;
@@ -27,7 +27,7 @@ const MAX_MARKER_BYTES = 64 * 1024;
 export class WindowsShortcut {
   readonly #options: ShortcutOptions;
   readonly #programs: string;
-  /** Names the shortcut written last. */
+  /** File that names the shortcut written last. */
   readonly #marker: string;
 
   constructor(options: ShortcutOptions) {
@@ -36,7 +36,7 @@ export class WindowsShortcut {
     this.#marker = join(options.userData, "windows-brand-shortcut.txt");
   }
 
-  /** The program that the shortcut starts. */
+  /** Returns the program that the shortcut starts. */
   executablePath(): string {
     return windowsInstalledExecutablePath({ ...this.#options.program, shortcutPath: this.#path() });
   }
@@ -46,7 +46,7 @@ export class WindowsShortcut {
     const path = this.#path();
     const temporary = `${path}.${process.pid}.tmp.lnk`;
     await mkdir(this.#programs, { recursive: true });
-    // Always new: Explorer keeps what it knows of a path that is written over.
+    // Remove the old shortcut instead of writing over it: Explorer would keep what it knows of the path.
     await remove(path);
     await remove(temporary);
     const target = this.executablePath();
@@ -61,7 +61,7 @@ export class WindowsShortcut {
     if (!shell.writeShortcutLink(temporary, "create", details)) {
       throw new Error(`Windows rejected the organization shortcut: ${path}`);
     }
-    // Before the new one has its name: "Acme" and "ACME" are one file to Windows.
+    // Remove the old shortcut before the new one gets its name: "Acme" and "ACME" are the same file to Windows.
     await remove(await this.#readMarker());
     await remove(join(this.#programs, windowsBrandShortcutFileName(launchName)));
     await rename(temporary, path);
@@ -82,11 +82,13 @@ export class WindowsShortcut {
     const text = await readBoundedRegularTextFile(this.#marker, { maxBytes: MAX_MARKER_BYTES }).catch(
       () => "",
     );
-    // Whatever has become of the file, nothing but a shortcut is ever removed for it.
+    // Return nothing but shortcuts: the path is removed, and something else may have changed this file.
     return text.trim().endsWith(".lnk") ? text.trim() : "";
   }
 
-  /** The values travel as data: none of them can become part of the script. */
+  /**
+   * Sets the shortcut's target by a script. The values travel as data, so none of them can become part of the script.
+   */
   async #repairTarget(path: string, details: ShortcutDetails): Promise<void> {
     const { runPowerShell = startPowerShell } = this.#options;
     const record = Buffer.from(JSON.stringify({ path, ...details })).toString("base64");

@@ -12,7 +12,7 @@ export interface TaskbarIcon {
   relaunchDisplayName: string;
 }
 
-/** Explorer keeps the program's own icon unless the button goes away for a moment and comes back. */
+/** Shows the icon. Explorer keeps the program's own icon unless the button leaves the taskbar for a moment. */
 export async function applyWindowsTaskbarIcon(
   button: TaskbarButton,
   { image, appId, appIconPath, relaunchCommand, relaunchDisplayName }: TaskbarIcon,
@@ -23,7 +23,7 @@ export async function applyWindowsTaskbarIcon(
   try {
     if (isRefreshed) await waitForRefresh();
     button.setAppDetails({ appIconPath, appIconIndex: 0, relaunchCommand, relaunchDisplayName });
-    // Last and alone: this is what makes Windows look at the rest.
+    // The identity comes last and alone: it makes Windows read the other details.
     button.setAppDetails({ appId });
     button.setIcon(image);
     if (isRefreshed) await waitForRefresh();

@@ -1,4 +1,4 @@
-// An organisation's settings and brand, from a connect link into this machine's configuration.
+// Takes an organisation's settings and brand from a connect link into this machine's configuration.
 
 import { nonBlank } from "@tidewell/base/values.ts";
 import type { BrandIconResult, ConnectLinkClaims, DesktopBootstrapConfig } from "@tidewell/types";
@@ -6,7 +6,7 @@ import type { WorkspaceStore } from "../../app/components.ts";
 
 export type ApplyBrandIcon = (url: string) => Promise<BrandIconResult>;
 
-/** Stores what the link says, then shows the icon; answers the stored configuration. */
+/** Stores what the link says, then shows the icon. Returns the stored configuration. */
 export async function persistConnectLinkBranding(
   { orvik, brand, requireSignin }: ConnectLinkClaims,
   store: Pick<WorkspaceStore, "linkOrganization">,
@@ -24,7 +24,7 @@ export async function persistConnectLinkBranding(
   return config;
 }
 
-/** Null when the configuration names no icon; the one shown so far then stays. */
+/** Shows the organisation's icon. Returns null if the configuration names none; the present icon then stays. */
 export async function applyDesktopBootstrapBrandIcon(
   { brandIconUrl }: Partial<DesktopBootstrapConfig>,
   apply: ApplyBrandIcon,

@@ -1,11 +1,11 @@
-// What an organisation states in a connect link, checked field by field.
+// Checks what an organisation states in a connect link, field by field.
 
 import { LOOPBACK_HOSTS, parseUrl } from "@tidewell/base/http-url.ts";
 import { ensurePlainObject, isRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { ConnectLinkClaims, ConnectLinkFailure, ConnectLinkFailureCode } from "@tidewell/types";
 
 export interface ClaimOptions {
-  /** Addresses of this computer may be plain http. */
+  /** Allows plain http for addresses of this computer. */
   allowInsecureLoopback?: boolean;
 }
 
@@ -41,7 +41,7 @@ export function isSecureUrl(text: string, { allowInsecureLoopback = false }: Cla
   return allowInsecureLoopback && url?.protocol === "http:" && LOOPBACK_HOSTS.has(url.hostname);
 }
 
-/** Only known fields pass. */
+/** Returns the claims with known fields only. */
 function readClaims(value: Record<string, unknown>): ConnectLinkClaims | undefined {
   const { iat, exp, requireSignin } = value;
   const [iss, jti] = [nonBlank(value.iss), nonBlank(value.jti)];
@@ -57,7 +57,7 @@ function readClaims(value: Record<string, unknown>): ConnectLinkClaims | undefin
   };
 }
 
-/** Those of the fields that hold something. */
+/** Returns those of the named fields that hold a text. */
 function texts<Name extends string>(value: unknown, names: readonly Name[]): { [name in Name]?: string } {
   const fields = ensurePlainObject(value);
   const found: { [name in Name]?: string } = {};

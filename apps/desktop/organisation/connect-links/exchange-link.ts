@@ -1,4 +1,4 @@
-// Connect links that carry a one-time code, for which the organisation's control plane gives the claims.
+// Connect links that carry a one-time code. The organisation's control plane returns the claims for it.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
@@ -14,7 +14,7 @@ import { type ClaimOptions, checkClaims, isSecureUrl, refusal } from "./claims.t
 import { extractConnectExchange } from "./link.ts";
 
 export interface ConnectExchangeOptions extends ClaimOptions {
-  /** An exchange uses the code up. */
+  /** "preview" leaves the code usable, "exchange" uses it up. */
   mode: "preview" | "exchange";
   fetcher: Transport;
 }
@@ -53,7 +53,7 @@ export async function resolveConnectExchangeUrl(
   return { ok: true, claims, transport: "exchange", kid: null };
 }
 
-/** Returns undefined if there is no whole answer. */
+/** Posts a request. Returns undefined if no complete answer comes. */
 async function post(
   fetcher: Transport,
   url: string,

@@ -1,5 +1,5 @@
-// Connect links: an organisation sets up this machine. Every decision starts from the raw text of the link, so that
-// nothing rests on what the page makes of it.
+// Connect links, with which an organisation sets up this machine. Every decision starts from the raw text of the link,
+// so that nothing depends on what the page makes of it.
 
 import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
 import type { ConnectLinkAcceptResult, ConnectLinkClaims, ConnectLinkOffer } from "@tidewell/types";
@@ -30,9 +30,9 @@ export interface ConnectLinkOptions {
 }
 
 export interface ConnectLinks {
-  /** Changes nothing, here or at the organisation. */
+  /** Reads the link's offer. Changes nothing, neither here nor at the organisation. */
   connectLinkVerify(rawUrl: string): Promise<ConnectLinkOffer>;
-  /** After the person has agreed. */
+  /** Applies the link. Call this after the person has agreed. */
   connectLinkAccept(rawUrl: string): Promise<ConnectLinkAcceptResult>;
 }
 
@@ -53,7 +53,10 @@ export function createConnectLinks(options: ConnectLinkOptions): ConnectLinks {
       return { ok: false, reason: "connect-apply-failed" };
     });
 
-  /** What the person has read of each link. Of a keyless one the control plane could say something else afterwards. */
+  /**
+   * The offer of each link as the person has read it. For a link without a signature, the control plane could say
+   * something else afterwards.
+   */
   const shown = new Map<string, string>();
   const textOf = ({ org, orvik, requireSignin }: ConnectLinkClaims) =>
     JSON.stringify([org.name, shownAddresses(orvik), requireSignin]);
@@ -72,7 +75,7 @@ export function createConnectLinks(options: ConnectLinkOptions): ConnectLinks {
       if (!result.ok) return result;
       const agreed = shown.get(rawUrl);
       if (agreed !== undefined && agreed !== textOf(result.claims)) return CHANGED;
-      // First the note, then the change: a link that cannot be noted could be used again and again.
+      // Note the link before anything changes: one that cannot be noted could be used again and again.
       const isNew =
         result.transport === "exchange" ||
         (await replayGuard.remember(result.claims.jti).catch((error) => {

@@ -1,4 +1,4 @@
-// The text of a connect link. Its claims are proven elsewhere; nothing here is to be believed.
+// Reads the text of a connect link. Nothing in it is proven yet: others check the claims.
 import { parseUrl } from "@tidewell/base/http-url.ts";
 
 export type ConnectLink = { token: string } | { code: string; apiBaseUrl: string };
@@ -6,11 +6,11 @@ export type ConnectLink = { token: string } | { code: string; apiBaseUrl: string
 const SCHEMES = ["tidewell:", "tidewell-dev:"];
 const CODE = /^[A-Za-z0-9_-]{24,128}$/;
 
-/** Returns undefined for what is no connect link, or one of both kinds. */
+/** Parses a connect link. Returns undefined for any other text, and for one with both a code and a token. */
 export function parseConnectLink(rawUrl: string): ConnectLink | undefined {
   const url = parseUrl(rawUrl.trim());
   if (!url || !SCHEMES.includes(url.protocol)) return undefined;
-  // "tidewell://connect" and "tidewell:///connect".
+  // Both "tidewell://connect" and "tidewell:///connect" are valid.
   const route = [url.hostname, ...url.pathname.split("/")].filter((part) => part !== "");
   if (route.length !== 1 || route[0] !== "connect") return undefined;
 
@@ -20,7 +20,7 @@ export function parseConnectLink(rawUrl: string): ConnectLink | undefined {
   return CODE.test(code) && apiBaseUrl ? { code, apiBaseUrl } : undefined;
 }
 
-/** The keyless kind, which the control plane resolves. */
+/** Returns code and address of a link without signed claims, which the control plane resolves. */
 export function extractConnectExchange(rawUrl: string): { code: string; apiBaseUrl: string } | undefined {
   const link = parseConnectLink(rawUrl);
   return link && "code" in link ? link : undefined;

@@ -6,7 +6,7 @@ import { parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
 
 export interface ConnectLinkReplayGuard {
   has(tokenId: string): Promise<boolean>;
-  /** False when the id was used already; fails when it cannot be stored. */
+  /** Stores the id of a link. Returns false if it was used already, and fails if it cannot be stored. */
   remember(tokenId: string): Promise<boolean>;
 }
 

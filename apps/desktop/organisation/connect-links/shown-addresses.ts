@@ -1,20 +1,20 @@
-// What a person must read before they agree to a connect link.
+// The addresses that a person must read before they agree to a connect link.
 import type { ConnectLinkClaims } from "@tidewell/types";
 import { getDomain } from "tldts";
 
-/** The organisation's address, and that of its control plane where somebody else could own it. */
+/** Returns the organisation's address, and that of its control plane if it could belong to somebody else. */
 export function shownAddresses({ baseUrl, apiBaseUrl }: ConnectLinkClaims["orvik"]): string[] {
   const isOneSite = apiBaseUrl === undefined || siteOf(apiBaseUrl) === siteOf(baseUrl);
   return (isOneSite ? [baseUrl] : [baseUrl, apiBaseUrl]).map(withoutLogin);
 }
 
-/** The name that its owner has registered. An address of a computer has none and stands for itself. */
+/** Returns the registered domain of an address. An IP address has none and stands for itself. */
 function siteOf(url: string): string {
   const { hostname } = new URL(url);
   return getDomain(hostname, { allowPrivateDomains: true }) ?? hostname;
 }
 
-/** A login can look like the host that the address does not lead to. */
+/** Removes user name and password, which can look like a host to which the address does not lead. */
 function withoutLogin(address: string): string {
   const { username, password, origin } = new URL(address);
   return username || password ? origin : address;

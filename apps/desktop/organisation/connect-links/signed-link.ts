@@ -6,7 +6,7 @@ import { buildSettings, type ConnectLinkVerifyResult } from "@tidewell/types";
 import { type ClaimOptions, checkClaims, refusal } from "./claims.ts";
 import { parseConnectLink } from "./link.ts";
 
-/** Ed25519 keys by their id. */
+/** Ed25519 keys by their ids. */
 export type ConnectLinkPublicKeys = ReadonlyMap<string, KeyObject>;
 
 export function resolveConnectLinkPublicKeys(env: NodeJS.ProcessEnv = process.env): ConnectLinkPublicKeys {
@@ -19,7 +19,7 @@ export function resolveConnectLinkPublicKeys(env: NodeJS.ProcessEnv = process.en
   ];
   if (env.TIDEWELL_DEV_MODE !== "1" || !kid || !pem) return keys;
   try {
-    // An environment file cannot hold line breaks.
+    // An environment file can't hold line breaks, so the key comes with escaped ones.
     keys.set(kid, createPublicKey(pem.replaceAll("\\n", "\n")));
   } catch (error) {
     console.warn(`TIDEWELL_CONNECT_TEST_PUBLIC_KEY_PEM is no public key: ${errorMessage(error)}`);
@@ -35,7 +35,7 @@ export function verifyConnectLinkUrl(
   if (!link || !("token" in link)) return refusal("invalid_token", "Not a connect deep link.");
   const [header = "", payload = "", signature = "", ...rest] = link.token.split(".");
   const { alg, kid, crit } = ensurePlainObject(decodeJson(header));
-  // "crit" names extensions that must be understood; there are none.
+  // "crit" names extensions that must be understood. This app knows none.
   if (!signature || rest.length > 0 || alg !== "EdDSA" || typeof kid !== "string" || crit !== undefined) {
     return refusal("invalid_token", "The connect link is damaged.");
   }

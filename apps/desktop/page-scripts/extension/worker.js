@@ -1,1 +1,1 @@
-// Empty: the desktop process itself runs what it needs here.
+// Empty on purpose: the desktop process itself runs its scripts in this worker.

@@ -1,5 +1,5 @@
-// Runs one tool of this frame, if it still is what the user agreed to; with `cancel`, ends that run, or keeps
-// it from beginning. The request comes as text, so that nothing in it becomes code.
+// Runs one tool of this frame, if it still is the one that the user agreed to. With `cancel`, ends that run or keeps it
+// from beginning. The request comes as text, so that nothing in it becomes code.
 async (requestText) => {
   const { callId, cancel, name, input, expectedOrigin, expectedDigest, maxLength } = JSON.parse(requestText);
   const PENDING = Symbol.for("tidewell.webmcp.pending-executions");
@@ -18,7 +18,7 @@ async (requestText) => {
   const { signal } = controller;
   const clean = (text) =>
     typeof text === "string" ? text.replace(/[\0-\x08\v\f\x0e-\x1f\x7f]/g, "").trim() : "";
-  /** The same text as `stableStringify` makes in the desktop process. */
+  /** Orders the keys as `stableStringify` does in the desktop process, since both texts must be equal. */
   const canonical = (value) => {
     if (typeof value !== "object" || value === null) return value;
     if (Array.isArray(value)) return value.map(canonical);
@@ -60,7 +60,7 @@ async (requestText) => {
     signal.throwIfAborted();
     const result = await context.executeTool(tool, input, { signal });
     if (typeof result !== "string") return null;
-    // Of a result that nobody would take, the length will do.
+    // Return only the length of a result that is too large to be taken.
     return result.length > maxLength ? result.length : result;
   } finally {
     pending.delete(callId);

@@ -1,4 +1,4 @@
-// The tools that this frame offers, as JSON. Whoever reads it trusts nothing of it.
+// Returns the tools that this frame offers, as JSON. The site can forge all of it, so the reader must trust nothing.
 async (maxTools, maxLength) => {
   const tools = await document.modelContext?.getTools?.();
   if (!Array.isArray(tools)) return "[]";

@@ -1,15 +1,15 @@
-// In the world of a site's own scripts, before the first of them: `document.modelContext`, where the site offers tools
-// to the agent. The site can change all of it, so nothing that guards the user rests on it.
+// Makes `document.modelContext`, where the site offers tools to the agent. Runs among the site's own scripts, before
+// the first of them. The site can change all of it, so the user's protection must not depend on it.
 () => {
-  // The browser's own would leave the user out.
+  // Remove the browser's own version, which would not ask the user.
   delete Document.prototype.modelContext;
 
   const port = document.createElement("a");
-  // Taken by world.js, which has run already.
+  // world.js has run already, and takes the port.
   const isHeard = !window.dispatchEvent(
     new MouseEvent("tidewell:webmcp-port", { relatedTarget: port, cancelable: true }),
   );
-  /** Whether this frame may offer tools, as the desktop sees it. Nothing that a caller passes goes along. */
+  /** Asks the desktop process whether this frame may offer tools. No argument of the caller is passed on. */
   const check = () =>
     new Promise((resolve) => {
       port.addEventListener("verdict", ({ detail }) => resolve(JSON.parse(detail)), { once: true });
@@ -19,12 +19,12 @@
 
   if (!isSecureContext) return;
 
-  /** Known to the frames of the same origin as well, which so find each other's tools. */
+  /** Frames of the same origin know this symbol as well, and so find each other's tools. */
   const STATE = Symbol.for("webmcp.model-context.internal");
   const TOOL_NAME = /^[\w.-]{1,128}$/;
   const LOOPBACK = /^(localhost|\[::1\]|127(\.\d{1,3}){3})$/;
   const originGetter = Object.getOwnPropertyDescriptor(window, "origin").get;
-  /** Also where the site has a variable of its own called "origin". */
+  /** Reads the origin even if the site has a variable of its own called "origin". */
   const originOf = (view) => Reflect.apply(originGetter, view, []);
   const nextTurn = () => new Promise((resolve) => setTimeout(resolve, 0));
 
@@ -53,7 +53,7 @@
     return text;
   };
 
-  /** Origins that a site names are checked; tools go to no other origin all the same. */
+  /** Checks the origins that a site names, although tools go to no other origin in any case. */
   const assertOrigins = (values, label) => {
     if (values === undefined) return;
     if (!Array.isArray(values)) throw new TypeError(`${label} must be a sequence of origins.`);
@@ -73,7 +73,10 @@
     }
   };
 
-  /** Never reaches into other frames: one that is still loading could be left without its scripts. */
+  /**
+   * Announces a change in this frame alone. Reaching into a frame that is still loading could leave it without its
+   * scripts.
+   */
   const tellChange = async (ownerDocument) => {
     const view = ownerDocument.defaultView;
     if (!view) return;

@@ -1,5 +1,5 @@
-// In every frame of a tab, where its scripts cannot reach: says by whom and how the frame is held, and carries what the
-// page's own side of the site's tools, in runtime.js, asks and tells.
+// Runs in every frame of a tab, where the site's scripts cannot reach. Reports how the frame is held and by whom, and
+// passes on the messages of runtime.js, which runs among the site's own scripts.
 () => {
   const TOLD_AFTER_MS = 250;
 
@@ -7,7 +7,7 @@
     originAgentCluster: window.originAgentCluster === true,
     domainMatchesHost: document.domain === location.hostname,
   }));
-  /** What the element of a frame lets the frame do. */
+  /** Returns what the element that holds a frame allows it. */
   shell.on("frame-element", (_, element) => {
     if (!element.matches("iframe, frame")) return null;
     const source = element.getAttribute("src") ?? "";
@@ -17,7 +17,7 @@
     };
   });
 
-  // Both worlds hold the same node, which is in no document: nobody else can find it.
+  // Both worlds hold the same node. It is in no document, so nobody else can find it.
   window.addEventListener(
     "tidewell:webmcp-port",
     (event) => {

@@ -1,4 +1,4 @@
-// Shows an App. It runs shut in, on a page of the local server; all that it asks for comes here first.
+// Shows an App. It runs isolated, on a page of the local server, and all its requests come here first.
 import { useEffect, useRef, useState } from "preact/hooks";
 import { Card } from "../cards/card.tsx";
 import { Refusal } from "../server/request.ts";
@@ -17,12 +17,12 @@ import {
 const MIN_HEIGHT = 40;
 const MAX_HEIGHT = 640;
 const FIRST_HEIGHT = 160;
-/** Of JSON-RPC, for whatever the host has to say itself. */
+/** JSON-RPC code for failures that the host itself reports. */
 const FAILED = -32000;
 const LASTING =
   "It asks by itself. After a yes it may use this tool again, with other details too, until it is closed.";
 
-/** What the App's tool was given, and what it answered. */
+/** Input and result of the tool that shows the App. */
 export interface ToolRun {
   input: unknown;
   result: unknown;
@@ -30,9 +30,9 @@ export interface ToolRun {
 
 interface FrameProps {
   app: McpApp;
-  /** The server's name as people know it. */
+  /** Name of the server for people. */
   owner: string;
-  /** When it changes, the App is sent the new one. */
+  /** When this changes, the App is sent the new run. */
   run: ToolRun;
   place: AppPlace;
   openLink: (url: string) => Promise<void>;
@@ -127,10 +127,10 @@ interface Conversation {
   place: AppPlace;
   host: AppHost;
   send: (message: object) => void;
-  /** The App hears what it is told from now on. */
+  /** Lets the App receive messages from now on. */
   begin: () => void;
   resize: (height: number) => void;
-  /** The server takes no calls from this App any more. */
+  /** Makes the server refuse further calls from this App. */
   end: () => void;
 }
 

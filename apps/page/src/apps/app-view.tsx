@@ -1,4 +1,4 @@
-// The App of a tool that the agent has used, within its answer.
+// Shows the App of a tool that the agent has used, within the agent's answer.
 import { createContext } from "preact";
 import { useContext, useEffect, useMemo, useRef, useState } from "preact/hooks";
 import { Refusal } from "../server/request.ts";
@@ -7,15 +7,18 @@ import { AppFrame } from "./app-frame.tsx";
 import { type AppPlace, type McpApp, openApp, releaseApp } from "./mcp-app.ts";
 import { runOf } from "./tool-run.ts";
 
-/** Where Apps of the shown conversation live; nothing where none can be shown. */
+/** The place for Apps of the shown conversation, or undefined if none can be shown. */
 export const AppsPlace = createContext<{ place: AppPlace; openLink(url: string): Promise<void> } | undefined>(
   undefined,
 );
 
-/** A server that is called like these would get what they have answered, such as a page of the built-in browser. */
+/**
+ * Matches the app's own tools, which never have an App. A server with such a name would otherwise get their results,
+ * such as a page of the built-in browser.
+ */
 const OWN_TOOL = /^tidewell(-cloud-uploads)?_/;
 
-/** The refusals that come once a tool is known to have an App; by the start of their code. */
+/** Refusals that can only come for a tool with an App, by the start of their code. */
 const REFUSALS = Object.entries({
   resource_too_large: "It is too large.",
   unsupported_resource_permissions: "It asks for more than Apps get here, such as camera or clipboard.",
@@ -24,9 +27,9 @@ const REFUSALS = Object.entries({
   ambiguous_tool: "Two servers have a tool of this name.",
 });
 
-/** For each tool, whether it shows an App. Most never do, and an agent uses the same one over and over. */
+/** Whether each tool shows an App. Most never do, and an agent uses the same tool over and over. */
 const showsApp = new Map<string, false | Promise<boolean>>();
-/** Its server may only have been away, or has got an App since. */
+/** How long "no App" holds. The server may only have been away, or may have got an App since. */
 const NONE_HOLDS_MS = 60_000;
 
 export function AppOfTool({ part }: { part: ToolPart }) {
@@ -34,13 +37,13 @@ export function AppOfTool({ part }: { part: ToolPart }) {
   const place = useRef<HTMLDivElement>(null);
   const [isInSight, setInSight] = useState(false);
   const [openings, setOpenings] = useState(0);
-  /** Null once it is known that there is none. */
+  /** Null once it is known that the tool has no App. */
   const [app, setApp] = useState<McpApp | null>();
   const [refusal, setRefusal] = useState("");
   const run = useMemo(() => runOf(part), [part.status, part.input, part.output]);
   const problem = run.result === undefined ? "The tool's answer is too large." : refusal;
   const name = `${shown?.place.workspaceId} ${part.tool}`;
-  // Tools of servers are named after them.
+  // Only tools of MCP servers have Apps. Their names begin with the server's name and "_".
   const isOfServer = part.tool.includes("_") && !OWN_TOOL.test(part.tool);
   const mayHaveApp = part.status === "completed" && isOfServer && showsApp.get(name) !== false;
   useEffect(() => {
@@ -60,7 +63,7 @@ export function AppOfTool({ part }: { part: ToolPart }) {
         if (!isGone) setApp(found ?? null);
       },
       (error: unknown) => {
-        // Of any other failure it isn't known whether there is an App: most tools have none.
+        // Stay silent about any other failure: the tool may have no App, as most have none.
         const known = error instanceof Refusal && REFUSALS.find(([code]) => error.code.startsWith(code));
         if (!isGone && known) setRefusal(known[1]);
       },
@@ -88,7 +91,7 @@ export function AppOfTool({ part }: { part: ToolPart }) {
   );
 }
 
-/** Asks the tool's server once whether there is one; then every step opens its own. */
+/** Asks the tool's server once whether the tool has an App. After that, every step opens its own. */
 async function openIfAny(name: string, open: () => Promise<McpApp | undefined>): Promise<McpApp | undefined> {
   const known = showsApp.get(name);
   if (known !== undefined) return (await known) ? open() : undefined;

@@ -13,7 +13,7 @@ test("an App that loads by itself is asked about once for each tool, and after a
   const answers = await Promise.all(tools.map((tool) => consent.mayKeepUsing(tool, "")));
   expect(answers).toEqual([true, true, false, false, false, true]);
   expect(asked).toEqual(["use load", "use delete"]);
-  // A click still gets its question, and that yes holds once.
+  // After a click the person is still asked, and that yes holds only once.
   expect(await consent.mayDo("use delete", "")).toBe(true);
   expect(["load", "delete"].map((tool) => consent.isAllowed(tool))).toEqual([true, false]);
 });

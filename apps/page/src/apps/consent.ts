@@ -1,16 +1,16 @@
-// What the person is asked on behalf of one open App, and what they have allowed it for as long as it stays open.
+// Asks the person on behalf of one open App, and remembers what they have allowed for as long as it stays open.
 
 export interface Question {
   wish: string;
-  /** What they decide on. */
+  /** The facts on which the person decides. */
   details: string;
-  /** A yes holds for all further uses. */
+  /** Set if a yes holds for all further uses. */
   isLasting?: true;
 }
 
 export class Consent {
   readonly #show: (question: Question) => Promise<boolean>;
-  /** The answers about tools that the App uses by itself, also those still to come. */
+  /** Answers about tools that the App uses by itself, including those still to come. */
   readonly #answers = new Map<string, Promise<boolean>>();
   readonly #allowed = new Set<string>();
   #hasRefused = false;
@@ -21,9 +21,9 @@ export class Consent {
     this.#show = show;
   }
 
-  /** For this one time. */
+  /** Asks for this one time. */
   async mayDo(wish: string, details: string): Promise<boolean> {
-    // An App could pile up questions without end.
+    // Refuse a second question, as an App could pile them up without end.
     if (this.#open > 0) throw new Error("The user is being asked something else.");
     return this.#inTurn(() => this.#show({ wish, details }));
   }
@@ -32,7 +32,10 @@ export class Consent {
     return this.#allowed.has(tool);
   }
 
-  /** Without a click, as Apps load their data. Asked once for each tool, and after one no not at all. */
+  /**
+   * Asks about a tool that the App uses without a click, as Apps do to load their data. Each tool is asked about once.
+   * After the first no, there are no more questions.
+   */
   mayKeepUsing(tool: string, details: string): Promise<boolean> {
     const ask = async () => {
       if (this.#hasRefused) return false;
@@ -45,7 +48,7 @@ export class Consent {
     return answer;
   }
 
-  /** A second question must not take the click that was meant for the first. */
+  /** Shows one question after another: a second one must not take the click that was meant for the first. */
   #inTurn(ask: () => Promise<boolean>): Promise<boolean> {
     this.#open += 1;
     const answer = this.#last.then(ask).finally(() => {

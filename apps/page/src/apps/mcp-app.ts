@@ -1,4 +1,4 @@
-// An MCP App: the document that a server gives for one of its tools, and what it may ask of the app.
+// An MCP App: the document that a server gives for one of its tools, and the requests that this document may make.
 import { ask, Refusal, type ServerAddress } from "../server/request.ts";
 import { isRecord, type JsonRecord, record, text } from "../server/values.ts";
 import type { Consent } from "./consent.ts";
@@ -10,7 +10,7 @@ export interface McpApp {
   launchId: string;
   html: string;
   csp: unknown;
-  /** Of the document. Only where the tool may be called again to show what is new. */
+  /** Digest of the document. Present only if the tool may be called again to show what is new. */
   resourceDigest?: string;
 }
 
@@ -21,11 +21,11 @@ export interface AppPlace {
   conversationId: string | null;
 }
 
-/** By the agent's name for the tool, or as a tool of one of the organisation's connections. */
+/** Names the App by the agent's name for its tool, or as a tool of one of the organisation's connections. */
 export type AppReference =
   { projectedToolName: string } | { launch: { connectionId: string; toolName: string; resourceUri: string } };
 
-/** What the page does for an App. */
+/** Functions of the page for an App. */
 export interface AppHost {
   openLink(url: string): Promise<void>;
   consent: Consent;
@@ -34,12 +34,14 @@ export interface AppHost {
 interface ToolCall {
   name: unknown;
   arguments?: unknown;
-  /** The person has agreed to this call, or to all of this tool. */
+  /** Set if the person has agreed to this call, or to all calls of this tool. */
   approved?: boolean;
   expectedResourceDigest?: string | undefined;
 }
 
-/** Longer than the server waits for a tool: an App that hears too early of a failure does the same twice. */
+/**
+ * Longer than the server waits for a tool. An App that is told of a failure too early would do the same thing twice.
+ */
 const TOOL_LIMIT_MS = 5 * 60_000;
 
 const post = ({ address, workspaceId }: AppPlace, action: string, body: unknown, limitMs?: number) =>
@@ -48,7 +50,7 @@ const post = ({ address, workspaceId }: AppPlace, action: string, body: unknown,
     ...(limitMs && { limitMs }),
   });
 
-/** Nothing for a tool that shows no App. */
+/** Opens the App of a tool. Returns undefined if the tool shows none. */
 export async function openApp(place: AppPlace, reference: AppReference): Promise<McpApp | undefined> {
   const context = { sessionId: place.conversationId, readOnly: false };
   const { app } = record(await post(place, "resolve", { ...reference, context }));
@@ -76,8 +78,8 @@ export function callTool(place: AppPlace, app: McpApp, call: ToolCall): Promise<
 }
 
 /**
- * In the desktop's window each App has a host name of its own, and with it a process: one that hangs holds up no other,
- * and ends with its frame.
+ * Returns the address of the App's frame. In the desktop's window, each App gets a host name of its own, and with it a
+ * process of its own. So one that hangs doesn't hold up the others, and ends with its frame.
  */
 export function sandboxUrl({ address }: AppPlace, { csp, launchId }: McpApp): URL {
   const query = new URLSearchParams({ csp: JSON.stringify(csp), hostOrigin: window.origin });
@@ -92,7 +94,7 @@ export const theme = () => (darkScheme().matches ? "dark" : "light");
 
 const REFUSED = "The user has said no.";
 
-/** Answers one request of an App; fails with what it is told. */
+/** Answers one request of an App. Fails with the text that the App is told. */
 export async function answerApp(
   { method, params }: { method: string; params: JsonRecord },
   { place, app, host }: { place: AppPlace; app: McpApp; host: AppHost },
@@ -121,12 +123,13 @@ export async function answerApp(
   }
 }
 
-/** An address can carry away what the App has seen. */
+/** Opens a page after a question to the person, as an address can carry away what the App has seen. */
 async function openLink(given: string, host: AppHost): Promise<object> {
   if (!/^https?:\/\//i.test(given) || !URL.canParse(given)) {
     throw new Error("Only pages of the web can be opened.");
   }
-  // As it will be read: browsers pass over tabs and line breaks, which would part the host's name in two.
+  // Show the address as browsers read it: they ignore tabs and line breaks, which could split the host's name in the
+  // question.
   const url = new URL(given).href;
   if (!(await host.consent.mayDo("open a page", url))) throw new Error(REFUSED);
   await host.openLink(url);

@@ -1,4 +1,4 @@
-// What the page shows of the organisation's Automations.
+// Shows the state of the organisation's Automations.
 import type { ComponentChildren } from "preact";
 import type { State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
@@ -6,7 +6,7 @@ import { serverText } from "../server/words.ts";
 import { Icon } from "./icons.tsx";
 import { plainText } from "./plain-text.ts";
 
-/** In the sidebar, whatever workspace it runs in. */
+/** Stands in the sidebar, whatever workspace the Automation runs in. */
 export function RunningAutomation({ state, workbench }: { state: State; workbench: Workbench }) {
   const { running } = state.automations;
   if (!running) return null;
@@ -23,7 +23,7 @@ export function RunningAutomation({ state, workbench }: { state: State; workbenc
   );
 }
 
-/** What keeps Automations from running here. */
+/** Tells what keeps Automations from running here. */
 export function AutomationProblems({ state: { automations }, store }: { state: State; store: Store }) {
   const { unbegun, needsSignIn } = automations;
   const dismiss = (seen: Partial<State["automations"]>) => () =>

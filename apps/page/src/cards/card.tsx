@@ -1,4 +1,4 @@
-// A card for something that the person decides on.
+// A card with something that the person decides on.
 import type { ComponentChildren } from "preact";
 import { keepFocus } from "./focus.ts";
 import { plainText } from "./plain-text.ts";
@@ -11,17 +11,20 @@ interface CardProps {
   children: ComponentChildren;
 }
 
-/** The second click of a double click may land on the next card, which nobody has read yet. */
+/** Ignores the second click of a double click: it may land on the next card, which nobody has read yet. */
 export const ignoreRepeatedClick = (event: MouseEvent) => {
   if (event.detail > 1) event.stopPropagation();
 };
 
-/** Time to see what has come under the pointer. */
+/** Time in which a person notices a card that has appeared under the pointer. */
 const SIGHT_MS = 500;
 let arrivedAt = Number.NEGATIVE_INFINITY;
 
-/** Without a movement of the hand it is the card that has come: the click may be meant for what was there before. */
-const pointer = {
+/**
+ * Blocks clicks on a card that has just appeared under a resting pointer: the click may be meant for what was there
+ * before.
+ */
+const clickGuard = {
   onMouseEnter() {
     arrivedAt = performance.now();
   },
@@ -42,7 +45,7 @@ export function Card({ title, text, details = [], body, children }: CardProps) {
       {details.length > 0 && <pre>{details.map(plainText).join("\n")}</pre>}
       {body}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: for its buttons */}
-      <div class="buttons" {...pointer} onMouseDown={keepFocus}>
+      <div class="buttons" {...clickGuard} onMouseDown={keepFocus}>
         {children}
       </div>
     </section>

@@ -1,4 +1,4 @@
-// What the server calls a change of a workspace, in words for people.
+// Turns the server's names for changes of a workspace into words for people.
 
 const WORDS: readonly (readonly [call: RegExp, words: string])[] = [
   [/^Upsert (command|skill) /, "Save the $1 "],

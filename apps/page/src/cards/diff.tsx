@@ -1,9 +1,9 @@
-// The lines that would go from files and come into them.
+// Shows which lines a change removes from files and adds to them.
 import { useLayoutEffect, useMemo, useRef } from "preact/hooks";
 import type { FileChange } from "../server/shapes.ts";
 import { plainName, plainText } from "./plain-text.ts";
 
-/** Neighbouring lines of one kind together: a whole new file is one element. */
+/** Matches neighbouring lines of one kind together, so that a whole new file is one element. */
 const RUNS = /(?:\+[^\n]*\n?)+|(?:-[^\n]*\n?)+|[^\n]+\n?|\n/g;
 const KINDS = new Map([
   ["+", "added"],
@@ -12,7 +12,7 @@ const KINDS = new Map([
   ["(", "quiet-text"],
 ]);
 
-/** Without what only programs need: the numbers of lines. */
+/** Leaves out what only programs need: the numbers of lines. */
 function forPeople(diff: string): string {
   return plainText(diff.replaceAll("\r\n", "\n"))
     .replace(/^@@ [^\n]*\n/, "")
@@ -47,11 +47,15 @@ export function Diff({ changes }: { changes: readonly FileChange[] }) {
   ) : null;
 }
 
-/** However much room there is, until the person scrolls. Answers how to stop. */
+/**
+ * Keeps the first change in sight until the person scrolls, however the space changes. Returns the function that stops
+ * this.
+ */
 function keepFirstChangeInSight(place: HTMLElement): () => void {
   const change = place.querySelector(".added, .removed");
   const watcher = new ResizeObserver(() => {
-    // Above it stand lines that stay as they are, and where there are several files the name of the first one.
+    // Scroll past the unchanged lines above the change. With several files, the first file's name stands there, and
+    // stays in sight.
     if (!change || place.querySelector("strong")) return;
     place.scrollTop += change.getBoundingClientRect().top - place.getBoundingClientRect().top;
   });

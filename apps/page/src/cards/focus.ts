@@ -13,9 +13,9 @@ export const keepFocus = (event: MouseEvent) => event.preventDefault();
 const BROWSER = "section[data-browser-tab-id]";
 
 /**
- * What goes away with the focus in it, such as an answered question, leaves the cursor where the person writes, or in the
- * menu that is still open. What is only switched off for a while gets the focus back. Within the built-in browser its tab
- * has the focus in both cases, as Ctrl+W would close the window otherwise.
+ * Watches the focus. When the focused element goes away, such as an answered question, the cursor returns to where the
+ * person writes, or to the menu that is still open. An element that is only switched off for a while gets the focus
+ * back. Within the built-in browser, its tab gets the focus in both cases, as Ctrl+W would close the window otherwise.
  */
 export function watchFocus(page: Element): void {
   let last: Element | null = null;
@@ -29,7 +29,7 @@ export function watchFocus(page: Element): void {
   document.addEventListener("focusin", note);
   // A click beside everything takes the focus away without an event of its own.
   document.addEventListener("mousedown", () => setTimeout(note));
-  // Nor does one beside the browser's buttons, or on a grey one.
+  // A click beside the browser's buttons, or on a grey one, loses the focus without an event, too.
   document.addEventListener("pointerup", ({ target }) =>
     setTimeout(() => {
       const isLost = document.activeElement === document.body && getSelection()?.isCollapsed !== false;
@@ -54,7 +54,9 @@ export function watchFocus(page: Element): void {
   new MutationObserver(look).observe(page, { childList: true, subtree: true, attributeFilter: ["disabled"] });
 }
 
-/** A held Enter presses one button once, and not what comes in its place, such as "Delete for good". */
+/**
+ * Lets a held Enter press one button only once, and not the button that comes in its place, such as "Delete for good".
+ */
 export function ignoreHeldEnter(event: KeyboardEvent): void {
   const { repeat, key, target } = event;
   if (repeat && key === "Enter" && target instanceof Element && target.closest("button"))

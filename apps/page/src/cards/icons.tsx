@@ -1,4 +1,4 @@
-// The few signs that the page uses, drawn in the colour of the text around them.
+// The icons of the page, drawn in the colour of the text around them.
 
 const PATHS = {
   plus: "M10 4v12M4 10h12",

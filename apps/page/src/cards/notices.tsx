@@ -1,4 +1,4 @@
-// What the page has to tell above the composer: trouble with the engine, a failure, an organisation's link.
+// Notices above the composer: trouble with the engine, a failure, an organisation's link.
 import type { DesktopBridge } from "../host/bridge.ts";
 import type { ConnectLinks } from "../model/connect-links.ts";
 import type { ConnectOffer, Phase, State, Store } from "../model/state.ts";
@@ -25,7 +25,7 @@ export function Notices({ state, store, workbench, links, desktop }: Props) {
       {links && offers.map((offer) => <OfferCard key={offer.link} offer={offer} links={links} />)}
       <AutomationProblems state={state} store={store} />
       <EngineNotice phase={phase} store={store} workbench={workbench} desktop={desktop} />
-      {/* The settings have a page for it, on which nothing is to move. */}
+      {/* Not while the settings are open: they have a page for versions, and a notice would make it move. */}
       {desktop && state.settings === undefined && (
         <NewerVersion desktop={desktop} state={state} store={store} />
       )}
@@ -61,9 +61,9 @@ function EngineNotice({ phase, store, workbench, desktop }: EngineProps) {
         {reason.replace(/[^.!?]$/, "$&.")}
         {!needsRestart && " Trying again."}
       </span>
-      {/* Before the button that is there at once, which stays in its place. */}
+      {/* Put the remedies before the "Restart" button, which is there at once and must stay in its place. */}
       {needsRestart && desktop && <StartRemedies desktop={desktop} store={store} workbench={workbench} />}
-      {/* A restart would end what runs here, and mend nothing on another computer. */}
+      {/* No restart for a workspace on another computer: it would end the work here, and mend nothing there. */}
       {workbench.connection.canRestart && !phase.isElsewhere && (
         <button type="button" onClick={() => void workbench.connection.restart()}>
           Restart

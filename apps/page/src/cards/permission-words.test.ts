@@ -26,7 +26,7 @@ it.each([
   ],
   [{ permission: "mail_send", patterns: ["*"] }, { to: "anna" }, ['{\n  "to": "anna"\n}']],
 ])("shows all that %j would allow", async (asked, input, details) => {
-  // The arguments are stored a moment after the request is raised.
+  // The engine stores the arguments a moment after it raises the request.
   const states = [{ status: "pending" }, { status: "running", input }];
   const known = new Map();
   const read = () =>
@@ -36,7 +36,7 @@ it.each([
       known,
     );
   expect((await read()).map(describePermission)).toMatchObject([{ details }]);
-  // With each further request all are listed again, and none of their messages is read twice.
+  // Each further request lists all of them again, but no message is read twice.
   expect((await read()).map(describePermission)).toMatchObject([{ details }]);
 });
 

@@ -1,4 +1,4 @@
-// What the agent asks to be allowed, in words for people.
+// Describes the agent's requests for permission in words for people.
 import type { FileChange, PermissionRequest } from "../server/shapes.ts";
 import { text } from "../server/values.ts";
 import { plainName } from "./plain-text.ts";
@@ -20,7 +20,7 @@ const ASKS = new Map([
 export interface PermissionWords {
   title: string;
   details: string[];
-  /** What "Always allow" would allow. */
+  /** Says what "Always allow" would allow. */
   always: string;
 }
 
@@ -28,7 +28,8 @@ export function describePermission(request: PermissionRequest): PermissionWords 
   const { permission, patterns, changes, input } = request;
   const scope = request.always.join() === "*" ? "all requests of this kind" : request.always.join(", ");
   const always = scope && `"Always allow" holds for ${scope}, in all conversations of this workspace.`;
-  // A server's tool could be called like one of the engine's. It asks for "*", which they don't do.
+  // A server's tool can have the name of an engine's own. Only servers' tools ask for "*", so those get no title of the
+  // engine's.
   const isForAnything = patterns.join() === "*";
   const title = isForAnything ? undefined : ASKS.get(permission);
   if (title) {
@@ -47,7 +48,7 @@ function detailsOf({ permission, patterns, command, changes, input }: Permission
   if (permission === "bash") return [...place, ...(command ? [command] : patterns)];
   const names = patterns.map(plainName);
   if (permission === "external_directory") {
-    // A yes to the folder is the only question where commands and changes are allowed.
+    // Show the command or change as well: where these are allowed, the question about the folder is the only one.
     const deed = command || plainName(text(input.filePath)) || text(input.patchText);
     return deed ? [...names, "", deed] : names;
   }

@@ -1,4 +1,4 @@
-// Text that a person decides on must look like what it is: signs that hide or reorder others are written out.
+// Writes out characters that hide or reorder others: a text on which a person decides must look like what it is.
 
 const HIDDEN = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]/gu;
 
@@ -6,7 +6,7 @@ export function plainText(text: string): string {
   return text.replace(HIDDEN, (sign) => (sign === "\n" || sign === "\t" ? sign : written(sign)));
 }
 
-/** A file's name may hold line breaks, which would push out of sight what stands below. */
+/** Writes out line breaks too. In a file's name, they could push the text below out of sight. */
 export function plainName(name: string): string {
   return name.replace(HIDDEN, written);
 }

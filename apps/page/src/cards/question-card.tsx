@@ -1,4 +1,4 @@
-// Questions of the agent, with the answers that it offers and room for another one.
+// A question of the agent, with the answers that it offers and room for another one.
 import { useState } from "preact/hooks";
 import { answersOf, type Memory, recallJson } from "../model/memory.ts";
 import type { Workbench } from "../model/workbench.ts";
@@ -22,8 +22,8 @@ interface Props {
 
 export function QuestionCard({ question, workbench, memory }: Props) {
   const { id, asks, conversationId } = question;
-  // Half-written answers are kept while the person looks at another conversation. They go with it: a question can be
-  // gone long before.
+  // Keep half-written answers while the person looks at another conversation. They are deleted with the conversation,
+  // as the question itself may be gone long before.
   const name = answersOf(conversationId);
   const readKept = () => recallJson<Record<string, readonly Draft[]>>(memory, name) ?? {};
   const [drafts, setDrafts] = useState<readonly Draft[]>(() => readKept()[id] ?? asks.map(() => EMPTY));
@@ -87,7 +87,7 @@ function AskFields({ name, ask, draft, change, submit }: AskProps) {
         if (event.isComposing) return;
         if (event.key === "Enter") submit();
         if (event.key !== "Escape") return;
-        // The first Escape only leaves the question; the next one stops the agent.
+        // The first Escape only leaves the question. The next one stops the agent.
         event.stopPropagation();
         returnToComposer();
       }}

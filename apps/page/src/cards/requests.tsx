@@ -1,4 +1,4 @@
-// Cards for what waits for the person's decision. None of them takes the keyboard: whoever is writing must not
+// Cards that wait for the person's decision. None of them takes the focus, so that a person who is writing doesn't
 // allow something by the next Enter.
 import type { Memory } from "../model/memory.ts";
 import { requestsHere } from "../model/requests.ts";
@@ -33,7 +33,7 @@ export function Requests({ state, workbench, memory }: Props) {
   );
 }
 
-/** Other programs ask, whatever the person is looking at. */
+/** Requests of other programs, shown whatever the person is looking at. */
 export function Approvals({ state, workbench }: { state: State; workbench: Workbench }) {
   return (
     <>

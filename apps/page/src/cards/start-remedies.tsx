@@ -1,4 +1,4 @@
-// What can help, beside another try, when the app's own server doesn't start.
+// Offers what can help, beside another try, when the app's own server doesn't start.
 import { useEffect, useState } from "preact/hooks";
 import type { DesktopBridge } from "../host/bridge.ts";
 import type { Store } from "../model/state.ts";
@@ -21,7 +21,7 @@ export function StartRemedies(props: Props) {
   );
 }
 
-/** Only when a damaged file is what keeps server or engine from starting. */
+/** Shown only if a damaged file keeps the server or the engine from starting. */
 function BeginAnew({ desktop, store, workbench }: Props) {
   const [isDamaged, setDamaged] = useState(false);
   useEffect(() => {

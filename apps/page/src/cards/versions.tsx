@@ -18,10 +18,10 @@ export function NewerVersion({ desktop: { updater }, state, store }: Props) {
   const [percent, setPercent] = useState<number>();
   const [problem, setProblem] = useState("");
   const look = async () => {
-    // What is downloaded already stays as it is.
+    // Keep a version that is downloaded already.
     const answer = record(await updater.check(undefined, undefined, { preserveStaged: true }));
     setPercent(undefined);
-    // The check failed: what was found before still stands.
+    // The check has failed, so keep what was found before.
     if (text(answer.reason)) return;
     const here = text(answer.stagedVersion);
     const version = here || text(answer.latestVersion);
@@ -62,7 +62,7 @@ export function NewerVersion({ desktop: { updater }, state, store }: Props) {
     <p class="notice">
       <span>
         Version {newer.version} {newer.isHere ? "is ready." : "is there."}
-        {/* Nobody wants to hear every per cent. */}
+        {/* Don't announce every per cent to screen readers. */}
         {percent !== undefined && (
           <span aria-live="off">
             {percent < 100 ? ` ${Math.floor(percent)} % downloaded.` : " Checking it."}
@@ -93,7 +93,7 @@ export function NewerVersion({ desktop: { updater }, state, store }: Props) {
   );
 }
 
-/** Only where there is a version to go back to. */
+/** Shown only if there is a version to go back to. */
 export function PreviousVersion({ desktop: { recovery } }: { desktop: DesktopBridge }) {
   const [version, setVersion] = useState("");
   const [message, setMessage] = useState("");
@@ -107,7 +107,7 @@ export function PreviousVersion({ desktop: { recovery } }: { desktop: DesktopBri
   }, []);
   const restore = async () => {
     setBusy(true);
-    // A question to a silent host of releases may have to end first.
+    // The answer may take a moment, until a running check of the releases has given up.
     setMessage("One moment.");
     const answer = await recovery.restorePrevious().catch((error) => ({ reason: reason(error) }));
     const { message: next, reason: problem } = record(answer);

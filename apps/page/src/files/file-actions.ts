@@ -1,4 +1,4 @@
-// What the person can do with a file that the agent speaks of. What goes wrong is told above the composer.
+// Actions on a file that the agent names. Failures are shown above the composer.
 import type { DesktopApplication } from "@tidewell/types";
 import type { DesktopBridge } from "../host/bridge.ts";
 import type { Store } from "../model/state.ts";
@@ -34,7 +34,7 @@ export class FileActions {
     return this.#desktop.invokeDesktop("__getApplicationsForFile", name).catch(() => []);
   }
 
-  /** `act` answers what went wrong. */
+  /** Runs `act`, which returns what went wrong, if anything. */
   async #attempt(act: (folder: string) => Promise<string | undefined>): Promise<void> {
     const { workspaces, workspaceId } = this.#store.get();
     const { path = "", isRemote } = workspaces.find(({ id }) => id === workspaceId) ?? {};

@@ -1,4 +1,4 @@
-// The menu on the name of a file, wherever in the conversation it stands.
+// The menu on a file's name, anywhere in the conversation.
 import type { DesktopApplication } from "@tidewell/types";
 import { useEffect, useRef, useState } from "preact/hooks";
 import { plainText } from "../cards/plain-text.ts";
@@ -14,7 +14,7 @@ export function FileMenu({ files }: { files: FileActions }) {
       const marked =
         event.target instanceof Element ? event.target.closest<HTMLElement>("[data-file]") : null;
       if (!marked || !menu.current) return;
-      // A step would open or close as well.
+      // Keep the click from opening or closing the step around the name.
       event.preventDefault();
       setName(marked.dataset.file ?? "");
       setApplications(undefined);

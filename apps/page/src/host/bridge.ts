@@ -1,4 +1,4 @@
-// What the desktop app and the local server lay into the page before its script runs.
+// Describes the objects that the desktop app and the local server put into the page before its script runs.
 import type {
   BrowserBounds,
   BrowserState,
@@ -26,19 +26,19 @@ export interface DesktopBridge {
   nuke: Requests<"preview" | "execute">;
   meta: {
     distribution: DesktopDistribution | null;
-    /** How the organisation had set up this computer when the page was loaded. */
+    /** The organisation's set-up of this computer when the page was loaded. */
     desktopBootstrap: DesktopBootstrapConfig | null;
     platform: "darwin" | "linux" | "windows";
   };
 }
 
-/** What the page remembers, as it was when the page was loaded, and its changes. An empty text forgets. */
+/** What the page remembers. `values` are those at the time when the page was loaded. An empty text deletes a value. */
 export interface DesktopMemory {
   values: Record<string, string>;
   keep(name: string, value: string): Promise<unknown>;
 }
 
-/** Features that are not in every build of the app: each of their requests fails where there is none. */
+/** Requests of a feature that some builds lack. Without the feature, each of them fails. */
 type Requests<Name extends string> = Record<Name, (argument?: unknown) => Promise<unknown>>;
 
 interface DesktopUpdater extends Requests<"getChannel" | "setChannel" | "download" | "installAndRestart"> {
@@ -46,25 +46,25 @@ interface DesktopUpdater extends Requests<"getChannel" | "setChannel" | "downloa
   onDownloadProgress(callback: (progress: { percent: number }) => void): () => void;
 }
 
-/** Shells of this computer. */
+/** The terminals of this computer. */
 export interface DesktopTerminals {
   create(options: { cwd: string }): Promise<{ terminalId: string }>;
   write(terminalId: string, data: string): Promise<void>;
   resize(terminalId: string, cols: number, rows: number): Promise<void>;
   kill(terminalId: string): Promise<void>;
-  /** The shell waits while the callback's promise is open and much is on its way. */
+  /** Calls back with output. While much is on its way, the shell waits for the callback's promise. */
   onData(callback: (output: { terminalId: string; data: string }) => Promise<void>): () => void;
   onExit(callback: (exit: { terminalId: string; exitCode: number }) => void): () => void;
 }
 
-/** The built-in browser. Whatever it refuses fails with words for the person. */
+/** The built-in browser. Refusals fail with a text for the person. */
 export interface BrowserBridge {
   show(bounds: BrowserBounds, sessionId?: string): Promise<boolean>;
   setBounds(bounds: BrowserBounds): Promise<boolean>;
   hide(): Promise<void>;
   /**
-   * `from`: the conversation had not begun when tabs were opened in it. `running`: those in which an agent is at work,
-   * also while it only thinks.
+   * Names the conversation on screen. `from` is its name from the time before it had begun, if tabs were opened then.
+   * `running` lists the conversations in which an agent is at work, even if it only thinks.
    */
   setVisibleSession(sessionId: string, options: { from?: string; running: string[] }): Promise<void>;
   getState(): Promise<BrowserState>;
@@ -89,13 +89,13 @@ export interface BrowserBridge {
 
 declare global {
   interface Window {
-    /** Only in the desktop app. */
+    /** Present only in the desktop app. */
     __TIDEWELL_DESKTOP__?: DesktopBridge;
     __TIDEWELL_MEMORY__?: DesktopMemory;
-    /** Only in a page that the local server gave out. */
+    /** Present only in a page that came from the local server. */
     __TIDEWELL_BOOTSTRAP__?: { token: string };
   }
-  /** Events by which the desktop app speaks to the page. */
+  /** Events that the desktop app sends to the page. */
   interface WindowEventMap {
     "tidewell:app:deep-links": CustomEvent<string[]>;
     "tidewell:app:toggle-sidebar": CustomEvent<undefined>;

@@ -2,10 +2,10 @@
 import { createClient } from "../server/client.ts";
 import { type Host, TokenMissing } from "./host.ts";
 
-/** Not among what the page remembers, which is copied. */
+/** Kept apart from what the page remembers, since that is copied. */
 const TOKEN = "velmora-token";
 
-/** A typed token, or one that came for a one-time code, signs in all tabs of the browser. */
+/** Makes the host. A token, whether typed or received for a one-time code, signs in all tabs of the browser. */
 export function createBrowserHost(window: Window): Host {
   const { location, localStorage, __TIDEWELL_BOOTSTRAP__ } = window;
   if (new URLSearchParams(location.search).has("code")) {

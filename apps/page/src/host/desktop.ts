@@ -5,7 +5,7 @@ import type { DesktopBridge } from "./bridge.ts";
 import { type Host, NotRunning } from "./host.ts";
 
 export function createDesktopHost(desktop: DesktopBridge): Host {
-  /** Why a later start has failed; the app itself remembers only the failure of its first one. */
+  /** The failure of the latest start. The app itself remembers only that of its first one. */
   let failure: string | undefined;
   const start = async (path: string, { workspaces }: DesktopWorkspaceList) => {
     const others = workspaces.filter((one) => one.workspaceType !== "remote").map((one) => one.path);
@@ -35,7 +35,7 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
     },
 
     async pickFolder(near) {
-      // Where other folders are. With a slash at its end the dialog shows what is in it.
+      // Begin in the folder around `near`, or in the home. The slash at the end makes the dialog show what is inside.
       const start = near
         ? near.replace(/[^/\\]+[/\\]?$/, "")
         : `${await desktop.invokeDesktop("__homeDir")}/`;
@@ -48,7 +48,7 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
       const list = await desktop.invokeDesktop("workspaceCreate", { folderPath }).catch((error: unknown) => {
         if (!reason(error).endsWith(" was not opened.")) throw error;
       });
-      // The person has decided against it.
+      // No list means that the person has decided against it.
       if (!list) return undefined;
       const created = list.workspaces.find(({ id }) => id === list.selectedId);
       await start(created?.path ?? folderPath, list);
@@ -56,7 +56,7 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
     },
 
     async select({ path, isRemote }) {
-      // The next start needs a folder of this computer.
+      // Remember only folders of this computer, as the next start needs one.
       if (isRemote) return;
       const { workspaces } = await desktop.invokeDesktop("workspaceBootstrap");
       const chosen = workspaces.find((one) => one.workspaceType !== "remote" && one.path === path);

@@ -1,14 +1,14 @@
-// The person's answers to the agent's requests, and to programs that ask for a change.
+// Sends the person's answers to requests of the agent, and of programs that ask for a change.
 import type { Client, EngineClient, PermissionReply } from "../server/client.ts";
 import { Refusal } from "../server/request.ts";
 import type { Question } from "../server/shapes.ts";
 
 interface Needs {
-  /** Tells the person what fails, and answers whether it went well. */
+  /** Runs `act` and shows a failure to the person. Returns whether all went well. */
   attempt(act: () => Promise<void>): Promise<boolean>;
   engine(): EngineClient | undefined;
   client(): Client | undefined;
-  /** After an answer there is something else to show. */
+  /** Reads the requests again, as an answer has changed them. */
   readRequests(): Promise<void>;
   readApprovals(): Promise<void>;
 }
@@ -29,7 +29,7 @@ export class Answers {
     return this.#answer(question.id, async (engine) => engine.answer(question, answers));
   }
 
-  /** The agent goes on without an answer. To dismiss the question would end its turn. */
+  /** Skips a question by empty answers, so that the agent goes on. Dismissing the question would end its turn. */
   skipQuestion(question: Question): Promise<boolean> {
     return this.answerQuestion(
       question,
@@ -52,13 +52,15 @@ export class Answers {
     return isGiven;
   }
 
-  /** The card stays for a moment, and a further click on it would find nothing to decide. */
+  /**
+   * Gives each answer only once. The card stays for a moment, and a further click on it would find nothing to decide.
+   */
   async #once(id: string, act: () => Promise<void>): Promise<boolean> {
     if (this.#given.has(id)) return false;
     this.#given.add(id);
     const isGiven = await this.#needs.attempt(() =>
       act().catch((error) => {
-        // Somebody else has answered it already.
+        // "Not found" means that somebody else has answered already.
         if (!(error instanceof Refusal) || error.status !== 404) throw error;
       }),
     );

@@ -1,24 +1,35 @@
-// Whether the engine has a message. It accepts one before it has looked at it, and may drop it afterwards. The page has
-// given the message its id, and knows it again by that.
+// Finds out whether the engine has stored a message. The engine accepts a message before it has looked at it, and may
+// drop it afterwards. The page gives each message its id, and recognises it by that id.
 import type { EngineClient } from "../server/client.ts";
 import type { EngineEvent } from "../server/events.ts";
 import type { Failure, Message } from "../server/shapes.ts";
 import { failureText } from "./failure-words.ts";
 
-/** Events tell sooner: the looks are for one that got lost. */
+/**
+ * Pauses between looks at the conversation. Events usually tell sooner, and the looks are for an event that got lost.
+ */
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 5_000;
-/** Photographs and long documents can keep the engine busy for minutes before it stores their message. */
+/**
+ * Longest wait for a message. Photographs and long documents can keep the engine busy for minutes before it stores
+ * their message.
+ */
 const LONGEST_MS = 600_000;
-/** The engine that was to store the message may have ended, and another one has taken its place. */
+/** Wait after another engine has taken over: the one that was to store the message may have ended. */
 const AFTER_NEW_ENGINE_MS = 60_000;
-/** The server may just be starting again, or still be handing the message over. */
+/**
+ * Wait for a message that may not have been accepted. The server may just be restarting, or still handing the message
+ * over.
+ */
 const IN_DOUBT_MS = 5_000;
-/** It may have been the message of another window that failed. */
+/** Wait after a reported failure, which may be about a message from another window. */
 const AFTER_FAILURE_MS = 1_000;
-/** In this step the engine makes the message. A file that can't be read is a failure too, but its message goes on. */
+/**
+ * Matches failures in the step in which the engine makes the message. An unreadable file is a failure too, but its
+ * message goes on.
+ */
 const MAKING = /\bcreateUserMessage\b/;
-/** A command needs these before its message is made. */
+/** Matches failures for want of something that a command needs before its message is made. */
 const BEFORE_COMMAND = /^(Model|Command|Agent) not found/;
 
 export interface SentMessage {
@@ -29,14 +40,17 @@ export interface SentMessage {
 
 export interface Feed {
   engine: EngineClient;
-  /** Answers how to stop listening. */
+  /** Calls the listener with each event. Returns the function that stops this. */
   listen(listener: (event: EngineEvent) => void): () => void;
 }
 
-/** The engine has said that it will not take the message. */
+/** Thrown when the engine has said that it will not take the message. */
 export class Dropped extends Error {}
 
-/** Gives the time, by the engine's clock, at which it has stored the message. Fails if it won't. */
+/**
+ * Sends a message. Returns the time, by the engine's clock, at which the engine has stored it. Fails if that won't
+ * happen.
+ */
 export async function handOver(feed: Feed, message: SentMessage, post: () => Promise<void>): Promise<number> {
   let stopListening = () => {};
   const told = new Promise<number>((resolve, reject) => {
@@ -63,7 +77,7 @@ export async function handOver(feed: Feed, message: SentMessage, post: () => Pro
   }
 }
 
-/** For a message of which it is not known that it was accepted. */
+/** Finds out whether a message has arrived that may not have been accepted. */
 export async function hasArrived(engine: EngineClient, message: SentMessage): Promise<boolean> {
   return (await find(engine, message, IN_DOUBT_MS)) !== undefined;
 }

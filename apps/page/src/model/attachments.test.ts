@@ -34,7 +34,7 @@ test("a file that is not to go along is taken out again, also if it was still on
   expect(there).toEqual(["letter", "invoice"]);
   discard("letter");
   expect(there).toEqual(["invoice"]);
-  // Gone with its message.
+  // The file has gone with its message, so it stays in the folder.
   attachments.remove(store.get().attachments);
   expect(there).toEqual(["invoice"]);
 });

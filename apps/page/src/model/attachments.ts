@@ -1,5 +1,5 @@
-// Files that go with the next prompt of a conversation. They stay with it while the person turns to another one, and
-// through a reload once they have arrived.
+// Files that go with the next prompt of a conversation. They stay with the conversation while the person turns to
+// another one. Once they have arrived, they also survive a reload.
 import type { Inbox } from "./inbox.ts";
 import { likenessOf } from "./likeness.ts";
 import { type Memory, recallJson } from "./memory.ts";
@@ -32,13 +32,16 @@ export class Attachments {
     this.#set(this.#all.filter(({ id }) => !ids.has(id)));
   }
 
-  /** They are not to go with any prompt, so the agent doesn't find them either, unless a message names them already. */
+  /**
+   * Discards files that will go with no prompt. They leave the folder too, so that the agent doesn't find them, unless
+   * a message names them already.
+   */
   discard(unwanted: readonly Attachment[]): void {
     this.remove(unwanted);
     for (const { file, isNamed } of unwanted) if (file && !isNamed) this.#inbox.takeOut(file);
   }
 
-  /** They have not gone with the prompt after all. */
+  /** Puts files back whose prompt could not be sent. */
   putBack(files: readonly Attachment[]): void {
     this.#set([...files, ...this.#all]);
   }
@@ -52,7 +55,7 @@ export class Attachments {
     this.#set([...this.#all, coming]);
     const [arrived, likeness] = await Promise.all([this.#inbox.put(file), likenessOf(file)]);
     if (!arrived) return this.remove([coming]);
-    // Discarded on its way.
+    // Take the file out again if the person has discarded it on its way.
     if (!this.#all.some(({ id }) => id === coming.id)) return this.#inbox.takeOut(arrived);
     this.#set(
       this.#all.map((one) => (one.id === coming.id ? { ...one, file: { ...arrived, ...likeness } } : one)),

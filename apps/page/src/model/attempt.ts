@@ -1,7 +1,7 @@
 import { reason } from "../server/values.ts";
 import type { Store } from "./state.ts";
 
-/** Whatever fails is told to the person; the answer says whether it went well. */
+/** Runs `act` and shows a failure to the person. Returns whether all went well. */
 export type Attempt = (act: () => Promise<void>) => Promise<boolean>;
 
 export function createAttempt(store: Store): Attempt {

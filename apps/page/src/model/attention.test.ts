@@ -43,7 +43,7 @@ test("a workspace in which the agent works is asked again after a failure, and t
   attention.watch();
   store.set({ workspaceId: "there" });
   expect(store.get().elsewhere.size).toBe(0);
-  // Sent there a moment before the person turns away again.
+  // The person sends a message and turns away a moment later.
   store.set({ sending: [{ id: "msg_1", conversationId: "", text: "Good morning", files: [] }] });
   store.set({ ...NO_CONVERSATIONS, workspaceId: "here" });
   expect(await look()).toBe("waiting");

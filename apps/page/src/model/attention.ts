@@ -1,5 +1,5 @@
-// What goes on in the workspaces that are not shown, and the word to a person who looks elsewhere. Only those are
-// asked in which the agent was seen at work: a question to any other would make the engine open it.
+// Follows the work in workspaces that are not shown, and notifies a person who looks elsewhere. Only workspaces in
+// which the agent was seen at work are asked: a question to any other would make the engine open it.
 import type { EngineClient } from "../server/client.ts";
 import type { Memory } from "./memory.ts";
 import type { State, Store } from "./state.ts";
@@ -20,7 +20,7 @@ type Activity = "working" | "waiting" | undefined;
 export class Attention {
   readonly #needs: Needs;
   readonly #atWork: Set<string>;
-  /** Of these requests the person has been told. */
+  /** Ids of the requests of which the person has been told. */
   readonly #told = new Set<string>();
 
   constructor(needs: Needs) {
@@ -44,7 +44,7 @@ export class Attention {
     );
     const found = await Promise.all(
       others.map(
-        // Without an answer it stays as it was, and is asked again.
+        // Without an answer, keep the last known activity and ask again.
         async ({ id, name }) =>
           [id, await this.#activity(id, name).catch(() => before.get(id) ?? "unknown")] as const,
       ),
@@ -74,7 +74,7 @@ export class Attention {
     const others = [...elsewhere].filter(([id]) => id !== workspaceId);
     if (others.length < elsewhere.size) this.#needs.store.set({ elsewhere: new Map(others) });
     const waiting = [...permissions, ...questions];
-    // Who has just sent a message may turn away before the agent has begun.
+    // Count messages that are being sent: the person may turn away before the agent has begun.
     if (workspaceId) this.#remember(workspaceId, busy.size + sending.length + waiting.length > 0);
     if (waiting.length > 0) this.#tell(waiting, workspaces.find(({ id }) => id === workspaceId)?.name ?? "");
   }

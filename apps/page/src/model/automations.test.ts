@@ -25,7 +25,7 @@ test("programs can connect Automations of this computer alone, and only to an ap
     ["automationRunnerConfigure", { baseUrl: "http://127.0.0.1:8791" }],
     ["automationRunnerActivity"],
   ]);
-  // The agent could send itself to a workspace in which it need not ask.
+  // Otherwise the agent could send itself to a workspace in which it need not ask.
   build.tidewellDevMode = false;
   expect(await connect("http://127.0.0.1:8791")).toBe(false);
   expect(calls).toEqual([]);

@@ -1,9 +1,9 @@
-// The organisation's Automations that run on this computer, as the desktop app tells of them.
+// Follows the organisation's Automations that run on this computer, as the desktop app reports them.
 import type { DesktopBridge } from "../host/bridge.ts";
 import { createRefresher } from "../server/refresher.ts";
 import type { Store } from "./state.ts";
 
-/** The sign of conversations that an Automation has begun. */
+/** Beginning of the titles of conversations that an Automation has begun. */
 const TITLE = /^Automation: /;
 
 export function isOfAutomation(title: string | undefined): boolean {
@@ -22,7 +22,7 @@ export class Automations {
   }
 
   watch(): void {
-    // Tried again by itself when it fails.
+    // The refresher repeats a failed read by itself.
     const { now } = createRefresher(() => this.#read(), 0);
     const read = () => void now().catch(() => {});
     this.#desktop.automationRunner.onCredentialRejected(read);
@@ -31,9 +31,9 @@ export class Automations {
   }
 
   /**
-   * For development programs, which stand in for an organisation on this computer. An Automation names the workspace
-   * that it works in, and the agent reaches this as well: it could go where it need not ask. Any other address would be
-   * a way to have strangers send prompts.
+   * Connects to a development program that stands in for an organisation on this computer. An Automation names its
+   * workspace, and the agent can call this, too. So it works in development alone, or the agent could reach a workspace
+   * in which it need not ask. Other computers are refused, or strangers could send prompts.
    */
   async connect(configuration: { baseUrl: string; token: string; runnerId: string }): Promise<boolean> {
     const { tidewellDevMode } = await this.#desktop.invokeDesktop("appBuildInfo");

@@ -1,7 +1,7 @@
-// The organisation's name and icon on the app.
+// Shows the organisation's name and icon on the app.
 import type { DesktopBridge } from "../host/bridge.ts";
 
-/** Shows them as this computer's configuration has them; where it names none, the app's own come back. */
+/** Shows name and icon of this computer's configuration. If it names none, the app's own come back. */
 export async function showBrand({ invokeDesktop }: Pick<DesktopBridge, "invokeDesktop">): Promise<void> {
   const { brandAppName, brandIconUrl = null } = await invokeDesktop("getDesktopBootstrapConfig");
   await invokeDesktop("__applyBrandAppName", brandAppName ?? null);

@@ -14,16 +14,16 @@ export class Browser {
   readonly #bridge: BrowserBridge;
   readonly #store: Store;
   readonly #memory: Memory;
-  /** Lasts as long as the tabs do: a reload of the page, and no longer than the window. */
+  /** Memory of the window. Like the tabs, it survives a reload of the page, but not the window. */
   readonly #ofWindow = createMemory(sessionStorage);
-  /** The conversations in which the person has it open. */
+  /** The conversations in which the person has the browser open. */
   readonly #open = new Set(this.#ofWindow.recall(OPEN).split("\n").filter(Boolean));
   #session = "";
   #busy: Activity | undefined;
-  /** The conversation whose tab the desktop draws into the page; undefined while it draws none. */
+  /** The conversation whose tab the desktop draws into the page, or undefined. */
   #drawn: string | undefined;
 
-  /** Where developers find pages to try it with. */
+  /** Address of pages on which developers can try the browser. */
   practiceSites: string | undefined;
 
   constructor(desktop: DesktopBridge, store: Store, memory: Memory) {
@@ -39,7 +39,7 @@ export class Browser {
     });
     if (this.isAgentOff) void bridge.setControlEnabled(false);
     void bridge.getState().then((state) => {
-      // After a reload of the page, the tabs are still there.
+      // After a reload of the page the tabs are still there, so show them.
       store.set({ browser: { ...state, isOpen: this.#isOpen } });
       store.subscribe(() => this.#follow());
       this.#follow();
@@ -54,7 +54,7 @@ export class Browser {
     this.#setOpen(this.#session, !this.#isOpen);
   }
 
-  /** Answers what is wrong with the address, for the person to read beside it. */
+  /** Opens an address. Returns what is wrong with it, as a text for the person. */
   async go(address: string): Promise<string | undefined> {
     try {
       if (this.#store.get().browser?.activeTabId) await this.#bridge.navigate(address);
@@ -65,7 +65,10 @@ export class Browser {
     }
   }
 
-  /** Says where the tab is seen; nowhere without bounds. Answers false when the place has to be measured again. */
+  /**
+   * Tells the desktop where to draw the tab, or to hide it if there are no bounds. Returns false if the place has to be
+   * measured again.
+   */
   async place(bounds: BrowserBounds | undefined): Promise<boolean> {
     const before = this.#drawn;
     const session = bounds && this.#session;
@@ -86,7 +89,7 @@ export class Browser {
     await this.attempt((bridge) => bridge.setControlEnabled(!isOff));
   }
 
-  /** Whatever fails is told to the person. */
+  /** Runs `act` and shows a failure to the person. */
   async attempt(act: (bridge: BrowserBridge) => Promise<unknown>): Promise<void> {
     try {
       await act(this.#bridge);
@@ -106,7 +109,7 @@ export class Browser {
     this.#tell();
   }
 
-  /** Each conversation has tabs of its own, one that has not begun as well. */
+  /** Shows the tabs of the conversation on screen. Each conversation has its own, even one that has not begun. */
   #follow(): void {
     const { workspaceId, conversationId, hasBegunHere, busy } = this.#store.get();
     const session = conversationId || `new:${workspaceId}`;
@@ -121,7 +124,7 @@ export class Browser {
     this.#busy = busy;
     if (hasBegunHere && this.#open.delete(before)) this.#open.add(session);
     this.#keepOpen();
-    // The desktop would draw the other conversation's tab until the page has closed its panel.
+    // Hide the tab at once: the desktop would draw the other conversation's until the page has closed its panel.
     if (!this.#isOpen) void this.place(undefined);
     this.#tellDesktop({ running, ...(hasBegunHere && { from: before }) });
     this.#tell();

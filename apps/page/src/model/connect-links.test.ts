@@ -44,7 +44,7 @@ test("a connect link does nothing before the person agrees, and nothing again af
   const afterReload = links();
   await afterReload.take([LINK]);
   expect(calls).toHaveLength(before);
-  // Opened by the person, whose app may have left the organisation since.
+  // The second time, the person has opened the link themselves. Their app may have left the organisation since.
   await afterReload.take([LINK]);
   expect(calls).toHaveLength(before + 1);
 });

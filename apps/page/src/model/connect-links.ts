@@ -1,5 +1,5 @@
-// Links that were opened with the app. Only an organisation's connect link does something here, and only after the
-// person has agreed; whether it is genuine is for the desktop app to say.
+// Handles links that were opened with the app. Only an organisation's connect link does something here, and only after
+// the person has agreed. The desktop app decides whether a link is genuine.
 import type { ConnectLinkFailure, ConnectLinkFailureCode } from "@tidewell/types";
 import type { DesktopBridge } from "../host/bridge.ts";
 import { reason } from "../server/values.ts";
@@ -14,7 +14,7 @@ type AcceptedLinks = Pick<Storage, "getItem" | "setItem">;
 const NEW_LINK = "Ask its administrator for a new one.";
 const NO_LINK = `This isn't an organisation's link. ${NEW_LINK}`;
 
-/** Where the app's own words for a refusal don't say what to do. */
+/** Words for refusals whose own text doesn't say what to do. */
 const REFUSALS = new Map<ConnectLinkFailureCode, string>([
   ["invalid_token", NO_LINK],
   ["unknown_kid", NO_LINK],
@@ -31,10 +31,10 @@ export class ConnectLinks {
   readonly #store: Store;
   readonly #accepted: AcceptedLinks;
   readonly #onConnected: () => Promise<void>;
-  /** Right after a reload the app hands over again what it has handed over before. */
+  /** True right after a reload, when the app repeats the links that it has handed over before. */
   #mayRepeat = true;
 
-  /** `accepted` outlives a reload, after which the app hands over once more what it has handed over before. */
+  /** `accepted` survives a reload, and so recognises links that the app hands over again. */
   constructor(
     desktop: Pick<DesktopBridge, "invokeDesktop">,
     store: Store,
@@ -104,7 +104,7 @@ export class ConnectLinks {
   }
 }
 
-/** Both forms are in use: "tidewell://connect?…" and "tidewell:///connect?…". */
+/** Tells whether this is a connect link. Both "tidewell://connect?…" and "tidewell:///connect?…" are in use. */
 function isConnectLink(link: string): boolean {
   return /^tidewell(-dev)?:\/\/\/?connect(\/?[?]|\/?$)/i.test(link);
 }

@@ -1,4 +1,4 @@
-// The page's connection to the server, and to the engine of the workspace on the screen.
+// Keeps the page connected to the server, and to the engine of the workspace on screen.
 import { type Host, NotRunning, TokenMissing } from "../host/host.ts";
 import { type Client, createClient } from "../server/client.ts";
 import { Refusal, type ServerAddress, Unreachable } from "../server/request.ts";
@@ -9,30 +9,33 @@ import type { WorkspaceFeed } from "./workspace-feed.ts";
 
 const FIRST_RETRY_MS = 250;
 const LAST_RETRY_MS = 3000;
-/** An engine that makes a folder ready lets the first questions wait in vain; one that has ended refuses at once. */
+/**
+ * Time after which a request counts as unanswered. An engine that prepares a folder lets the first requests wait in
+ * vain, while one that has ended refuses at once.
+ */
 const UNANSWERED_MS = 4000;
-/** When it goes on for so long, it is no mere start. */
+/** A retry that waits this long means trouble, not a mere start. */
 const TROUBLE_RETRY_MS = 8 * FIRST_RETRY_MS;
 
 interface Needs {
   host: Host;
   store: Store;
   attempt: Attempt;
-  /** Puts the server's workspaces on the screen. Answers the feed of the one that is shown, if there is any. */
+  /** Puts the server's workspaces on screen. Returns the feed of the one that is shown, if there is any. */
   enter(client: Client | undefined, isWanted: () => boolean): Promise<WorkspaceFeed | undefined>;
   onReady(): void;
 }
 
 export class Connection {
-  /** The server as it is now. */
+  /** Present address of the server. */
   address: ServerAddress | undefined;
   client: Client | undefined;
   feed: WorkspaceFeed | undefined;
   readonly #needs: Needs;
   #wake = () => {};
-  /** The next connection is to be made without a pause, as the person waits for it. */
+  /** Whether to make the next connection without a pause, as the person waits for it. */
   #isHurried = false;
-  /** The host is starting the server; no answer counts before that is done. */
+  /** Settles when the host has started the server. No answer counts before that. */
   #starting: Promise<void> | undefined;
   #retryMs = FIRST_RETRY_MS;
   /** When the last attempt to connect began. */
@@ -42,7 +45,7 @@ export class Connection {
     this.#needs = needs;
   }
 
-  /** Connects, and connects again whenever the connection ends: for as long as the page lives. */
+  /** Connects, and connects again whenever the connection ends, as long as the page lives. */
   async run(): Promise<never> {
     const { host, store } = this.#needs;
     document.addEventListener("visibilitychange", () => {
@@ -72,7 +75,10 @@ export class Connection {
     await feed.follow(() => this.#becomeReady());
   }
 
-  /** For what the server answers at once. Until a request is given up, the page would seem to be connected. */
+  /**
+   * Waits for an answer that the server gives at once, and reports the connection as lost if none comes. Otherwise the
+   * page would seem connected until the request is given up.
+   */
   async #orTellSilence<T>(answer: Promise<T>): Promise<T> {
     const { store } = this.#needs;
     const timer = setTimeout(() => {
@@ -97,7 +103,7 @@ export class Connection {
     const status = error instanceof Refusal ? error.status : undefined;
     const { phase } = store.get();
     const wasRefused = status === 401 || (phase.name === "needs-token" && phase.wasRefused);
-    // The page may carry a newer one than the browser has kept.
+    // Forget the stored token, as the page may carry a newer one.
     if (error instanceof Refusal && error.code === "unauthorized") host.signIn?.("");
     if (error instanceof TokenMissing || (status === 401 && host.signIn)) {
       return { name: "needs-token", wasRefused };
@@ -117,7 +123,7 @@ export class Connection {
     const { isRemote = false, computer = "" } = workspaces.find(({ id }) => id === workspaceId) ?? {};
     const isElsewhere = error instanceof Unreachable ? error.isElsewhere : isRemote;
     const told = reason(error);
-    // What that computer's server says of its engine reads as if it were said of this one's.
+    // Name the other computer, or its server's words about its engine would seem to be about this one's.
     const named = isElsewhere && !told.includes(computer) ? `${computer}: ${told}` : told;
     return { name: isLost ? "lost" : "failed", reason: named, isElsewhere };
   }
@@ -138,7 +144,7 @@ export class Connection {
     this.#wake();
   }
 
-  /** Connects anew once the host has done this to the server. */
+  /** Connects anew once `start` has restarted the server. */
   async startWith(start: () => Promise<void>): Promise<void> {
     this.#needs.store.set({ phase: { name: "starting" } });
     const started = start();
@@ -164,7 +170,7 @@ export class Connection {
   }
 }
 
-/** What failed for want of a connection can be tried again now. */
+/** Replaces a notice about the lost connection by the one that follows it: what has failed can be tried again now. */
 function afterLoss(notice: Notice | undefined): Notice | undefined {
   return notice?.afterwards ? { tone: notice.tone, text: notice.afterwards } : undefined;
 }

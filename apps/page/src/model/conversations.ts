@@ -1,4 +1,4 @@
-// What a person does with the conversations of the workspace on the screen: open, stop, rename, delete.
+// Opens, stops, renames and deletes conversations of the workspace on screen.
 import type { Host } from "../host/host.ts";
 import type { Attachments } from "./attachments.ts";
 import type { Attempt } from "./attempt.ts";
@@ -17,12 +17,14 @@ interface Needs {
   prompts: Prompts;
 }
 
-/** Large enough for few questions, small enough for an engine that has other things to do. */
+/**
+ * Messages to read at a time: many enough for few requests, and few enough for an engine that has other things to do.
+ */
 const MANY_MESSAGES = 200;
 
 export class Conversations {
   readonly #needs: Needs;
-  /** Why the open conversation could not be read. */
+  /** The notice about a conversation that could not be read. */
   #readFailure: Notice | undefined;
 
   constructor(needs: Needs) {
@@ -34,7 +36,7 @@ export class Conversations {
     return this.#needs.connection.feed;
   }
 
-  /** An empty id begins a new conversation. */
+  /** Opens a conversation. An empty id begins a new one. */
   async open(id: string, hasBegunHere = false): Promise<void> {
     const { attempt, memory, prompts, store } = this.#needs;
     prompts.turnAway();
@@ -45,14 +47,14 @@ export class Conversations {
       hasBegunHere,
       messages: [],
       hasEarlier: false,
-      // What begins another conversation is no part of this one.
+      // Leave out a message that begins another conversation.
       sending: sending.filter(({ conversationId }) => conversationId),
     });
     const isRead = await attempt(async () => this.#feed?.readMessages());
     if (!isRead) this.#readFailure = store.get().notice;
   }
 
-  /** The feed tries again by itself; what has been read then needs no excuse. */
+  /** Withdraws the notice once the feed, which tries again by itself, has read the messages. */
   #withdrawFailure(): void {
     const { store } = this.#needs;
     const { notice, messages } = store.get();
@@ -61,13 +63,13 @@ export class Conversations {
     store.set({ notice: undefined });
   }
 
-  /** Opens the conversation that the first prompt has created. What was typed since moves along. */
+  /** Opens the conversation that the first prompt has created, and moves along what was typed since. */
   async enterCreated(id: string): Promise<void> {
     this.#moveDraft("", id);
     await this.open(id, true);
   }
 
-  /** The open conversation was deleted by somebody else. */
+  /** Leaves the open conversation, as somebody else has deleted it. */
   leaveGone(id: string): void {
     const { host, prompts, store } = this.#needs;
     this.#moveDraft(id, "");
@@ -95,7 +97,7 @@ export class Conversations {
     await this.#needs.attempt(async () => this.#feed?.showEarlier());
   }
 
-  /** For a search, which has to know them all. */
+  /** Reads all messages, for a search. */
   async showAllMessages(): Promise<void> {
     const { attempt, store } = this.#needs;
     const { conversationId } = store.get();
@@ -108,11 +110,11 @@ export class Conversations {
     });
   }
 
-  /** Stops the agent in the open one. */
+  /** Stops the agent in the open conversation. */
   async stop(): Promise<void> {
     const { attempt, prompts, store } = this.#needs;
     const { conversationId, busy } = store.get();
-    // Its turn may have begun before the page knows.
+    // Ask the prompts first: a turn may have begun before the page knows of it.
     const atWork = prompts.stop(conversationId) ?? (busy.has(conversationId) && conversationId);
     if (!atWork) return;
     await attempt(async () => {
@@ -138,7 +140,7 @@ export class Conversations {
   async remove(id: string): Promise<void> {
     const { attempt, host, store } = this.#needs;
     await attempt(async () => {
-      // Left first: otherwise the page reports that the open conversation was deleted by somebody else.
+      // Leave the conversation first, or the page would report that somebody else has deleted it.
       if (store.get().conversationId === id) await this.open("");
       await this.#feed?.engine.remove(id);
       this.#forget(id);
@@ -147,7 +149,7 @@ export class Conversations {
     });
   }
 
-  /** Whether the app still has something of it that goes with its deletion. */
+  /** Tells whether the app still keeps something that has to go when the conversation is deleted. */
   hasTraces(id: string): boolean {
     const { memory, prompts, store } = this.#needs;
     const { workspaceId, attachments, browser } = store.get();
@@ -158,13 +160,13 @@ export class Conversations {
     return isWritten || hasFiles || hasTabs || prompts.lastSentIn(id) !== undefined;
   }
 
-  /** Somebody else has deleted it while another one was open. */
+  /** Removes what is left of a conversation that somebody else has deleted while another one was open. */
   removeTraces(id: string): void {
     this.#forget(id);
     void this.#needs.host.leaveConversation?.(id).catch(() => {});
   }
 
-  /** Nothing that the person has written there is kept. */
+  /** Deletes all that the person has written in the conversation and not sent. */
   #forget(id: string): void {
     const { attachments, memory, prompts, store } = this.#needs;
     const draft = draftOf(store.get().workspaceId, id);

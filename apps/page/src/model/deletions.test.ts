@@ -7,7 +7,7 @@ const GONE = new Refusal(404, "session_not_found", "Session not found");
 
 test("what is left of a conversation goes with it, and only when its own workspace says that it is gone", async () => {
   const store = createStore();
-  /** What a question about a conversation fails with. */
+  /** The failure of each question about a conversation. */
   const failures = new Map<string, Error>();
   const asked: string[] = [];
   const left = new Set(["new:a", "old", "listed", "deleted", "silent", "removed", "opened", "of b"]);
@@ -42,7 +42,7 @@ test("what is left of a conversation goes with it, and only when its own workspa
   await expect.poll(() => removed).toEqual(["deleted"]);
   expect(asked).toEqual(["a old", "a deleted", "a silent", "a removed", "a opened"]);
 
-  // Only those without an answer are asked about again.
+  // Only conversations without an answer are asked about again.
   asked.length = 0;
   read("a", ["listed"]);
   expect(asked).toEqual(["a silent", "a removed"]);

@@ -1,15 +1,18 @@
-// Finds the conversations that somebody else has deleted while others were open, so that nothing of them stays here.
+// Finds conversations that somebody else has deleted while others were open, and removes what is left of them here.
 import { type EngineClient, isGone } from "../server/client.ts";
 import type { Conversations } from "./conversations.ts";
 import type { State, Store } from "./state.ts";
 
-/** Looks each time when the conversations of a workspace have been read. */
+/** Looks for deleted conversations each time the list of a workspace has been read. */
 export function followDeletions(
   store: Store,
   engineOf: (workspaceId: string) => Pick<EngineClient, "history"> | undefined,
   traces: Pick<Conversations, "hasTraces" | "removeTraces">,
 ): void {
-  /** In which workspace each conversation was listed: all others would deny it. One that is missing is asked about once. */
+  /**
+   * The workspace in which each conversation was listed, as any other would deny it. A conversation that is missing in
+   * the list is asked about once.
+   */
   const homes = new Map<string, string>();
   let seen: State["conversations"] = [];
 
@@ -26,15 +29,18 @@ export function followDeletions(
     }
   };
 
-  /** The list alone proves nothing: it has only the newest ones, and none while a workspace is being opened. */
+  /**
+   * Asks the engine, since the list proves nothing: it has only the newest conversations, and none while a workspace is
+   * being opened.
+   */
   const removeIfGone = async (id: string, workspaceId: string) => {
     try {
       await engineOf(workspaceId)?.history(id, 1);
     } catch (error) {
       const now = store.get();
-      // Without an answer, or too late for it, the next list leads to the question again.
+      // If no answer came, or too late, keep the conversation: the next list leads to the question again.
       if (!isGone(error) || now.workspaceId !== workspaceId) homes.set(id, workspaceId);
-      // What is written in the open one goes on elsewhere.
+      // Leave the open conversation alone: what the person is writing there goes on in another one (`leaveGone`).
       else if (now.conversationId !== id) traces.removeTraces(id);
     }
   };

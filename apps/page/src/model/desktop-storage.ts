@@ -1,8 +1,8 @@
-// In the desktop app, what the page remembers lies in files of the app's own.
+// Keeps what the page remembers in files of the desktop app.
 import type { DesktopMemory } from "../host/bridge.ts";
 import type { KeptValues } from "./memory.ts";
 
-/** `older` is where earlier versions of the app have kept it. */
+/** Takes over values from `older`, where earlier versions of the app kept them. */
 export function desktopStorage(memory: DesktopMemory, older: Storage): KeptValues {
   const values = new Map(Object.entries(memory.values));
   const keep = (name: string, value: string) => {
@@ -13,7 +13,7 @@ export function desktopStorage(memory: DesktopMemory, older: Storage): KeptValue
   if (values.size === 0) for (const [name, value] of Object.entries(older)) keep(name, String(value));
   if (older.length > 0) {
     older.clear();
-    // They had a second copy there.
+    // Earlier versions had a second copy in this database.
     indexedDB.deleteDatabase("velmora");
   }
   return {

@@ -1,11 +1,12 @@
-// What fails before an answer has begun leaves no message: the engine tells it once, in an event.
+// Shows failures that come before an answer has begun. They leave no message: the engine reports them only once, in an
+// event.
 import type { EngineEvent } from "../server/events.ts";
 import type { Failure } from "../server/shapes.ts";
 import type { Store } from "./state.ts";
 
 export class EngineFailures {
   readonly #store: Store;
-  /** The conversations in which a turn has begun and not ended. */
+  /** Conversations in which a turn has begun and not ended. */
   readonly #running = new Set<string>();
 
   constructor(store: Store) {

@@ -1,12 +1,12 @@
-// What a person reads when an answer has ended early, with what to do where that is known. Engines and models have names
-// for it, or send a whole web page.
+// Explains in plain words why an answer has ended early, and what to do if that is known. Engines and models send names
+// for programs instead, or a whole web page.
 import { STOPPED, TOO_LONG } from "../server/read-message.ts";
 import type { Failure, Retry } from "../server/shapes.ts";
 import { readable } from "../server/words.ts";
 
-/** The engine ended in the middle of the task, and nothing has gone on since. */
+/** Name of the failure when the engine ended in the middle of the task, and nothing has gone on since. */
 export const INTERRUPTED = "TaskInterruptedError";
-/** The engine ended before it had the last prompt. */
+/** Name of the failure when the engine ended before it had the last prompt. */
 export const LOST = "PromptLostError";
 
 const NAMED = new Map([
@@ -21,10 +21,13 @@ const UNREACHABLE =
   /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|connection reset|fetch failed|(unable to|cannot) connect/i;
 
 const CHOOSE = "choose another model below the message field";
-/** Providers name hours when a quota is used up. */
+/** From this wait on, say when to try again. Providers name hours when a quota is used up. */
 const LONG_WAIT_MS = 90_000;
 
-/** "model": another model or key helps, "again": only time does, "other": the same message would fail again. */
+/**
+ * What helps after a failure. "model": another model or key. "again": only time. "other": another message, as the same
+ * one would fail again.
+ */
 type Help = "model" | "again" | "other";
 
 const SIGNS: readonly (readonly [signs: RegExp, words: string, help: Help])[] = [
@@ -58,7 +61,7 @@ const SIGNS: readonly (readonly [signs: RegExp, words: string, help: Help])[] = 
   [/^\w+ PlatformError: NotFound/, "An attached file is not there any more. Attach it anew.", "other"],
   [/ENOSPC|no space left/i, "The disk is full. Make room, then try again.", "again"],
   [
-    // Of its database the engine says no more.
+    // The engine says no more about failures of its database.
     /SqlError|^UnknownError Failed to execute statement/,
     "The agent can't store its work. Look whether the disk with your conversations is full, then try again.",
     "again",
@@ -80,7 +83,7 @@ const SIGNS: readonly (readonly [signs: RegExp, words: string, help: Help])[] = 
   ],
 ];
 
-/** What leads on from it; nothing where the person has to write anyway. */
+/** Returns the button to offer, or undefined if the person has to write anyway. */
 export function helpFor(failure: Failure): "model" | "again" | undefined {
   if (NAMED.has(failure.name)) return undefined;
   const help = signOf(failure)?.[2] ?? "again";
@@ -92,7 +95,7 @@ export function failureText(failure: Failure): string {
   if (known) return known;
   const { name } = failure;
   const told = readable(withoutStack(failure)) || name;
-  // A word without a blank is a name for programs.
+  // A text without a blank is a name for programs, not for people.
   if (/\s/.test(told)) return told;
   return `The agent could not answer${told && ` (${told})`}. Try again, or ${CHOOSE}.`;
 }
@@ -112,12 +115,15 @@ export function retryText({ attempt, reason, next }: Retry): string {
   return `${why} The agent goes on at ${clockTime(next)}. Sooner, if you stop it and ${CHOOSE}.`;
 }
 
-/** For a conversation with messages from a time that this computer has not reached. */
+/**
+ * Explains why the agent overlooks new messages: the conversation has some from a time that this computer has not
+ * reached.
+ */
 export function overlookedText(lastMessage: number): string {
   return `The computer's clock was set back, and until ${clockTime(lastMessage)} the agent sees no new message in this conversation. Set the clock right, or begin a new conversation.`;
 }
 
-/** With the day, unless it is today's. */
+/** Returns the time, with the date unless that is today's. */
 function clockTime(ms: number): string {
   const isToday = new Date(ms).toDateString() === new Date().toDateString();
   return new Date(ms).toLocaleString([], { timeStyle: "short", ...(!isToday && { dateStyle: "medium" }) });

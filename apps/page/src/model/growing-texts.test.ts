@@ -7,7 +7,7 @@ import { mergeMessages } from "./transcript.ts";
 const EMPTY: Part = { kind: "text", id: "part", text: "", isGrowing: true };
 const WHOLE: Part = { kind: "text", id: "part", text: "One two three" };
 
-/** An event, what a read brings, or a new connection. */
+/** An event, the parts that a read brings, or a new connection. */
 type Step = [TextNews["step"], string] | Part[] | "anew";
 
 test.each<[string, Step[], string]>([

@@ -1,20 +1,20 @@
-// The texts that the agent is writing. The engine stores one empty at its start and whole at its end; in between it
-// exists only in events, and here.
+// Keeps the texts that the agent is writing. The engine stores each text empty at its start and whole at its end. In
+// between, it exists only in events, and here.
 import type { TextNews } from "../server/events.ts";
 import type { Message, Part } from "../server/shapes.ts";
 
 export class GrowingTexts {
-  /** By part. One whose start was missed is not among them: its middle would read as a beginning. */
+  /** Texts by part. One whose start was missed is left out, as its middle would read as a beginning. */
   readonly #texts = new Map<string, { messageId: string; text: string; hasEnded: boolean }>();
 
-  /** Those of other conversations are followed too, as the person may turn there. */
+  /** Takes the next piece of a text. Other conversations are followed too, as the person may turn to them. */
   take({ step, messageId, partId, text }: TextNews, isShown: boolean): void {
     if (step === "piece") {
       const known = this.#texts.get(partId);
       if (known) known.text += text;
       return;
     }
-    // The stream of the model broke off, and the engine begins anew.
+    // A new text in the same message means that the model's stream broke off and the engine begins anew.
     if (step === "start")
       for (const [id, other] of this.#texts)
         if (other.messageId === messageId && !other.hasEnded) this.#texts.delete(id);
@@ -23,7 +23,7 @@ export class GrowingTexts {
     else this.#texts.set(partId, { messageId, text, hasEnded });
   }
 
-  /** With all that has been written so far. What has not changed stays the same object. */
+  /** Puts the texts written so far into their messages. Whatever has not changed stays the same object. */
   fill(messages: readonly Message[]): readonly Message[] {
     let filled = messages;
     for (const [id, { messageId, text }] of this.#texts) {

@@ -1,4 +1,5 @@
-// The browser's "Back" leads to where the person was before: another conversation or workspace, or out of the settings.
+// Makes the browser's "Back" lead to where the person was before: another conversation or workspace, or out of the
+// settings.
 import type { Memory } from "./memory.ts";
 import type { State, Store } from "./state.ts";
 import type { Workbench } from "./workbench.ts";
@@ -12,12 +13,12 @@ interface Place {
 export function followHistory(store: Store, workbench: Workbench, memory: Memory): void {
   let last: Place | undefined;
   let isGoing = false;
-  /** A conversation that has just begun is not in the list yet, and not deleted either. */
+  /** Conversations that were in the list once. One that has just begun is missing there, but not deleted. */
   const established = new Set<string>();
 
   store.subscribe(() => {
     const state = store.get();
-    // On the way to another workspace the person is still in neither.
+    // During a change of workspace, the person is in neither of the two.
     if (isGoing || state.phase.name !== "ready") return;
     const { workspaceId, conversationId, settings } = state;
     const now = { workspaceId, conversationId, isInSettings: settings !== undefined };
@@ -40,7 +41,7 @@ export function followHistory(store: Store, workbench: Workbench, memory: Memory
     workbench.workspaces.select(workspaceId);
   };
   window.addEventListener("popstate", ({ state: place }: { state: Place | null }) => {
-    // Nothing leads to a workspace that is no longer there; the next "Back" leads past it.
+    // Ignore a workspace that is gone. The next "Back" leads past it.
     if (!place || !store.get().workspaces.some(({ id }) => id === place.workspaceId)) return;
     last = place;
     isGoing = true;
@@ -49,7 +50,10 @@ export function followHistory(store: Store, workbench: Workbench, memory: Memory
   });
 }
 
-/** Nobody wants to go back to an empty conversation that has begun since, or to one that was deleted. */
+/**
+ * Tells whether nobody wants to go back to this place: an empty conversation that has begun since, or one that was
+ * deleted.
+ */
 function isOver(
   { workspaceId, conversationId }: Place,
   now: State,

@@ -7,7 +7,7 @@ import { addressHolding, smallerPicture } from "./smaller-picture.ts";
 import type { Store } from "./state.ts";
 
 export interface Inbox {
-  /** Tells the person itself when a file can't be brought over. */
+  /** Stores a file. If that fails, tells the person and returns undefined. */
   put(file: File): Promise<AttachedFile | undefined>;
   takeOut(file: AttachedFile): void;
 }

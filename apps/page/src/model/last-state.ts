@@ -1,12 +1,13 @@
-// What was on the page when it was left, to be read while the engine is still starting. All of it is read anew then.
+// Keeps what was on the page when it was left, so that people can read it while the engine is still starting. All of it
+// is read anew afterwards.
 import type { Conversation, Message, Workspace } from "../server/shapes.ts";
 import { LAST_STATE, type Memory, recallJson } from "./memory.ts";
 import type { State, Store } from "./state.ts";
 
-/** Each step of the agent is one. */
+/** Number of messages to keep. Each step of the agent is one. */
 const MESSAGES = 40;
 const CONVERSATIONS = 40;
-/** Storage is small, and reading it delays the first picture. */
+/** Limit for the stored text. Storage is small, and reading it delays the first picture. */
 const MAX_LENGTH = 200_000;
 const PAUSE_MS = 3_000;
 
@@ -25,7 +26,7 @@ export function showLastState(store: Store, memory: Memory): void {
   if (last?.version === 2) {
     const { version: _, ...state } = last;
     const conversationId = memory.recall(`conversation:${state.workspaceId}`);
-    // A page that is left writes its last words too late for the one that follows at once.
+    // A page that is left may write its last state too late for the page that follows at once.
     const isOlder = conversationId !== state.conversationId;
     const messages = isOlder ? [] : state.messages;
     store.set({ ...state, conversationId, messages, hasEarlier: messages.length > 0 && state.hasEarlier });
@@ -35,7 +36,7 @@ export function showLastState(store: Store, memory: Memory): void {
     clearTimeout(timer);
     timer = undefined;
     const state = store.get();
-    if (state.phase.name === "ready") memory.keep(LAST_STATE, print(state));
+    if (state.phase.name === "ready") memory.keep(LAST_STATE, serialized(state));
     if (state.phase.name === "no-folder") memory.keep(LAST_STATE, "");
   };
   store.subscribe(() => {
@@ -44,8 +45,8 @@ export function showLastState(store: Store, memory: Memory): void {
   window.addEventListener("pagehide", keep);
 }
 
-/** With as many of the newest messages as there is room for. */
-function print(now: State): string {
+/** Writes the state with as many of the newest messages as there is room for. */
+function serialized(now: State): string {
   const { workspaces, workspaceId, conversations, conversationId, hasEarlier } = now;
   const newest = [...conversations].sort((one, other) => other.updated - one.updated).slice(0, CONVERSATIONS);
   for (let count = MESSAGES; ; count = Math.floor(count / 2)) {

@@ -1,5 +1,5 @@
-// A message that was on its way when the page was left is in its draft again. If the engine gets it all the same, the
-// next page takes it out, or it would be sent twice.
+// Keeps messages that were on their way when the page was left. Each goes back into its draft. If the engine gets it
+// all the same, the next page takes it out of the draft, or it would be sent twice.
 import type { AttachedFile } from "../server/client.ts";
 import { type Feed, handOver, type SentMessage } from "./arrival.ts";
 import { type Memory, recallJson } from "./memory.ts";
@@ -17,7 +17,7 @@ export function noteLeft(memory: Memory, { draft, sent: message, prompt: { files
   if (message) keep(memory, [...recall(memory), { draft, message, files }]);
 }
 
-/** `onArrived` hears of those that the engine has got. */
+/** Looks for all left messages. `onArrived` is called for each one that the engine has got. */
 export function settleLeft(memory: Memory, feed: Feed, onArrived: (left: LeftMessage) => void): void {
   for (const left of recall(memory)) {
     const settle = () =>

@@ -1,23 +1,23 @@
-// A small likeness of an attached picture: most pasted ones are called "image.png".
+// Makes a small picture of an attached one, to tell pictures apart: most pasted ones are called "image.png".
 
-/** Those that a model gets as pictures. */
+/** Types that a model gets as pictures. */
 const TYPES = new Set(["image/png", "image/jpeg", "image/gif", "image/webp"]);
-/** For a sharp picture where the page is enlarged. */
+/** Side in pixels, large enough to be sharp on an enlarged page. */
 const SIDE = 96;
 
 export interface Likeness {
-  /** As an address that holds the picture itself. */
+  /** The small picture, as a `data:` address. */
   picture?: string;
-  /** It is no such picture, or only a part of one; the engine would refuse it. */
+  /** Set if the file is no complete picture of its type. The engine would refuse it. */
   isBroken?: true;
 }
 
-/** Each photograph takes 50 MB while it is looked at. */
+/** Pictures are read one after another, as each photograph takes 50 MB meanwhile. */
 let last: Promise<unknown> = Promise.resolve();
 
 export function likenessOf(file: File): Promise<Likeness> {
   if (!TYPES.has(file.type)) return Promise.resolve({});
-  // Without one the file goes along all the same.
+  // After a failure the file goes along without a small picture.
   const likeness = last.then(() => draw(file)).catch(() => ({}));
   last = likeness;
   return likeness;

@@ -1,19 +1,19 @@
-// What the page knows again after a reload: where the person was, and what they were writing.
+// Remembers through a reload where the person was, and what they were writing.
 
 export interface Memory {
   recall(name: string): string;
-  /** An empty text forgets. */
+  /** Stores a text. An empty one deletes the entry. */
   keep(name: string, value: string): void;
 }
 
 const PREFIX = "velmora:";
-/** What was on the page when it was left. */
+/** Name of the entry with the page as it was when it was left. */
 export const LAST_STATE = "last-state";
 
 export type KeptValues = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 
 export function createMemory(storage: KeptValues): Memory {
-  /** What the storage has no room for lasts as long as the page. */
+  /** Texts for which the storage has no room. They last as long as the page. */
   const large = new Map<string, string>();
   const recall = (name: string) => large.get(name) ?? storage.getItem(PREFIX + name) ?? "";
   return {
@@ -31,7 +31,9 @@ export function createMemory(storage: KeptValues): Memory {
   };
 }
 
-/** What was kept as JSON. A damaged value costs itself, and not the start of the page. */
+/**
+ * Reads an entry that was kept as JSON. Returns undefined for a damaged one, so that the page can start all the same.
+ */
 export function recallJson<T>(memory: Memory, name: string): T | undefined {
   try {
     return JSON.parse(memory.recall(name));
@@ -40,42 +42,42 @@ export function recallJson<T>(memory: Memory, name: string): T | undefined {
   }
 }
 
-/** Each conversation has a draft of its own, and so has the one that has not begun. */
+/** Names the draft of a conversation. A conversation that has not begun has one as well. */
 export function draftOf(workspaceId: string, conversationId: string): string {
   return `draft:${workspaceId}:${conversationId}`;
 }
 
-/** Which model answers it. */
+/** Names the entry with the model that answers this draft. */
 export function modelOf(draft: string): string {
   return `model:${draft}`;
 }
 
-/** What a new conversation takes: the last choice, wherever it was made. */
+/** Name of the entry with the latest choice of a model, wherever it was made. New conversations begin with it. */
 export const LAST_MODEL = "model";
 
-/** Above what is there. */
+/** Puts a text above what is in the draft. */
 export function addToDraft(memory: Memory, draft: string, text: string): void {
   memory.keep(draft, [text, memory.recall(draft)].filter(Boolean).join("\n\n"));
 }
 
-/** Wherever it stands among what was written before and since. */
+/** Removes a text from the draft, wherever it stands among what was written before and since. */
 export function removeFromDraft(memory: Memory, draft: string, text: string): void {
   const written = `\n\n${memory.recall(draft)}\n\n`;
   memory.keep(draft, written.replace(`\n\n${text}\n\n`, () => "\n\n").slice(2, -2));
 }
 
-/** What the person has begun to answer to the agent's questions there. */
+/** Names the entry with the person's unfinished answers to the agent's questions in a conversation. */
 export function answersOf(conversationId: string): string {
   return `answer:${conversationId}`;
 }
 
-/** The conversation is deleted. */
+/** Deletes all about the draft of a deleted conversation. */
 export function forgetDraft(memory: Memory, draft: string): void {
   memory.keep(draft, "");
   memory.keep(modelOf(draft), "");
 }
 
-/** What is being written goes on in another conversation, with its model. */
+/** Moves a draft to another conversation, with its model. */
 export function moveDraft(memory: Memory, from: string, to: string): void {
   addToDraft(memory, to, memory.recall(from));
   memory.keep(from, "");

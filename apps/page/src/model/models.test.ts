@@ -5,7 +5,10 @@ import { answeringModel, Models } from "./models.ts";
 import { distinctNames } from "./provider-names.ts";
 import { createStore } from "./state.ts";
 
-/** As the engine tells them. Each provider's usual model is its last one; one called "speech" calls no tools. */
+/**
+ * Makes an offer as the engine tells it. Each provider's usual model is its last one, and a model called "speech" calls
+ * no tools.
+ */
 function offerOf(names: string, config: object = {}) {
   const all = names.split(" ").flatMap((name) => (name ? [choiceOf(name)] : []));
   const providers = [...new Set(all.map(({ providerID }) => providerID))].map((id) => {
@@ -58,7 +61,7 @@ it("a message goes by what the engine says now, and its silence is no reason for
   const store = createStore();
   const models = new Models({ store, memory: createMemory(storage), engine: () => engine });
   const send = (draft: string) => models.forMessage(draft, models.wanted(draft));
-  // The button names what was known last.
+  // The button still names the model that was known last.
   store.set({ models: offerOf("placeholder/demo") });
   there = "a/x";
   expect((await send("unchosen")).notice).toContain("x answers");
@@ -71,7 +74,7 @@ it("a message goes by what the engine says now, and its silence is no reason for
     notice: expect.stringContaining("y answers"),
   });
   expect(await send("second")).toEqual({ model: choiceOf("a/y") });
-  // Its messages are not read yet, and the last choice was made elsewhere.
+  // The conversation's messages are not read yet, and the last choice was made elsewhere.
   const local = { id: "old", title: "", updated: 1, model: choiceOf("local/x") };
   store.set({ conversationId: "old", conversations: [local] });
   await expect(send("old")).rejects.toThrow("is gone");
@@ -86,7 +89,7 @@ it("a message waits for the models that take the place of the organisation's old
   const memory = createMemory({ getItem: () => null, setItem() {}, removeItem() {} });
   const later = () => new Promise<void>((resolve) => setTimeout(resolve, 10_000));
   let change = "maybe" as "maybe" | "yes" | "no";
-  // The engine that takes over has to get ready first.
+  // The engine that takes over needs time to get ready.
   const engine = {
     models: async () => (change !== "no" ? offerOf("lpr_1/old") : later().then(() => offerOf("lpr_2/new"))),
     areModelsChanging: async () => change,

@@ -1,4 +1,4 @@
-// Which model answers. A message names the one that the button shows: left to itself, the engine would take any.
+// Decides which model answers. Each message names the model that the button shows, as the engine alone would take any.
 import type { EngineClient } from "../server/client.ts";
 import { isReal, type ModelOffer, PLACEHOLDER_PROVIDER, type Provider } from "../server/providers.ts";
 import type { ModelChoice } from "../server/shapes.ts";
@@ -9,11 +9,11 @@ import { isOfOrganisation } from "./provider-names.ts";
 import type { State, Store } from "./state.ts";
 
 /**
- * An engine that has just taken over from another, often with other models, builds its folder first: until then it
- * takes no message either.
+ * Longest wait for the engine's models. An engine that takes over from another, often with other models, prepares its
+ * folder first. Until then it takes no message either.
  */
 const LOOK_LIMIT_MS = 20_000;
-/** An organisation's cloud that is away keeps no message back for longer. */
+/** Longest time for which an organisation's cloud that is away may delay a message. */
 const ASKING_LIMIT_MS = 3_000;
 const CHANGE_PAUSE_MS = 250;
 const NONE = 'There is no model yet. Enter the key of a provider under "Models" in the settings.';
@@ -26,7 +26,7 @@ export interface NamedModel extends ModelChoice {
 interface Needs {
   store: Store;
   memory: Memory;
-  /** Of the workspace on the screen. */
+  /** Returns the engine of the workspace on screen. */
   engine(): Pick<EngineClient, "models" | "areModelsChanging"> | undefined;
 }
 
@@ -38,7 +38,10 @@ export class Models {
     this.#needs = needs;
   }
 
-  /** Keys, settings or the organisation's models may have changed. What was known stays when the engine is silent. */
+  /**
+   * Reads the models, as keys, settings or the organisation's models may have changed. If the engine doesn't answer,
+   * the known ones stay.
+   */
   async read(): Promise<ModelOffer | undefined> {
     const { store, engine } = this.#needs;
     const { workspaceId } = store.get();
@@ -54,7 +57,10 @@ export class Models {
     return models;
   }
 
-  /** What was chosen here, else what has answered here, else what was chosen last anywhere. */
+  /**
+   * Returns the model chosen in this conversation, else the one that has answered in it, else the latest choice
+   * anywhere.
+   */
   wanted(draft: string): ModelChoice | undefined {
     const { conversations, conversationId, messages } = this.#needs.store.get();
     const open = conversations.find(({ id }) => id === conversationId);
@@ -66,17 +72,20 @@ export class Models {
     for (const name of [modelOf(draft), LAST_MODEL]) this.#keep(name, model);
   }
 
-  /** A command may name a model of its own, to which the conversation must not move. */
+  /** Keeps the conversation's model when a command names another one, which holds for that command alone. */
   holdBeyondCommand(draft: string, model: ModelChoice): void {
     if (!this.#recall(modelOf(draft))) this.#keep(modelOf(draft), model);
   }
 
-  /** Fails where none may answer; `notice` tells of one that takes the place of another. */
+  /**
+   * Returns the model for a message. `notice` tells the person if it takes the place of another. Fails if no model may
+   * answer.
+   */
   async forMessage(
     draft: string,
     wanted: ModelChoice | undefined,
   ): Promise<{ model: ModelChoice | undefined; notice?: string }> {
-    // Until then the engine offers what the organisation has withdrawn.
+    // Wait for changes first: until then, the engine offers models that the organisation has withdrawn.
     const mayChange = wanted !== undefined && isOfOrganisation(wanted.providerID);
     if (mayChange) await this.#awaitChange(ASKING_LIMIT_MS);
     const known = this.#needs.store.get().models;
@@ -85,7 +94,7 @@ export class Models {
       return (await Promise.race([this.read(), giveUp])) ?? known;
     };
     let offer = await look();
-    // A new sign-in takes the models of the one before away, and brings them again.
+    // A new sign-in removes the models of the one before and brings them again, so look once more.
     const isAway = mayChange && offer && !offers(offer, wanted);
     if (isAway && (await this.#awaitChange(LOOK_LIMIT_MS))) offer = await look();
     if (!offer) return { model: wanted };
@@ -100,8 +109,8 @@ export class Models {
   }
 
   /**
-   * Whether there was anything to wait for. `askingLimitMs` is for an organisation that has yet to say whether anything
-   * changes.
+   * Waits for a change of models, and returns whether there was one. `askingLimitMs` limits the wait for an
+   * organisation that has yet to say whether anything changes.
    */
   async #awaitChange(askingLimitMs: number): Promise<boolean> {
     const start = performance.now();
@@ -131,14 +140,17 @@ export class Models {
   }
 }
 
-/** Whoever has set up no model gets no answer, or one of the scripted model. */
+/** Tells whether a model has to be set up. Without one, there are no answers, or only those of the scripted model. */
 export function lacksModel({ models }: State): "none" | "scripted" | undefined {
   if (!models) return undefined;
   const [first] = models.providers;
   return first ? (isReal(first) ? undefined : "scripted") : "none";
 }
 
-/** The wanted one or its successor; nothing where only the person can say who may read their words from now on. */
+/**
+ * Returns the wanted model or its successor. Returns undefined if the person has to decide who may read their words
+ * from now on.
+ */
 export function answeringModel(offer: ModelOffer, wanted: ModelChoice | undefined): NamedModel | undefined {
   const { providers, configured } = offer;
   const meant = wanted && wanted.providerID !== PLACEHOLDER_PROVIDER ? wanted : configured;
@@ -152,7 +164,10 @@ function offers({ providers }: ModelOffer, { providerID, modelID }: ModelChoice)
   return providers.some(({ id, models }) => id === providerID && models.some((one) => one.id === modelID));
 }
 
-/** An organisation may move its members among its own providers, and the scripted model sends nothing anywhere. */
+/**
+ * Tells whether a provider may replace another without a question. An organisation may move its members among its own
+ * providers, and the scripted model sends nothing anywhere.
+ */
 function mayTakeOver({ id }: Provider, gone: ModelChoice): boolean {
   return id === PLACEHOLDER_PROVIDER || (isOfOrganisation(id) && isOfOrganisation(gone.providerID));
 }

@@ -14,7 +14,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** A page that knows again what the one before has kept. */
+/** Opens a page that remembers what the one before has kept. */
 function openPage(engine: Partial<EngineClient>, kept = new Map<string, string>()) {
   vi.useFakeTimers();
   vi.stubGlobal("window", new EventTarget());
@@ -77,7 +77,8 @@ test("a message that arrives after the page was left leaves the draft with its f
   left.kept.set(draft, "And then?");
   window.dispatchEvent(new Event("pagehide"));
 
-  // Taken off before it has arrived, the file would be missing in the conversation.
+  // The person discards the file before its message is known to have arrived. The file must not be deleted, as the
+  // conversation needs it.
   const impatient = openPage(engine, new Map(left.kept));
   impatient.attachments.discard(impatient.store.get().attachments);
   expect([impatient.store.get().attachments, impatient.takenOut]).toEqual([[], []]);

@@ -1,4 +1,5 @@
-// What the person sends, from the composer until the engine has it. What doesn't arrive goes back into its draft.
+// Follows what the person sends, from the composer until the engine has it. Whatever doesn't arrive goes back into its
+// draft.
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { createMessageId, type Prompt } from "../server/client.ts";
 import { isOutage } from "../server/request.ts";
@@ -17,9 +18,9 @@ interface Needs {
   store: Store;
   memory: Memory;
   attachments: Attachments;
-  /** Tells the person what fails, and answers whether it went well. */
+  /** Runs `act` and shows a failure to the person. Returns whether all went well. */
   attempt(act: () => Promise<void>): Promise<boolean>;
-  /** Of the workspace on the screen. */
+  /** Returns the feed of the workspace on screen. */
   feed(): WorkspaceFeed | undefined;
   models: Models;
   /** Opens the conversation that a first prompt has created. */
@@ -27,17 +28,20 @@ interface Needs {
 }
 
 export class Prompts {
-  /** Of the conversations in which they are sent. */
+  /** Order of the conversations, which changes with each prompt. */
   readonly order: ListOrder;
   readonly #needs: Needs;
   readonly #sent: SentPrompts;
-  /** Those that the engine doesn't have yet. */
+  /** Prompts that the engine doesn't have yet. */
   readonly #coming = new Set<Delivery>();
-  /** The addresses of files that have come back, though a message in the engine may name them. */
+  /** Addresses of files that came back with their prompt. A message in the engine may name them all the same. */
   readonly #namedFiles = new Set<string>();
-  /** By the draft of a conversation that somebody else has deleted, the one in which the person goes on. */
+  /**
+   * Drafts in which the person goes on after somebody else has deleted their conversation, by the draft of the deleted
+   * one.
+   */
   readonly #successors = new Map<string, string>();
-  /** Messages get their models one after the other, so that none overtakes another. */
+  /** The latest search for a model. Messages get their models one after the other, so that none overtakes another. */
   #lastLook: Promise<unknown> = Promise.resolve();
 
   constructor(needs: Needs) {
@@ -47,7 +51,10 @@ export class Prompts {
     for (const { draft, prompt } of this.#sent.stranded) this.#takeBackPrompt(draft, prompt);
   }
 
-  /** False when the prompt didn't reach the engine. `onLeave` is called if the page is left before it has. */
+  /**
+   * Sends a prompt. Returns false if it didn't reach the engine. `onLeave` is called if the page is left before that is
+   * known.
+   */
   async send(prompt: Prompt, onLeave = () => {}): Promise<boolean> {
     const { store, models } = this.#needs;
     const feed = this.#needs.feed();
@@ -63,7 +70,8 @@ export class Prompts {
       const draft = draftOf(workspaceId, conversationId);
       const after = messages.at(-1)?.created ?? 0;
       const delivery = this.#beginDelivery({ id, conversationId, prompt, draft, after }, onLeave);
-      // The person may turn away while it waits for its model.
+      // Remember the present conversation and model now: the person may turn away while the message waits for its
+      // model.
       const { blank } = this.#sent;
       const wanted = models.wanted(draft);
       const look = this.#lastLook.then(() => models.forMessage(draft, wanted));
@@ -76,7 +84,7 @@ export class Prompts {
         })
         .catch((error: unknown) => {
           this.#noteNamedFiles(delivery);
-          // That nobody could be reached would read as if it were still so.
+          // Don't repeat an old failure to reach the server: by now it would read as if it were still so.
           const isBack = feed !== this.#needs.feed() && store.get().phase.name === "ready";
           throw isBack && isOutage(error) ? new Error(NOT_SENT) : error;
         })
@@ -84,7 +92,7 @@ export class Prompts {
           delivery.onArrived();
           this.#coming.delete(delivery);
         });
-      // Also when the person has turned away meanwhile.
+      // Note the time even if the person has turned away meanwhile.
       if (!conversationId && delivery.sent) this.order.noteWritten(delivery.sent.conversationId);
       if (created) await this.#enter(created);
       const { notice } = await look;
@@ -108,7 +116,7 @@ export class Prompts {
     const delivery: Delivery = { ...about, isStopped: false, onArrived };
     window.addEventListener("pagehide", leave);
     this.#coming.add(delivery);
-    // Nobody has written that one.
+    // Don't remember the recovery prompt, which the person hasn't written.
     if (about.prompt.text !== RECOVERY_PROMPT) this.#sent.remember(delivery);
     return delivery;
   }
@@ -118,7 +126,7 @@ export class Prompts {
   }
 
   async #enter(created: string): Promise<void> {
-    // What has followed at once goes there, too.
+    // Prompts that followed at once belong to the created conversation, too.
     for (const one of this.#coming) one.conversationId ||= created;
     const { store } = this.#needs;
     const sending = store
@@ -128,20 +136,20 @@ export class Prompts {
     await this.#needs.enter(created);
   }
 
-  /** For a prompt that never arrived: with its files, to the model that the button names now. */
+  /** Sends a prompt again that never arrived, with its files, to the model that the button names now. */
   async sendAgain(prompt: Prompt): Promise<void> {
     const { workspaceId, conversationId } = this.#needs.store.get();
     if (await this.send(prompt)) return;
-    // By now nothing else shows it any more.
+    // Put the prompt into the draft, as by now nothing else shows it any more.
     this.#takeBackPrompt(draftOf(workspaceId, conversationId), prompt);
   }
 
-  /** Has the agent go on with what was cut off. */
+  /** Makes the agent go on with work that was cut off. */
   async resume(): Promise<void> {
     await this.send({ text: RECOVERY_PROMPT });
   }
 
-  /** What was sent last in the open conversation, as far as that is still known. */
+  /** The latest prompt of the open conversation, if it is still known. */
   get lastSent(): Prompt | undefined {
     return this.lastSentIn(this.#needs.store.get().conversationId);
   }
@@ -150,30 +158,36 @@ export class Prompts {
     return this.#sent.lastOf(conversationId);
   }
 
-  /** What is on its way there is stopped once it is accepted. Answers the conversation to which something is going. */
+  /**
+   * Stops prompts on their way to a conversation, as soon as each is accepted. Returns the id of the conversation if
+   * one may have arrived.
+   */
   stop(conversationId: string): string | undefined {
     const coming = [...this.#coming].filter((one) => one.conversationId === conversationId);
     for (const delivery of coming) delivery.isStopped = true;
     return coming.find(({ sent }) => sent)?.sent?.conversationId;
   }
 
-  /** What is on its way to a conversation that has not begun is out of sight from now on. */
+  /** Forgets prompts on their way to a conversation that has not begun, which is out of sight from now on. */
   turnAway(): void {
     this.#sent.turnAway();
     for (const delivery of this.#coming) if (!delivery.conversationId) this.#coming.delete(delivery);
   }
 
-  /** The conversation is deleted. */
+  /** Forgets a deleted conversation. */
   forgetConversation(id: string): void {
     this.#sent.forgetConversation(id);
   }
 
-  /** Somebody else has deleted the conversation: what comes back from there would never be seen again. */
+  /**
+   * Names the draft that takes what comes back from a conversation deleted by somebody else. There, nobody would see it
+   * again.
+   */
   moveOn(from: string, to: string): void {
     this.#successors.set(from, to);
   }
 
-  /** The draft gets back what has not reached the engine. */
+  /** Puts back into the draft what has not reached the engine. */
   takeBack(from: string, text: string, files: readonly Attachment[]): void {
     const { store, memory, attachments } = this.#needs;
     const draft = this.#successors.get(from) ?? from;
@@ -199,13 +213,13 @@ export class Prompts {
     );
   }
 
-  /** For those that were on their way when the page was left. */
+  /** Looks for messages that were on their way when the page was left. */
   settleLeft(): void {
     const feed = this.#needs.feed();
     if (feed) settleLeft(this.#needs.memory, feed, (left) => this.#takeOut(left));
   }
 
-  /** The message is in its conversation after all. */
+  /** Takes a message out of its draft, as the engine has got it after all. */
   #takeOut({ draft, message: { text }, files }: LeftMessage): void {
     const { store, memory, attachments } = this.#needs;
     removeFromDraft(memory, draft, text);

@@ -1,14 +1,14 @@
-// Names of model providers as a person tells them apart: their ids say nothing to anybody.
+// Names model providers so that people can tell them apart. The ids mean nothing to anybody.
 import type { Provider } from "../server/providers.ts";
 
 type Named = Pick<Provider, "id" | "name">;
 
-/** Whether it came with the sign-in to an organisation. */
+/** Tells whether the provider came with the sign-in to an organisation. */
 export function isOfOrganisation(providerId: string): boolean {
   return /^(lpr|ipr)_/i.test(providerId) || providerId === "tidewell";
 }
 
-/** By id. Where several share a name, it says whose each is, and counts them. */
+/** Returns the names by id. If several providers share a name, the text says whose each is, and counts them. */
 export function distinctNames(providers: readonly Named[]): Map<string, string> {
   const sorted = [...providers].sort((one, other) => (one.id < other.id ? -1 : 1));
   return new Map(

@@ -1,4 +1,5 @@
-// Which conversations wait for an answer of the person: the one whose agent asks, and those that have given it work.
+// Finds the conversations that wait for an answer of the person: the one whose agent asks, and those that have given it
+// work.
 import type { Conversation } from "../server/shapes.ts";
 
 interface Request {
@@ -16,7 +17,7 @@ export function waitingFor({ conversationId }: Request, conversations: readonly 
   return waiting;
 }
 
-/** Those that the open conversation waits for. */
+/** Returns the requests for which the open conversation waits. */
 export function requestsHere<R extends Request>(
   requests: readonly R[],
   { conversationId, conversations }: { conversationId: string; conversations: readonly Conversation[] },

@@ -11,11 +11,11 @@ afterEach(() => vi.useRealTimers());
 interface Fate {
   storedAfterMs?: number;
   failure?: string;
-  /** Its event doesn't come through. */
+  /** The engine's event doesn't come through. */
   isUnheard?: true;
   /** The engine ends, and another one takes over. */
   isLeft?: true;
-  /** The way back is cut once the engine has it. */
+  /** The connection breaks after the engine has got the prompt. */
   isUnanswered?: true;
 }
 

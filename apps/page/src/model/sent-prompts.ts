@@ -1,4 +1,4 @@
-// Hands prompts to the engine and remembers them: one that never arrived can be sent again.
+// Sends prompts to the engine and remembers them, so that one that never arrived can be sent again.
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { Prompt } from "../server/client.ts";
 import { isOutage, Refusal } from "../server/request.ts";
@@ -8,56 +8,61 @@ import { type Memory, recallJson } from "./memory.ts";
 
 const TITLE_LENGTH = 60;
 const KEPT_AS = "last-sent";
-/** In so many conversations the last prompt is remembered. */
+/** Number of conversations whose latest prompt is remembered. */
 const CONVERSATIONS_KEPT = 5;
 
 interface SentPrompt {
-  /** Of the conversation; empty until the prompt goes there. */
+  /** Id of the conversation. Empty until the prompt is on its way to it. */
   id: string;
   prompt: Prompt;
   draft: string;
 }
 
 export interface Delivery {
-  /** Of the message. */
+  /** Id of the message. */
   id: string;
-  /** Empty for one that begins a conversation. */
+  /** Empty for a prompt that begins a conversation. */
   conversationId: string;
   prompt: Prompt;
-  /** Where it was written. */
+  /** Name of the draft in which the prompt was written. */
   draft: string;
-  /** When the conversation's last message came, by the engine's clock. */
+  /** Time of the conversation's last message, by the engine's clock. */
   after: number;
-  /** What may have reached the engine by now. */
+  /** The message, once it may have reached the engine. */
   sent?: SentMessage | undefined;
-  /** The person has stopped it before it was accepted. */
+  /** True if the person has stopped the prompt before it was accepted. */
   isStopped: boolean;
-  /** From now on it is the engine's. */
+  /** Called when the engine has the message. */
   onArrived(): void;
 }
 
-/** A new conversation, from its empty page on; `begun` once it has its first prompt. */
+/** A new conversation, from its empty page on. `begun` is set by its first prompt. */
 export interface Blank {
   begun?: Promise<string> | undefined;
 }
 
 export class SentPrompts {
   readonly #memory: Memory;
-  /** Where a prompt without a conversation is written now; those that follow at once belong there, too. */
+  /** The conversation that has not begun and is open now. Prompts that follow at once belong there, too. */
   blank: Blank = {};
-  /** By conversation. Of two prompts that are on their way together, the engine may store either first. */
+  /**
+   * Sends one prompt after the other in each conversation. Of two that are on their way together, the engine may store
+   * either first.
+   */
   readonly #inOrder = new KeyedChain();
 
   constructor(memory: Memory) {
     this.#memory = memory;
   }
 
-  /** The person has turned to another conversation: the next prompt without one begins its own. */
+  /** Called when the person turns to another conversation: the next prompt without one begins its own. */
   turnAway(): void {
     this.blank = {};
   }
 
-  /** Answers the id of the conversation that the prompt has begun, unless the person has turned away meanwhile. */
+  /**
+   * Sends a prompt. Returns the id of the conversation that it has begun, unless the person has turned away meanwhile.
+   */
   async send(feed: Feed, delivery: Delivery, blank = this.blank): Promise<string | undefined> {
     const known = delivery.conversationId || (await blank.begun);
     if (known) {
@@ -76,7 +81,8 @@ export class SentPrompts {
   async #begin(feed: Feed, delivery: Delivery): Promise<string> {
     const { id } = await feed.engine.create(titleFor(delivery.prompt));
     await this.#deliver(feed, id, delivery).catch(async (error) => {
-      // The conversation just created is empty, and goes. Without any answer the agent may be at work in it.
+      // Remove the conversation just created, as it is empty. If no answer came at all, keep it: the agent may be at
+      // work in it.
       if (!delivery.sent) await feed.engine.remove(id).catch(() => {});
       throw error;
     });
@@ -91,10 +97,11 @@ export class SentPrompts {
     delivery.sent = message;
     const post = async () => {
       await engine.prompt(conversationId, id, prompt).catch(async (error) => {
-        // The answer may have got lost on its way back.
+        // After a lost connection, look for the message: only the answer may be missing.
         if (!isOutage(error) || !(await hasArrived(engine, message))) throw error;
       });
-      // A stop that was sent before may have overtaken the prompt. The server keeps this one until the turn has begun.
+      // Stop again, as an earlier stop may have overtaken the prompt. The server keeps this one until the turn has
+      // begun.
       if (delivery.isStopped) await engine.stop(conversationId);
     };
     const stored = await handOver(feed, message, post).catch((error) => {
@@ -103,7 +110,7 @@ export class SentPrompts {
       throw error;
     });
     if (stored < delivery.after) {
-      // It stands above the messages of a clock that was ahead, where the agent takes it for answered long ago.
+      // The message stands above those of a clock that was ahead, so the agent takes it for answered long ago.
       await engine.removeMessage(conversationId, id);
       delivery.sent = undefined;
       throw new Error(overlookedText(delivery.after));
@@ -111,14 +118,17 @@ export class SentPrompts {
     delivery.onArrived();
   }
 
-  /** Without a conversation's id it is on its way there: only here, as the draft is empty already. */
+  /**
+   * Remembers a prompt. Without a conversation's id it is still on its way: then this is its only copy, as the draft is
+   * empty already.
+   */
   remember({ prompt, draft }: Delivery, id = ""): void {
     const isSame = (one: SentPrompt) =>
       one.id ? one.id === id : one.draft === draft && one.prompt.text === prompt.text;
     this.#sent = [{ id, prompt, draft }, ...this.#sent.filter((one) => !isSame(one))];
   }
 
-  /** Those that were on their way when the app was killed. */
+  /** Prompts that were on their way when the app was killed. */
   get stranded(): readonly SentPrompt[] {
     return this.#sent.filter(({ id }) => !id);
   }
@@ -127,17 +137,17 @@ export class SentPrompts {
     return this.#sent.find(({ id }) => id === conversationId)?.prompt;
   }
 
-  /** It is in the draft again; offered in two places it would be sent twice. */
+  /** Forgets a prompt that is in the draft again: offered in two places, it would be sent twice. */
   forget(text: string): void {
     this.#sent = this.#sent.filter(({ prompt }) => prompt.text !== text);
   }
 
-  /** The conversation is deleted. */
+  /** Forgets the prompt of a deleted conversation. */
   forgetConversation(conversationId: string): void {
     this.#sent = this.#sent.filter(({ id }) => id !== conversationId);
   }
 
-  /** The newest first, one for each conversation. */
+  /** The remembered prompts, one for each conversation, the newest first. */
   get #sent(): readonly SentPrompt[] {
     const sent: unknown = recallJson(this.#memory, KEPT_AS);
     return Array.isArray(sent) ? sent : [];
@@ -151,7 +161,7 @@ export class SentPrompts {
 function titleFor({ text, files = [] }: Prompt): string {
   const [line = ""] = (text.trim() || files[0]?.name || "").split("\n");
   if (line.length <= TITLE_LENGTH) return line;
-  // An emoji takes two places, and must not be cut in half.
+  // Don't cut an emoji in half, as it takes two places.
   const beginning = line.slice(0, TITLE_LENGTH - 1).replace(/[\uD800-\uDBFF]$/, "");
   return `${beginning.trimEnd()}…`;
 }

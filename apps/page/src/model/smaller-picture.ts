@@ -1,5 +1,5 @@
-// Photographs have far more pixels than models look at. Made smaller here, where the browser does it quickly, they hold
-// up neither the engine nor the message.
+// Makes photographs smaller, which have far more pixels than models look at. The browser does it quickly. Large ones
+// would hold up the engine and the message.
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import {
   JPEG_QUALITY,
@@ -9,13 +9,13 @@ import {
 } from "@tidewell/pdf-attachments/limits.ts";
 
 const PICTURE = /^image\/(png|jpeg|webp)$/;
-/** So many at a time: each takes some 50 MB meanwhile. */
+/** Number of pictures at a time. Each takes some 50 MB meanwhile. */
 const LANES = 4;
 
 const lanes = new KeyedChain<number>();
 let lastLane = 0;
 
-/** Undefined for whatever is small enough or no picture. */
+/** Returns a smaller picture, or undefined if the file is small enough or no picture. */
 export function smallerPicture(file: File): Promise<Blob | undefined> {
   if (!PICTURE.test(file.type)) return Promise.resolve(undefined);
   lastLane = (lastLane + 1) % LANES;
@@ -32,7 +32,7 @@ async function shrink(file: File): Promise<Blob | undefined> {
     const canvas = new OffscreenCanvas(shrunk(picture.width), shrunk(picture.height));
     const context = canvas.getContext("2d");
     if (!context) return undefined;
-    // What can be seen through would turn black.
+    // Transparent parts would turn black.
     context.fillStyle = "white";
     context.fillRect(0, 0, canvas.width, canvas.height);
     context.imageSmoothingQuality = "high";

@@ -1,4 +1,4 @@
-// All that the page shows, in one record. Whoever changes it gives new values, never changed old ones.
+// All that the page shows, in one record. Changes must replace its values, and never alter them.
 
 import type { AutomationActivity, BrowserState } from "@tidewell/types";
 import type { AttachedFile } from "../server/client.ts";
@@ -15,29 +15,29 @@ import type {
   Workspace,
 } from "../server/shapes.ts";
 
-/** How far the page has come with the server and its engine. */
+/** The state of the connection to the server and its engine. */
 export type Phase =
-  /** `isEngine`: the server serves already. */
+  /** `isEngine` means that the server runs already, and its engine is still starting. */
   | { name: "starting"; isEngine?: true }
   | { name: "no-folder" }
   | { name: "needs-token"; wasRefused: boolean }
   | { name: "ready" }
-  /** It was there and will be back; the page keeps trying. */
+  /** The connection was there and is lost. The page keeps trying. */
   | { name: "lost"; reason: string; isElsewhere?: boolean }
   | { name: "failed"; reason: string; isElsewhere?: boolean; needsRestart?: boolean };
 
 export interface Notice {
   tone: "info" | "error";
   text: string;
-  /** What is left to say once a lost connection is back. */
+  /** Text that replaces the notice once a lost connection is back. */
   afterwards?: string;
 }
 
-/** A version of the app after this one. */
+/** A newer version of the app. */
 export interface NewerVersion {
   version: string;
   isHere: boolean;
-  /** Why it can't be installed here. */
+  /** Why the version can't be installed here, or empty. */
   obstacle: string;
 }
 
@@ -45,14 +45,14 @@ export interface NewerVersion {
 export interface ConnectOffer {
   link: string;
   organisation: string;
-  /** One, unless its parts belong to different owners. */
+  /** One address, or several if its parts belong to different owners. */
   addresses: readonly string[];
-  /** From then on nobody works with the app who has not signed in there. */
+  /** Whether the app can then be used only after a sign-in to the organisation. */
   requiresSignIn: boolean;
 }
 
 export interface Sending {
-  /** That of the message. */
+  /** Id of the message. */
   id: string;
   conversationId: string;
   text: string;
@@ -62,12 +62,12 @@ export interface Sending {
 /** A file that goes with the next prompt. */
 export interface Attachment {
   id: string;
-  /** The prompt, as `draftOf` names it. */
+  /** The draft to which the file belongs, as `draftOf` names it. */
   draft: string;
   name: string;
-  /** Nothing while it is on its way. */
+  /** Undefined while the file is on its way. */
   file?: AttachedFile;
-  /** It has come back with its prompt, but a message in the conversation may name it all the same. */
+  /** Set if the file has come back with its prompt. A message in the conversation may name it all the same. */
   isNamed?: boolean;
 }
 
@@ -75,26 +75,26 @@ export interface State {
   phase: Phase;
   workspaces: readonly Workspace[];
   workspaceId: string;
-  /** The page may add folders and decide on the writes of others. */
+  /** Whether the page may add folders and decide on the writes of others. */
   isOwner: boolean;
   conversations: readonly Conversation[];
   hasOlderConversations: boolean;
   /** Empty for a conversation that has not begun. */
   conversationId: string;
-  /** The open conversation has come of the one that had not begun. */
+  /** Whether the open conversation began on this page, as the one that had not begun. */
   hasBegunHere: boolean;
   messages: readonly Message[];
   hasEarlier: boolean;
-  /** The message at which the engine has stopped without an end; nobody is at it any more. */
+  /** Id of the unfinished message on which nothing works any more, or empty. */
   standstill: string;
-  /** The prompts that the engine doesn't have yet, first one first. */
+  /** Prompts that the engine doesn't have yet, the oldest first. */
   sending: readonly Sending[];
-  /** By conversation, what its last turn has failed with. */
+  /** Failures of the conversations' last turns, by conversation. */
   failedTurns: ReadonlyMap<string, Failure>;
   attachments: readonly Attachment[];
-  /** Unknown until the engine has told. */
+  /** Undefined until the engine has told its models. */
   models?: ModelOffer | undefined;
-  /** Counts the drafts that have changed other than by the person's typing. */
+  /** Counts changes of drafts other than by the person's typing. */
   changedDrafts: number;
   busy: Activity;
   permissions: readonly PermissionRequest[];
@@ -104,23 +104,25 @@ export interface State {
   automations: AutomationActivity;
   /** Other workspaces in which the agent works or waits for the person. */
   elsewhere: ReadonlyMap<string, "working" | "waiting">;
-  /** Some organisations let nobody work here who has not signed in. Until that is known, nothing is sent either. */
+  /**
+   * Whether the person has to sign in. Some organisations require it, and until that is known, nothing is sent either.
+   */
   signIn: "fine" | "unchecked" | "needed";
-  /** A sign-in to an organisation, or out of it, is under way: what it brings or takes is neither here nor gone. */
+  /** Set during a sign-in to an organisation, or out of it. What this brings or takes is neither here nor gone yet. */
   signing?: "in" | "out" | undefined;
-  /** An organisation's link has set up this app. */
+  /** Whether an organisation's link has set up this app. */
   isLinked: boolean;
-  /** Where that organisation is. */
+  /** Host of that organisation. */
   linkedHost: string;
   /** The open page of the settings; empty for their list. */
   settings?: string | undefined;
-  /** The person has asked for a newer version; the page that looks for it takes note. */
+  /** Set when the person has asked for a newer version. The page that looks for one clears it. */
   wantsUpdate?: boolean;
   newerVersion?: NewerVersion | undefined;
-  /** The person doesn't want to hear of this one any more. */
+  /** The version of which the person doesn't want to hear any more. */
   dismissedVersion?: string;
   notice?: Notice;
-  /** Only where there is a built-in browser. */
+  /** Present only if there is a built-in browser. */
   browser?: BrowserView;
 }
 
@@ -128,7 +130,7 @@ export interface BrowserView extends BrowserState {
   isOpen: boolean;
 }
 
-/** Of one workspace: gone when the person turns to another. */
+/** The part of the state that belongs to one workspace, and ends when the person turns to another. */
 export const NO_CONVERSATIONS = {
   conversations: [],
   hasOlderConversations: false,

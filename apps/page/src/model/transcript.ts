@@ -1,5 +1,5 @@
-// Puts newly read messages into those that are known. What has not changed stays the same object, so that the page
-// need not draw it again.
+// Merges newly read messages into the known ones. Whatever has not changed stays the same object, so that the page need
+// not draw it again.
 import type { Message, Part } from "../server/shapes.ts";
 import type { Sending } from "./state.ts";
 
@@ -8,30 +8,35 @@ export interface Transcript {
   hasEarlier: boolean;
 }
 
-/** So many of the newest messages may have changed: those from the last answer on. */
+/** Counts the newest messages that may have changed: those from the last answer on. */
 export function countChanging(messages: readonly Message[]): number {
   const last = messages.findLastIndex(({ role }) => role === "assistant");
   return messages.length - Math.max(last, 0);
 }
 
-/** The message at which the conversation stands still without an end; nothing when the last one is answered. */
+/**
+ * Returns the message at which the conversation has stopped without an end, or undefined if the last one is answered.
+ */
 export function findOpenEnd(messages: readonly Message[]): Message | undefined {
   const answer = messages.findLast(({ role }) => role === "assistant");
   const last = messages.at(-1);
   return answer?.isUnfinished ? answer : last?.role === "user" ? last : undefined;
 }
 
-/** Of the prompts that are on their way, those that the conversation doesn't show yet. */
+/** Returns the prompts on their way that the conversation doesn't show yet. */
 export function notYetThere(sending: readonly Sending[], messages: readonly Message[]): readonly Sending[] {
   return sending.filter(({ id }) => !messages.some((message) => message.id === id && isPrompt(message)));
 }
 
-/** The engine writes messages in the person's place, too; nothing of those is shown. */
+/** Tells whether the person has written a message. The engine writes some in their place, of which nothing is shown. */
 function isPrompt({ role, parts }: Message): boolean {
   return role === "user" && parts.length > 0;
 }
 
-/** Without the engine's own messages. When there is no room it gives up the answer, sums up, and repeats the prompt. */
+/**
+ * Leaves out the engine's own messages. If the conversation gets too long, the engine gives up the answer, sums up, and
+ * repeats the prompt.
+ */
 export function forPeople(messages: readonly Message[]): Message[] {
   const shown: Message[] = [];
   let repeated: string | undefined;
@@ -54,18 +59,18 @@ function firstText(message: Message | undefined): string | undefined {
   return message?.parts.find((part) => part.kind === "text")?.text;
 }
 
-/** `fresh` holds the newest messages; all there are if `isAll`. */
+/** Joins old and new messages. `fresh` holds the newest ones, or with `isAll` all there are. */
 export function mergeMessages(known: Transcript, fresh: readonly Message[], isAll: boolean): Transcript {
   const earlier = new Map(known.messages.map((message) => [message.id, message]));
   const merged = fresh.map((message) => reuse(earlier.get(message.id), message));
   if (isAll) return { messages: merged, hasEarlier: false };
   const seam = known.messages.findIndex(({ id }) => id === fresh[0]?.id);
-  // So much has come meanwhile that the known ones no longer join on.
+  // So much has come meanwhile that the known messages no longer join on.
   if (seam < 0) return { messages: merged, hasEarlier: true };
   return { messages: [...known.messages.slice(0, seam), ...merged], hasEarlier: known.hasEarlier };
 }
 
-/** With one that has changed or come, and without one that is there no longer. */
+/** Replaces or adds one message, or removes it if it is gone. */
 export function withMessage(
   messages: readonly Message[],
   id: string,
@@ -99,7 +104,7 @@ function isSame(before: Part, after: Part): boolean {
   if (before.kind === "file") return after.kind === "file" && before.picture === after.picture;
   if (before.kind === "text") {
     if (after.kind !== "text") return false;
-    // What the page has of a growing text is more than the engine has stored.
+    // The page has more of a growing text than the engine has stored.
     return after.isGrowing === true || (!before.isGrowing && before.text === after.text);
   }
   return (
@@ -111,7 +116,7 @@ function isSame(before: Part, after: Part): boolean {
   );
 }
 
-/** Without the first `count` parts. What remains whole is the same object as before. */
+/** Leaves out the first `count` parts. Messages that remain whole stay the same objects. */
 export function withoutFirstParts(messages: readonly Message[], count: number): readonly Message[] {
   let left = count;
   for (const [index, message] of messages.entries()) {

@@ -1,4 +1,4 @@
-// Everything that a person can do with server and engine: its parts, each made once, and how they are joined.
+// Makes each part of the page's work with server and engine once, and joins them.
 import type { Host } from "../host/host.ts";
 import type { EngineClient } from "../server/client.ts";
 import { Answers } from "./answers.ts";
@@ -15,7 +15,7 @@ import type { Store } from "./state.ts";
 import { WorkspaceFeed } from "./workspace-feed.ts";
 import { Workspaces } from "./workspaces.ts";
 
-/** Programs that wait for a decision are refused after half a minute. */
+/** Pause between looks for approvals. Programs that wait for one are refused after half a minute. */
 const APPROVALS_MS = 5000;
 const WORKSPACES_MS = 20_000;
 
@@ -31,7 +31,7 @@ export function createWorkbench(host: Host, store: Store, memory: Memory) {
       if (!client || !id) return undefined;
       return new WorkspaceFeed(client.engine(id), store, (gone) => conversations.leaveGone(gone));
     },
-    // Also after each reload of the engine.
+    // Called after each reload of the engine, too.
     onReady() {
       void models.read();
       void prompts.settleLeft();
@@ -67,7 +67,7 @@ export function createWorkbench(host: Host, store: Store, memory: Memory) {
   };
 }
 
-/** Also when the person looks again: what has changed meanwhile is there at once. */
+/** Runs `read` regularly, and when the person looks at the page again, so that changes are there at once. */
 function repeat(read: () => Promise<void>, ms: number): void {
   setInterval(read, ms);
   document.addEventListener("visibilitychange", read);

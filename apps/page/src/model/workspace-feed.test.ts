@@ -32,7 +32,7 @@ test("while an answer goes on, what stands above it is not read again; nor is an
   await feed.readMessages();
   expect(reads.at(-1)).toBe("d");
   expect(store.get().messages[3]).toEqual(all[3]);
-  // The end of one answer and the whole of the next between two looks.
+  // Between two looks, one answer ends and the next one is written.
   all.splice(
     3,
     1,
@@ -45,7 +45,7 @@ test("while an answer goes on, what stands above it is not read again; nor is an
   all.splice(4, 2);
   await feed.readMessages();
   expect(ids(store.get().messages)).toBe("abcd");
-  // Many wait behind an answer, and much is written between two looks.
+  // Many prompts wait behind an answer, and much is written between two looks.
   all.push(...Array.from("efghi", (id) => message(id, "user")));
   await feed.readMessages();
   all[3] = message("d", "assistant", "It has another end.");
@@ -86,7 +86,7 @@ test("words gather while the window is hidden, and are there when it shows again
     writer.write(`data: ${JSON.stringify({ type, properties: { sessionID: "one", ...properties } })}\n\n`);
   const part = { id: "part", messageID: "b", type: "text", text: "", time: { start: 1 } };
   await tell("message.part.updated", { part });
-  // The transcript is read after this one.
+  // Wait until the transcript has been read.
   await vi.advanceTimersByTimeAsync(1_000);
   await tell("message.part.delta", { messageID: "b", partID: "part", field: "text", delta: "One two" });
   await vi.advanceTimersByTimeAsync(1_000);
@@ -144,7 +144,7 @@ test("what an event names is read alone, and a message with pictures once", asyn
   await come("photographs", "user");
   await feed.showSent({ id: "photographs", conversationId: "one", text: "" });
   await come("answer", "assistant");
-  // Its answer's changes are noted there, too.
+  // The engine also notes changes of the answer in the prompt's message.
   change("message.updated", { info: { id: "photographs", role: "user" } });
   await vi.advanceTimersByTimeAsync(1000);
   expect(reads).toEqual(["photographs", "answer"]);

@@ -1,5 +1,5 @@
-// Keeps the page's state of one workspace in step with its engine, from the opening of the event stream to its end.
-// Events mostly say only that something has happened; what it was is read from the engine, which knows best.
+// Keeps the page's state of one workspace up to date with its engine, as long as the event stream lasts. Events mostly
+// say only that something has happened. What it was is read from the engine, which knows best.
 import { type EngineClient, type History, isGone } from "../server/client.ts";
 import { type EngineEvent, readEvents, type TextNews } from "../server/events.ts";
 import { createRefresher } from "../server/refresher.ts";
@@ -13,16 +13,16 @@ import { countChanging, findOpenEnd, mergeMessages, withMessage } from "./transc
 
 const CONVERSATIONS = 200;
 const FIRST_MESSAGES = 40;
-/** More than come between two looks. */
+/** Number of messages to read beyond the known ones. Between two looks, fewer arrive. */
 const NEW_MESSAGES = 8;
 const TRANSCRIPT_PAUSE_MS = 60;
-/** Words that come within so long are drawn together; nobody reads faster. */
+/** Words that come within this time are drawn together, as nobody reads faster. */
 const WORDS_PAUSE_MS = 100;
 const LIST_PAUSE_MS = 200;
-/** While something is open, for an event that got lost. */
+/** Pause between looks while something is open, in case an event got lost. */
 const CHECK_MS = 4000;
-/** When nothing is, one look in so many is enough. */
-const REST = 10;
+/** When nothing is open, only one of so many looks takes place. */
+const CHECKS_AT_REST = 10;
 
 export class WorkspaceFeed {
   readonly engine: EngineClient;
@@ -38,19 +38,19 @@ export class WorkspaceFeed {
   readonly #requests = this.#refresher(() => this.#readRequests(), 0);
   readonly #conversations = this.#refresher(() => this.#readConversations(), LIST_PAUSE_MS);
   /**
-   * The messages of the open conversation that events have named since they were last read. Undefined when the whole
-   * end of the conversation is to be read.
+   * Messages of the open conversation that events have named since the last read. Undefined if the whole end of the
+   * conversation has to be read.
    */
   #changed: Set<string> | undefined;
   #wantedMessages = 0;
-  /** The conversation of which all is known that came before this connection. */
+  /** The conversation whose messages from before this connection are all known. */
   #joined = "";
   #wantedConversations = CONVERSATIONS;
-  /** Leads to what came before this message. */
+  /** Cursor to what came before this message. */
   #earlier = { messageId: "", cursor: "" };
   #checks = 0;
 
-  /** `onGone` hears that the open conversation is there no longer. */
+  /** `onGone` is called when the open conversation no longer exists. */
   constructor(engine: EngineClient, store: Store, onGone: (conversationId: string) => void) {
     this.engine = engine;
     this.#failures = new EngineFailures(store);
@@ -58,14 +58,17 @@ export class WorkspaceFeed {
     this.#onGone = onGone;
   }
 
-  /** What comes after the end belongs to a workspace that is no longer shown. */
+  /** Ignores reads after the end: they belong to a workspace that is no longer shown. */
   #refresher(read: () => Promise<void>, pauseMs: number) {
     return createRefresher(async () => {
       if (!this.#ended.signal.aborted) await read();
     }, pauseMs);
   }
 
-  /** Returns when the stream ends; fails when there is none. `onOpen` hears that all is read, and of each engine that takes over. */
+  /**
+   * Follows the events until the stream ends. Fails if there is none. `onOpen` is called when all is read, and for each
+   * engine that takes over.
+   */
   async follow(onOpen: () => void): Promise<void> {
     const { signal } = this.#ended;
     const checks = setInterval(() => this.#check(), CHECK_MS);
@@ -82,7 +85,8 @@ export class WorkspaceFeed {
       onOpen();
       let engines = 0;
       for await (const event of readEvents(response, () => this.end())) {
-        // Each engine greets first. A later one has taken over, or has begun anew, with other settings.
+        // Each engine sends a greeting first. A later one means that another engine has taken over, or that this one
+        // has begun anew with other settings.
         if (event.type === "server.connected" && ++engines === 1) continue;
         this.#take(event);
         if (event.type !== "server.connected") continue;
@@ -91,7 +95,7 @@ export class WorkspaceFeed {
         this.#requests.soon();
       }
     } catch (error) {
-      // A stream that breaks off is opened anew, like one that ends.
+      // Treat a stream that breaks off like one that ends: it is opened anew.
       if (!signal.aborted && !(error instanceof TypeError)) throw error;
     } finally {
       clearInterval(checks);
@@ -112,7 +116,7 @@ export class WorkspaceFeed {
     }
     const earlier = await this.engine.history(conversationId, count, cursor);
     const now = this.#store.get();
-    // Asked twice, or the conversation has changed meanwhile.
+    // Drop the answer to a second request, and one for a conversation that has changed meanwhile.
     if (now.conversationId !== conversationId || now.messages[0]?.id !== messageId) return;
     const all = [...earlier.messages, ...now.messages];
     this.#earlier = { messageId: all[0]?.id ?? "", cursor: earlier.cursor };
@@ -124,23 +128,23 @@ export class WorkspaceFeed {
     await this.#conversations.now();
   }
 
-  /** For the conversation that the person has turned to. */
+  /** Reads the conversation to which the person has turned. */
   async readMessages(): Promise<void> {
     this.#wantedMessages = 0;
     await this.#readEnd();
   }
 
-  /** After something that the page itself has done. */
+  /** Reads what the page itself has changed. */
   async catchUp(): Promise<void> {
     await Promise.all([this.#readEnd(), this.#activity.now(), this.#conversations.now()]);
   }
 
-  /** The engine has a message that the page has sent: it alone is new. */
+  /** Shows a message of the page that the engine has stored. Nothing else is new. */
   async showSent({ id, conversationId }: SentMessage): Promise<void> {
     const { messages, conversationId: shown } = this.#store.get();
     const isRead = messages.some((one) => one.id === id && one.parts.length > 0);
     if (conversationId === shown && !isRead) this.#changed?.add(id);
-    // The end that the server puts to a turn that was cut goes with the next message.
+    // A turn that was cut off gets its end from the server with the next message, so read the whole end.
     if (messages.some(({ failure }) => failure?.name === LOST || failure?.name === INTERRUPTED))
       this.#changed = undefined;
     await Promise.all([this.#transcript.now(), this.#activity.now(), this.#conversations.now()]);
@@ -159,7 +163,7 @@ export class WorkspaceFeed {
     await this.#requests.now();
   }
 
-  /** The listener hears every event but the pieces of growing texts. Answers how to stop it. */
+  /** Calls the listener with every event, except the pieces of growing texts. Returns the function that stops this. */
   listen(listener: (event: EngineEvent) => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
@@ -173,16 +177,17 @@ export class WorkspaceFeed {
       this.#transcript.soon();
     }
     if (written) this.#takeWords(conversationId, written);
-    // Nothing that could be read has changed.
+    // A piece of a text changes nothing that could be read from the engine.
     if (type === "message.part.delta") return;
     for (const listener of this.#listeners) listener(event);
     this.#failures.take(event);
     if (/^(permission|question)\./.test(type)) this.#requests.soon();
     if (!conversationId) return;
-    // A turn begins only after its prompt is stored; "Working" and "Stop" must not be away in between.
+    // Read this at once: a turn begins only after its prompt is stored, and "Working" and "Stop" must not disappear in
+    // between.
     if (isAtWork && !busy.has(conversationId)) this.#activity.now().catch(() => {});
     else this.#activity.soon();
-    // The list of conversations has changed, which `#activity` misses when a turn is over between two looks.
+    // Read the list of conversations as well. `#activity` misses its change when a turn is over between two looks.
     if (/^session\.(?!status|idle)/.test(type)) this.#conversations.soon();
   }
 
@@ -195,7 +200,7 @@ export class WorkspaceFeed {
     if (isUnread) this.#transcript.now().catch(() => {});
   }
 
-  /** Out of sight they only gather. */
+  /** Draws the new words. While the page is out of sight, they are only collected. */
   #showWords(): void {
     if (document.hidden) return;
     const { messages } = this.#store.get();
@@ -208,17 +213,21 @@ export class WorkspaceFeed {
     const openEnd = findOpenEnd(messages);
     const isOpen = busy.size > 0 || (openEnd !== undefined && openEnd.id !== standstill);
     this.#checks = isOpen ? 0 : this.#checks + 1;
-    if (this.#checks % REST !== 0) return;
+    if (this.#checks % CHECKS_AT_REST !== 0) return;
     this.#requests.soon();
     if (openEnd && !busy.has(conversationId)) return void this.#findStandstill(openEnd.id).catch(() => {});
     this.#activity.soon();
-    // A message that waits for its answer doesn't change, and may hold whole pictures.
+    // Read an unfinished answer again, but not a prompt that waits for one: it doesn't change, and may hold whole
+    // pictures.
     if (openEnd?.role === "assistant") this.#changed?.add(openEnd.id);
     if (!openEnd) this.#changed = undefined;
     this.#transcript.soon();
   }
 
-  /** Idle before and after a look at an answer without an end: nobody is at it any more. */
+  /**
+   * Finds an answer that nothing works on any more: the engine is idle both before and after a look at it, and it still
+   * has no end.
+   */
   async #findStandstill(openEnd: string): Promise<void> {
     const { conversationId } = this.#store.get();
     await this.#activity.now();
@@ -241,7 +250,7 @@ export class WorkspaceFeed {
     }
   }
 
-  /** Each alone: what stands beside them may hold whole pictures. */
+  /** Reads each changed message alone, as its neighbours may hold whole pictures. */
   async #readChanged(ids: ReadonlySet<string>): Promise<void> {
     const { conversationId } = this.#store.get();
     const read = async (id: string) => [id, await this.engine.message(conversationId, id)] as const;
@@ -278,23 +287,26 @@ export class WorkspaceFeed {
     if (wanted > 0 || before.length === 0) return this.engine.history(id, wanted || FIRST_MESSAGES);
     const count = countChanging(before);
     if (this.#joined === id) {
-      // Most often an answer only goes on. What stands above it can hold whole pictures, and is not read each time.
+      // Most often an answer only goes on. Don't read what stands above it, which can hold whole pictures.
       const end = await this.engine.history(id, count);
       if (end.messages[0]?.id === before.at(-count)?.id) return end;
     }
     const behind = before.slice(-count).slice(1);
     for (let limit = count + NEW_MESSAGES; ; limit *= 2) {
       const found = await this.engine.history(id, limit);
-      // Begun among the messages that wait behind an answer, it would leave that one without its end for good.
+      // Read further back if the first message read is one that waits behind an answer: otherwise that answer would
+      // never get its end.
       if (!found.cursor || !behind.some((one) => one.id === found.messages[0]?.id)) return found;
     }
   }
 
-  /** Who works; and the list of conversations whenever that changes, as their order may have. */
+  /**
+   * Reads which conversations are at work. If that has changed, reads their list too, as its order may have changed.
+   */
   async #readActivity(): Promise<void> {
     const busy = await this.engine.busy();
     const { busy: before, conversationId, conversations } = this.#store.get();
-    // A new conversation may be missing from the list although `busy` is unchanged, when its turn was short.
+    // A new conversation may be missing in the list although `busy` is unchanged, if its turn was short.
     const isListed = !conversationId || conversations.some(({ id }) => id === conversationId);
     if (isListed && JSON.stringify([...busy]) === JSON.stringify([...before])) return;
     this.#set({ busy });
@@ -325,7 +337,7 @@ function isSameList(one: readonly Message[], other: readonly Message[]): boolean
   return one.length === other.length && one.every((message, index) => message === other[index]);
 }
 
-/** What has not changed need not be drawn again. */
+/** Keeps the old object if nothing has changed, so that it need not be drawn again. */
 function reuse(old: Conversation | undefined, now: Conversation): Conversation {
   return old && JSON.stringify(old) === JSON.stringify(now) ? old : now;
 }

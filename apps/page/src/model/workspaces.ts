@@ -1,4 +1,4 @@
-// The list of workspaces, and which of them is on the screen.
+// Keeps the list of workspaces, and which of them is on screen.
 import type { Host } from "../host/host.ts";
 import type { Client, RemotePlace } from "../server/client.ts";
 import type { Workspace } from "../server/shapes.ts";
@@ -17,25 +17,31 @@ interface Needs {
   memory: Memory;
   attempt: Attempt;
   connection: Connection;
-  /** Another workspace is about to be shown. */
+  /** Called before another workspace is shown. */
   onTurn(): void;
 }
 
 export class Workspaces {
-  /** A program has turned to the workspace on the screen, not the person. */
-  isBorrowed = false;
+  /** True if a program, not the person, has turned to the workspace on screen. */
+  isChosenByProgram = false;
   readonly #needs: Needs;
-  /** In this window; others may have chosen otherwise since. Nothing before the first connection or choice. */
+  /**
+   * The workspace chosen in this window, as other windows may show another one. Undefined before the first connection
+   * or choice.
+   */
   #chosen: string | undefined;
 
   constructor(needs: Needs) {
     this.#needs = needs;
   }
 
-  /** For a new connection. Answers the workspace to follow; nothing if there is none, or another is wanted by now. */
+  /**
+   * Prepares the list for a new connection. Returns the workspace to follow, or undefined if there is none, or if
+   * another one is wanted by now.
+   */
   async enter(client: Client | undefined, isWanted: () => boolean): Promise<string | undefined> {
     const { host, store, memory } = this.#needs;
-    // What was shown last stays, whatever the server puts first.
+    // Keep the workspace that was shown last, whatever the server puts first.
     this.#chosen ??= memory.recall(CHOSEN) || store.get().workspaceId;
     const { items, activeId } = (await client?.workspaces()) ?? { items: [], activeId: "" };
     if (!client || items.length === 0) {
@@ -50,7 +56,8 @@ export class Workspaces {
     this.#chosen = workspaceId;
     if (host.restsWhenHidden) await untilShown();
     if (!isWanted()) return undefined;
-    // What begins by itself on the server, such as an Automation, works in the folder that the person sees.
+    // Make it the server's active workspace: work that begins by itself, such as an Automation, then takes place in the
+    // folder that the person sees.
     if (store.get().isOwner && workspaceId !== activeId) client.activate(workspaceId).catch(() => {});
     return workspaceId;
   }
@@ -61,7 +68,8 @@ export class Workspaces {
     const conversationId = memory.recall(`conversation:${workspaceId}`);
     const { workspaces, phase, notice } = store.get();
     const gone = workspaces.find(({ id }) => id === this.#chosen && !served.some((one) => one.id === id));
-    // Otherwise its conversations would seem to be lost. A server that has run on has not merely missed its folder.
+    // Explain why another workspace is shown, or the conversations would seem to be lost. If the server has run on, the
+    // workspace was removed. Otherwise, the server may only have missed its folder.
     const removed = gone && phase.name === "ready" ? noticeOfRemoved(gone) : undefined;
     const told = removed ?? notice ?? (gone && noticeOfMissing(gone));
     store.set({ ...NO_CONVERSATIONS, workspaceId, conversationId, notice: told });
@@ -71,7 +79,7 @@ export class Workspaces {
     return this.#needs.host.pickFolder !== undefined;
   }
 
-  /** False when no dialog could be shown; then only the path is left. */
+  /** Lets the person pick a folder. Returns false if no dialog could be shown: then they have to type the path. */
   async pickFolder(): Promise<boolean> {
     const { workspaces, workspaceId } = this.#needs.store.get();
     const current = workspaces.find(({ id }) => id === workspaceId)?.path;
@@ -93,7 +101,7 @@ export class Workspaces {
   addRemote(place: RemotePlace): Promise<boolean> {
     const { attempt, connection } = this.#needs;
     const address = place.address.trim();
-    // Most people name a computer without the beginning.
+    // Most people name a computer without "https://".
     const schemes = /^\w+:\/\//.test(address) ? [""] : ["https://", "http://"];
     const add = async ([scheme, ...others]: string[]): Promise<string | undefined> => {
       try {
@@ -116,11 +124,11 @@ export class Workspaces {
     const workspace = store.get().workspaces.find((one) => one.id === id);
     if (!workspace) return;
     this.#choose(id);
-    // First of all, for the host asks only about the selected folder whether it may be opened.
+    // Select the workspace first: the host asks only about the selected folder whether it may be opened.
     void attempt(() => connection.startWith(async () => host.select(workspace)));
   }
 
-  /** Its folder stays as it is. */
+  /** Removes a workspace from the list. Its folder stays as it is. */
   async remove(id: string): Promise<void> {
     const { attempt, connection } = this.#needs;
     await attempt(async () => {
@@ -131,12 +139,12 @@ export class Workspaces {
   }
 
   #choose(id: string): void {
-    this.isBorrowed = false;
+    this.isChosenByProgram = false;
     this.#chosen = id;
     this.#needs.memory.keep(CHOSEN, id);
   }
 
-  /** Others add and remove workspaces, too. */
+  /** Reads the list again, as others add and remove workspaces, too. */
   async read(): Promise<void> {
     const { connection, store } = this.#needs;
     const { phase, workspaces } = store.get();
@@ -154,7 +162,7 @@ export class Workspaces {
   }
 }
 
-/** The server puts first what was chosen last; in a menu each has its place, below those that are new. */
+/** Keeps the order of the menu, with new workspaces on top. The server would put the latest choice first. */
 function inKnownOrder(items: readonly Workspace[], known: readonly Workspace[]): Workspace[] {
   const placeOf = ({ id }: Workspace) => known.findIndex((one) => one.id === id);
   return [...items].sort((one, other) => placeOf(one) - placeOf(other));

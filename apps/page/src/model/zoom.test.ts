@@ -12,7 +12,7 @@ test("the page grows and shrinks by steps, and keeps its size for the next start
   const apply = async (factor: number) => factors.push(factor) > 0;
   const zoom = new Zoom(apply, memory);
   await zoom.restore();
-  // As a key that is held down asks.
+  // A key that is held down asks for several steps at once.
   await Promise.all(["in", "in", "out", "reset", "out"].map((step) => zoom.change(step)));
   expect(factors).toEqual([1, 1.1, 1.25, 1.1, 1, 0.9]);
   await new Zoom(apply, memory).restore();

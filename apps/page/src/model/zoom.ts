@@ -1,4 +1,5 @@
-// How large the page is drawn: chosen in the app's menu or by its keys, and kept for the next start.
+// Sets the size at which the page is drawn. People choose it in the app's menu or by its keys, and it is kept for the
+// next start.
 import type { Memory } from "./memory.ts";
 
 const LEVELS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
@@ -8,20 +9,20 @@ export class Zoom {
   readonly #memory: Memory;
   #changed = Promise.resolve();
 
-  /** `apply` answers true when the window took the factor. */
+  /** `apply` returns true if the window has taken the factor. */
   constructor(apply: (factor: number) => Promise<unknown>, memory: Memory) {
     this.#apply = apply;
     this.#memory = memory;
   }
 
-  /** The window remembers it too; should the two differ, this one counts. */
+  /** Applies the kept factor. The window remembers one too, but this one counts. */
   async restore(): Promise<void> {
     await this.#apply(this.#factor);
   }
 
   /** "in", "out" or "reset". */
   change(direction: string): Promise<void> {
-    // A key held down asks again before the last step is taken.
+    // Take one step after the other, as a key that is held down asks again before the last step is done.
     const step = () => this.#step(direction);
     this.#changed = this.#changed.then(step, step);
     return this.#changed;
@@ -33,7 +34,7 @@ export class Zoom {
     const smaller = LEVELS.findLast((level) => level < factor);
     const next = direction === "in" ? larger : direction === "out" ? smaller : 1;
     if (next === undefined) return;
-    // Before the window changes: a page that is loaded anew at this moment goes by it.
+    // Keep the factor before the window changes: a page that is loaded anew at this moment reads it.
     this.#memory.keep("zoom", String(next));
     let isTaken = false;
     try {

@@ -1,4 +1,4 @@
-// Talks to the local server, and through it to the engine of one workspace.
+// The client of the local server, and through it of the engine of one workspace.
 
 import { portableFileName } from "@tidewell/base/file-name.ts";
 import { announcePath } from "@tidewell/types/attached-path.ts";
@@ -31,7 +31,7 @@ export type PermissionReply = "once" | "always" | "reject";
 export interface Prompt {
   text: string;
   files?: readonly AttachedFile[];
-  /** The engine's own choice without it. */
+  /** Without a model, the engine chooses one. */
   model?: ModelChoice | undefined;
 }
 
@@ -40,37 +40,43 @@ export interface AttachedFile {
   name: string;
   type: string;
   url: string;
-  /** The workspace in whose inbox it lies. */
+  /** The workspace in whose inbox the file lies. */
   workspaceId: string;
-  /** For a picture with more than models look at, a smaller one as a `data:` address. It is known only to this page. */
+  /**
+   * Returns a smaller version as a `data:` address, if the picture has more pixels than models look at. Only this page
+   * has it.
+   */
   smaller?(): Promise<string>;
-  /** Of a picture, the address of a small one. */
+  /** Address of a small version, if the file is a picture. */
   picture?: string;
-  /** It can't be read as the picture that it is said to be. */
+  /** Set if the file can't be read as a picture of its type. */
   isBroken?: true;
 }
 
-/** A workspace of another computer, as a person names it. */
+/** A workspace on another computer, as a person names it. */
 export interface RemotePlace {
   address: string;
   token: string;
   folder: string;
 }
 
-/** A stretch of a conversation. */
+/** A part of a conversation. */
 export interface History {
-  /** Oldest first. */
+  /** The messages, the oldest first. */
   messages: Message[];
-  /** Leads to what came before; empty when nothing did. */
+  /** Leads to earlier messages. Empty if there are none. */
   cursor: string;
 }
 
 export interface Client {
   workspaces(): Promise<{ items: Workspace[]; activeId: string }>;
   addWorkspace(folderPath: string): Promise<string>;
-  /** By the address of its server, or of the workspace there. An empty folder stands for the one that is open there. */
+  /**
+   * Adds a workspace by the address of its server, or of the workspace on that server. An empty folder stands for the
+   * one that is open there.
+   */
   addRemoteWorkspace(place: RemotePlace): Promise<string>;
-  /** Makes it the one in which the server does what names none. */
+  /** Makes this the active workspace, which the server uses for work that names none. */
   activate(workspaceId: string): Promise<void>;
   /** Whether the token may add folders and decide on the writes of others. */
   isOwner(): Promise<boolean>;
@@ -78,37 +84,43 @@ export interface Client {
   decide(approvalId: string, reply: "allow" | "deny"): Promise<void>;
   /** Takes the workspace from the list; its folder stays as it is. */
   removeWorkspace(id: string): Promise<void>;
-  /** Puts a file into the workspace's inbox and gives its path there. */
+  /** Puts a file into the workspace's inbox. Returns its path there. */
   upload(workspaceId: string, file: File): Promise<string>;
-  /** Takes it out again. */
+  /** Deletes a file from the inbox. */
   removeUpload(file: AttachedFile): Promise<void>;
   engine(workspaceId: string): EngineClient;
 }
 
 export interface EngineClient {
-  /** The latest ones, and whether there are more. */
+  /** Returns the latest conversations, and whether there are more. */
   conversations(limit: number): Promise<{ items: Conversation[]; hasOlder: boolean }>;
   create(title: string): Promise<Conversation>;
-  /** Undefined for one that is not there. */
+  /** Returns undefined if the message doesn't exist. */
   message(conversationId: string, messageId: string): Promise<Message | undefined>;
   removeMessage(conversationId: string, messageId: string): Promise<void>;
-  /** The newest ones, or the newest of those before the cursor. */
+  /** Returns the newest messages, or the newest of those before the cursor. */
   history(conversationId: string, limit: number, cursor?: string): Promise<History>;
   busy(): Promise<Activity>;
-  /** The engine accepts the message before it has stored it. Its id comes from `createMessageId`. */
+  /** Sends a prompt. The engine accepts it before it has stored it. The id must come from `createMessageId`. */
   prompt(conversationId: string, messageId: string, prompt: Prompt): Promise<void>;
   rename(conversationId: string, title: string): Promise<void>;
   remove(conversationId: string): Promise<void>;
   models(): Promise<ModelOffer>;
-  /** "maybe" while the organisation is asked for its models, "yes" once the engine is about to follow a change. */
+  /**
+   * Tells whether the models are changing. "maybe": the organisation is being asked. "yes": the engine is about to
+   * follow a change.
+   */
   areModelsChanging(): Promise<"no" | "maybe" | "yes">;
   stop(conversationId: string): Promise<void>;
   permissions(): Promise<PermissionRequest[]>;
   reply(permissionId: string, reply: PermissionReply): Promise<void>;
   questions(): Promise<Question[]>;
-  /** For each of its questions the chosen or written answers; the agent is told of those that have none. */
+  /**
+   * Answers a question with a list of chosen or written answers for each of its parts. The agent is told which parts
+   * have none.
+   */
   answer(question: Question, answers: string[][]): Promise<void>;
-  /** The event stream's answer, for as long as the signal lets it live. */
+  /** Opens the event stream, which lasts until the signal ends it. */
   events(signal: AbortSignal): Promise<Response>;
 }
 
@@ -141,7 +153,8 @@ export function createClient(address: ServerAddress): Client {
       const { toolProviders } = record(await get("/capabilities"));
       requireRoom(file, number(record(record(toolProviders).files).maxBytes));
       const body = new FormData();
-      // Names repeat, above all those of pasted pictures; several may come at one moment.
+      // Give each file a folder of its own: names repeat, above all those of pasted pictures, and several may come at
+      // one moment.
       const folder = Date.now().toString(36) + Math.random().toString(36).slice(2, 8);
       body.set("path", `${folder}/${portableFileName(file.name)}`);
       body.set("file", file);
@@ -162,7 +175,10 @@ export function createClient(address: ServerAddress): Client {
   };
 }
 
-/** Without this a folder, or a file that has gone meanwhile, would look like a server that can't be reached. */
+/**
+ * Fails if the file can't be read. Otherwise a folder, or a file that has gone meanwhile, would look like a server that
+ * can't be reached.
+ */
 async function requireReadable(file: File): Promise<void> {
   const beginning = file.slice(0, 1).arrayBuffer();
   await beginning.catch(() => {
@@ -170,19 +186,21 @@ async function requireReadable(file: File): Promise<void> {
   });
 }
 
-/** A film would be on its way for minutes, only to be refused. */
+/** Fails for a file that is too large. The server would refuse a film only after minutes of sending. */
 function requireRoom({ name, size }: File, maxBytes: number): void {
   if (maxBytes === 0 || size <= maxBytes) return;
   throw new Error(`"${name}" is too large to be attached. A file may have ${Math.floor(maxBytes / 1e6)} MB.`);
 }
 
-/** The engine takes any that begins so, and orders messages by its own clock alone. */
+/**
+ * Makes an id for a message. The engine accepts any that begins like this, and orders messages by its own clock alone.
+ */
 export function createMessageId(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(16));
   return `msg_${Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("")}`;
 }
 
-/** Whether a question about a conversation has failed because its workspace has none such. */
+/** Tells whether a request has failed because the workspace has no such conversation. */
 export function isGone(error: unknown): boolean {
   return error instanceof Refusal && error.status === 404 && error.code !== "workspace_not_found";
 }
@@ -191,7 +209,10 @@ function filePart({ name, type, url }: AttachedFile) {
   return { type: "file", mime: type, filename: name, url };
 }
 
-/** With a smaller picture the engine needs not read the whole one, but the agent is to know where that lies. */
+/**
+ * Makes the parts of a message for one file. If there is a smaller picture, the engine need not read the whole one, but
+ * the agent is told where that lies.
+ */
 async function partsOf(file: AttachedFile) {
   const whole = filePart(file);
   const url = await file.smaller?.();
@@ -207,7 +228,7 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
   const mount = `/workspace/${encodeURIComponent(workspaceId)}/opencode`;
   const get = (path: string) => ask(address, "GET", `${mount}${path}`);
   const post = (path: string, body?: unknown) => ask(address, "POST", `${mount}${path}`, { body });
-  /** Without a limit: what is accepted late is done all the same. */
+  /** Sends without a time limit: the engine carries out a request even if it accepts it late. */
   const deliver = (path: string, body: unknown) =>
     ask(address, "POST", `${mount}${path}`, { body, limitMs: Number.POSITIVE_INFINITY });
   const session = (id: string) => `/session/${encodeURIComponent(id)}`;
@@ -222,7 +243,7 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
   };
   return {
     async conversations(limit) {
-      // The engine has no cursor for them: more are had by asking for more.
+      // The engine has no cursor for conversations, so ask for more of them from the beginning.
       const found = list(await get(`/session?limit=${limit}`));
       return { items: found.flatMap(readConversation), hasOlder: found.length >= limit };
     },
@@ -242,16 +263,16 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
     history,
     async busy() {
       const status = await get("/session/status");
-      // Nothing readable is not "idle".
+      // An unreadable answer must not pass for "idle".
       if (!isRecord(status)) throw new Error("The engine doesn't say what it is doing.");
       return readActivity(status);
     },
     async prompt(id, messageID, { text, files = [], model }) {
       const attached = files.map(filePart);
       const [, command, words = ""] = /^\/(\S+)(?:\s([\s\S]*))?$/.exec(text) ?? [];
-      // A message that begins with the name of one of the engine's commands stands for that command's text.
+      // If a message begins with the name of one of the engine's commands, run that command.
       if (command && list(await get("/command")).some((known) => record(known).name === command)) {
-        // Here alone the engine wants the model as a text.
+        // Only this request takes the model as a text.
         const named = model && `${model.providerID}/${model.modelID}`;
         const run = { messageID, command, arguments: words, parts: attached, model: named };
         await deliver(`${session(id)}/command`, run);
@@ -267,7 +288,7 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
     async areModelsChanging() {
       const status = record(await ask(address, "GET", "/cloud-provider-sync/status"));
       const { reloadPending, isRunning, lastRun } = status;
-      // Put off until a long task has ended, it may take hours.
+      // A change that waits for the end of a long task may take hours, so don't wait for it.
       const isPutOff = record(record(lastRun).detail).reloadDeferred === true;
       return reloadPending && !isPutOff ? "yes" : isRunning ? "maybe" : "no";
     },

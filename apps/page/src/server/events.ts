@@ -1,4 +1,4 @@
-// Reads an event stream. It ends with the stream, or when the stream has been silent for too long.
+// Reads an event stream, until it ends or has been silent for too long.
 import { BoundedSseFrameBuffer, parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
 import { isGrowing, readFailure } from "./read-message.ts";
 import type { Failure } from "./shapes.ts";
@@ -6,19 +6,19 @@ import { type JsonRecord, number, record, text } from "./values.ts";
 
 export interface EngineEvent {
   type: string;
-  /** Empty for events that belong to no conversation. */
+  /** Empty for an event that belongs to no conversation. */
   conversationId: string;
-  /** A message of the person's that the engine has stored, and when by its clock, in ms. */
+  /** A message of the person that the engine has stored, with the time by the engine's clock in ms. */
   stored?: { id: string; created: number };
-  /** The message that has changed, or got another part. */
+  /** Id of a message that has changed or got another part. */
   changedId?: string;
   written?: TextNews;
   failure?: Failure;
-  /** Only where the event tells. */
+  /** Whether the agent works. Undefined if the event doesn't tell. */
   isAtWork?: boolean;
 }
 
-/** Of a text in a message. At its end `text` is all of it. */
+/** News of a text in a message. With "end", `text` is the whole text. */
 export interface TextNews {
   step: "start" | "piece" | "end";
   messageId: string;
@@ -43,7 +43,7 @@ export async function* readEvents(response: Response, abort: () => void): AsyncG
   }
 }
 
-/** One of no type for what can't be read. */
+/** Reads an event. Returns one with an empty type for what can't be read. */
 function readEvent(event: unknown): EngineEvent {
   const { type, properties } = record(event);
   const told = record(properties);
@@ -61,7 +61,7 @@ function readNews(type: unknown, told: JsonRecord): Partial<EngineEvent> {
   }
   if (type === "message.updated") {
     const { id, role, time } = record(told.info);
-    // The engine goes on to note what the answer has done; nobody reads that there.
+    // Ignore changes of a prompt: the engine keeps noting there what the answer has done, which nobody reads.
     return role === "user"
       ? { stored: { id: text(id), created: number(record(time).created) } }
       : { changedId: text(id) };
@@ -71,7 +71,7 @@ function readNews(type: unknown, told: JsonRecord): Partial<EngineEvent> {
   if (type !== "message.part.updated") return {};
   const part = record(told.part);
   const messageId = text(part.messageID);
-  // What a person has written has no time.
+  // A text without a time is the person's own.
   if (part.type !== "text" || !part.time || part.synthetic) return { changedId: messageId };
   const step = isGrowing(part) ? "start" : "end";
   return { changedId: messageId, written: { step, messageId, partId: text(part.id), text: text(part.text) } };

@@ -1,27 +1,30 @@
-// What the engine says of models and their providers.
+// Reads the engine's answers about models and their providers.
 import type { ModelChoice } from "./shapes.ts";
 import { list, record, text, texts } from "./values.ts";
 
 export interface Provider {
   id: string;
   name: string;
-  /** The one that it would answer with comes first. */
+  /** The models. The one with which the provider would answer comes first. */
   models: { id: string; name: string }[];
-  /** The environment variables from which it takes its key. */
+  /** Environment variables from which the provider takes its key. */
   env: string[];
 }
 
 export interface ModelOffer {
-  /** Those that can be used; the one that the engine would take comes first. */
+  /** Providers that can be used. The one that the engine would take comes first. */
   providers: Provider[];
   /** The model that the engine's settings name. */
   configured: ModelChoice | undefined;
 }
 
-/** That of the scripted model, which stands in for as long as there is no other. */
+/** Id of the scripted model's provider, which stands in as long as there is no other. */
 export const PLACEHOLDER_PROVIDER = "placeholder";
 
-/** The providers that can be used. `/provider` has all there are: megabytes, during which the engine stands still. */
+/**
+ * Route of the providers that can be used. `/provider` lists all that exist: megabytes, during which the engine does
+ * nothing else.
+ */
 export const USABLE_PROVIDERS = "/config/providers";
 
 export function readOffer(usable: unknown, config: unknown): ModelOffer {
@@ -43,7 +46,7 @@ export function readUsableProviders(answer: unknown): Provider[] {
   return readProviders(providers, usual).filter(({ models }) => models.length > 0);
 }
 
-/** Of the answer to `/provider`. */
+/** Reads the answer of `/provider`. */
 export function readCatalogue(answer: unknown): Provider[] {
   return readProviders(record(answer).all, {}).filter(isReal);
 }
@@ -63,7 +66,7 @@ function readProviders(providers: unknown, usual: unknown): Provider[] {
     }));
 }
 
-/** The engine's usual one may be a model for speech or pictures, with which no agent works. */
+/** Reads the models, those that can work as an agent first. The engine's usual one may be for speech or pictures. */
 function readModels(models: unknown, usual: string): Provider["models"] {
   const rankOf = ([id, model]: [string, unknown]) =>
     record(record(model).capabilities).toolcall === false ? 2 : Number(id !== usual);

@@ -1,4 +1,5 @@
-// Reads a message of the engine. Much of what a person must be told has no word there, and is found by its signs here.
+// Reads a message of the engine. The engine has no word for much that a person must be told, so this finds it by its
+// signs.
 import { announcedFile } from "@tidewell/types/attached-path.ts";
 import { readMissingTools } from "@tidewell/types/missing-servers.ts";
 import { readChanges } from "./read-request.ts";
@@ -7,7 +8,7 @@ import { fileUrl, isRecord, type JsonRecord, list, number, record, text, texts }
 
 export const STOPPED = "MessageAbortedError";
 export const TOO_LONG = "MessageOutputLengthError";
-/** The model has ended its answer without a word. */
+/** Name of the failure when the model has ended its answer without a word. */
 export const SILENT = "SilentAnswerError";
 
 export function readMessage(value: unknown): Message[] {
@@ -40,14 +41,14 @@ function readAnswer({ id, error, time, finish, summary }: JsonRecord, all: JsonR
   const isSummary = summary === true;
   const parts = withoutBrokenOff(all);
   const answer: Message = {
-    // A summary is written for the model, not for people.
+    // A summary is written for the model, so people don't see its text.
     ...{ id: text(id), role: "assistant", created: number(record(time).created) },
     parts: isSummary ? [] : parts.flatMap((part) => readPart(part)),
     ...(isSummary && { isSummary }),
   };
   if (isRecord(error)) return { ...answer, failure: readFailure(error) };
   if (!number(record(time).completed)) return { ...answer, isUnfinished: true };
-  // Neither an answer that was cut nor one that was stopped between two tries has an error.
+  // The engine reports no error for an answer that was cut short, or stopped between two tries.
   if (finish === "length" && !isSummary) return { ...answer, failure: { name: TOO_LONG, message: "" } };
   if (!finish && answer.parts.length === 0) return { ...answer, failure: { name: STOPPED, message: "" } };
   const isSilent = answer.parts.every((part) => part.kind === "text" && !part.text.trim());
@@ -55,7 +56,7 @@ function readAnswer({ id, error, time, finish, summary }: JsonRecord, all: JsonR
   return answer;
 }
 
-/** When the stream of the model breaks, the engine begins once more in the same message. */
+/** Leaves out texts that broke off. When the model's stream breaks, the engine begins once more in the same message. */
 function withoutBrokenOff(parts: JsonRecord[]): JsonRecord[] {
   const begun = parts.findLastIndex(({ type }) => type === "step-start");
   return parts.filter((part, index) => index > begun || part.type !== "text" || !isGrowing(part));
@@ -67,7 +68,7 @@ export function readFailure({ name, data }: JsonRecord): Failure {
 
 function readPart(part: JsonRecord, before?: JsonRecord): Part[] {
   const id = text(part.id);
-  // Written by the engine for the model, not for people.
+  // The engine has written this part for the model, not for people.
   if (part.synthetic === true) return [];
   switch (part.type) {
     case "text":
@@ -85,7 +86,9 @@ function readPart(part: JsonRecord, before?: JsonRecord): Part[] {
 
 const PICTURE = /^data:image\/(png|jpeg|gif|webp)[;,]/;
 
-/** Of most files the engine has kept the content, and where they lay only in a sentence of its own before them. */
+/**
+ * Reads a file. For most, the engine has kept only the content, and names the path in a sentence of its own before it.
+ */
 function readFile({ id, filename, url }: JsonRecord, before: JsonRecord | undefined): FilePart {
   const address = text(url);
   const path = announcedFile(before);
@@ -105,7 +108,7 @@ function readStep(id: string, tool: string, state: JsonRecord): ToolPart {
   const input = record(state.input);
   const metadata = record(state.metadata);
   const { mcpApp } = metadata;
-  // For the model, the engine numbers a file's lines and says where it ends.
+  // Take the text for people. In the one for the model, the engine numbers the lines and says where the file ends.
   const { text: content, entries } = record(metadata.display);
   const shown = text(content) || texts(entries).join("\n");
   return {
@@ -119,17 +122,17 @@ function readStep(id: string, tool: string, state: JsonRecord): ToolPart {
 }
 
 function readStatus(tool: string, { status, error, metadata }: JsonRecord): ToolPart["status"] {
-  // Only its words tell a no, of the person or of a rule, from a failure.
+  // A refusal by the person or a rule differs from a failure only in its words.
   const isNo = /^The user (rejected|dismissed|has specified a rule which prevents) /.test(text(error));
   if (status === "error") return isNo ? "refused" : "error";
   if (status !== "completed") return status === "running" ? status : "pending";
   if (tool === "invalid") return "error";
-  // A command is "completed" however it has ended; one that was stopped has `null` here.
+  // A command is "completed" however it has ended. If it was stopped, `exit` is `null`.
   const { exit = 0 } = record(metadata);
   return tool === "bash" && exit !== 0 ? "error" : status;
 }
 
-/** Nobody reads more in a step, and a page can't hold thousands of such texts. */
+/** Limit for the output of a step. Nobody reads more, and a page can't hold thousands of longer ones. */
 const MAX_PRINTED = 20_000;
 
 function shorten(value: unknown): unknown {

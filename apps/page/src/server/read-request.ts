@@ -1,21 +1,24 @@
-// What a request for a permission would allow. Its `patterns` alone don't say it: of a command line they hold the simple
-// commands, of a patch not where it moves a file, of a server's tool nothing.
+// Reads what a request for permission would allow. Its `patterns` alone don't say it: of a command line they hold the
+// simple commands, of a patch not where it moves a file, and of a server's tool nothing.
 import type { FileChange, PermissionRequest } from "./shapes.ts";
 import { type JsonRecord, list, record, text, texts } from "./values.ts";
 
 type ReadMessage = (conversationId: string, messageId: string) => Promise<unknown>;
 
 export interface ToolCall {
-  /** The top of the repository; outside one, that of the whole disk. The engine names files from there. */
+  /** Top folder of the repository, or of the whole disk if there is none. The engine names files from there. */
   root: string;
   input: JsonRecord;
 }
 
-/** A tool may ask a moment before its arguments are stored. */
+/** Number of looks for a tool's arguments, as the tool may ask a moment before they are stored. */
 const LOOKS = 5;
 const LOOK_PAUSE_MS = 60;
 
-/** `known` holds the calls that were read before, by request: each further request has all of them listed again. */
+/**
+ * Reads the listed requests. `known` keeps the calls that were read before, by request, since each new request has all
+ * of them listed again.
+ */
 export async function readPermissionRequests(
   listed: unknown,
   readMessage: ReadMessage,
@@ -42,7 +45,7 @@ async function readCall(
   const call = { root: "", input: {} };
   for (let look = 0; look < LOOKS && text(messageID); look++) {
     if (look > 0) await new Promise((resolve) => setTimeout(resolve, LOOK_PAUSE_MS));
-    // The request can be decided on without it.
+    // Go on after a failure: the person can decide without the arguments.
     const message = await readMessage(text(sessionID), text(messageID)).catch(() => undefined);
     if (!message) break;
     const { info, parts } = record(message);
@@ -77,7 +80,7 @@ function wholePath(root: string, path: string): string {
   return !root || path === "*" || path.startsWith("/") ? path : `${root.replace(/\/$/, "")}/${path}`;
 }
 
-/** From what the engine tells of an edit, before and after it. */
+/** Reads the changes that an edit will make or has made. */
 export function readChanges({ files, filepath, diff }: JsonRecord): FileChange[] {
   const ofPatch = list(files).map((file) => {
     const { filePath, type, movePath, patch } = record(file);
@@ -92,7 +95,7 @@ export function readChanges({ files, filepath, diff }: JsonRecord): FileChange[]
   return [{ path: text(filepath), isDeleted: false, movedTo: "", diff: hunks(diff) }];
 }
 
-/** Without the lines above them, which only name the file again. */
+/** Leaves out the lines above the changes, which only name the file again. */
 function hunks(diff: unknown): string {
   const start = text(diff).search(/^@@ /m);
   return start < 0 ? "" : text(diff).slice(start);

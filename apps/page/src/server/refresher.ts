@@ -1,22 +1,22 @@
-// Runs a task again and again on demand: never twice at once, and never faster than its last run allows. One that has
-// failed is tried again by itself.
+// Runs a task on demand: never twice at once, and with a pause at least as long as the last run. A failed run is
+// repeated.
 
 export interface Refresher {
-  /** Runs the task soon. Calls that come together are one. */
+  /** Runs the task soon. Several calls lead to one run. */
   soon(): void;
-  /** Runs it for what is known now, also if it is just running, and tells when that is done. */
+  /** Runs the task at once, or again if it is just running. Settles when that run is done. */
   now(): Promise<void>;
 }
 
 const FIRST_RETRY_MS = 500;
 const LAST_RETRY_MS = 16_000;
 
-/** A task that takes long leaves the page as much time again. */
+/** Makes a refresher. After a long run, it leaves the page as much time for other work. */
 export function createRefresher(task: () => Promise<void>, pauseMs: number): Refresher {
   let running: Promise<void> | undefined;
   let next: Promise<void> | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** When the timer ends. */
+  /** Time at which the timer ends. */
   let due = 0;
   let lastMs = 0;
   let retryMs = FIRST_RETRY_MS;

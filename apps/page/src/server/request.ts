@@ -1,17 +1,17 @@
-// One request to the local server, and what can come of it.
+// Sends one request to the local server, and explains what can go wrong.
 import { describeRefusedSettings, readRefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { isRecord, parseJsonOrNothing, record, text } from "./values.ts";
 import { serverText } from "./words.ts";
 
 export interface ServerAddress {
-  /** Without a slash at its end. */
+  /** Address without a slash at its end. */
   baseUrl: string;
   token: string;
-  /** For what the host alone may do. The desktop app has it; in a browser a person enters it. */
+  /** Token for what the host alone may do. The desktop app has it; in a browser, a person enters it. */
   hostToken?: string | undefined;
 }
 
-/** The server's refusal. `code` is the server's own word for it. */
+/** A refusal by the server. `code` is the server's name for it. */
 export class Refusal extends Error {
   readonly status: number;
   readonly code: string;
@@ -23,12 +23,15 @@ export class Refusal extends Error {
   }
 }
 
-/** The code of a refusal whose message names the file of settings that the engine doesn't accept. */
+/** Code of a refusal whose message names the settings file that the engine doesn't accept. */
 export const SETTINGS_REFUSED = "engine_settings_refused";
 
-/** No answer at all: the server has ended, or is just starting again. What was asked may have been done. */
+/**
+ * Thrown if no answer came: the server has ended, or is just starting again. The request may have been carried out all
+ * the same.
+ */
 export class Unreachable extends Error {
-  /** The local server is there, but not the one on another computer whose workspace is shown. */
+  /** True if the local server answers, but not the one on another computer whose workspace is shown. */
   readonly isElsewhere: boolean;
 
   constructor(message: string, isElsewhere = false) {
@@ -37,7 +40,7 @@ export class Unreachable extends Error {
   }
 }
 
-/** Whether nobody was there to answer: neither the server nor, behind it, the engine. */
+/** Tells whether nobody was there to answer: neither the server nor, behind it, the engine. */
 export function isOutage(error: unknown): boolean {
   return error instanceof Unreachable || (error instanceof Refusal && error.code === "opencode_unreachable");
 }
@@ -45,14 +48,16 @@ export function isOutage(error: unknown): boolean {
 export const ANSWER_LIMIT_MS = 30_000;
 
 export interface RequestOptions {
-  /** A record is sent as JSON. */
+  /** The body. A record is sent as JSON. */
   body?: unknown;
   headers?: Record<string, string>;
-  /** How long the server may be silent. Infinity for what must not be given up, as it might be done all the same. */
+  /**
+   * How long the server may be silent. Infinity for a request that might be carried out after the page has given it up.
+   */
   limitMs?: number;
 }
 
-/** The answer's JSON. */
+/** Sends a request and returns the answer's JSON. */
 export async function ask(
   address: ServerAddress,
   method: string,
@@ -81,7 +86,7 @@ export async function exchange(
   }
 }
 
-/** A long answer over a slow line takes its time; only one that doesn't come on is given up. */
+/** Ends a request after a silence. A long answer over a slow line may take its time, as long as more of it comes. */
 class Silence {
   readonly #limitMs: number;
   readonly #over = new AbortController();
@@ -145,7 +150,7 @@ export async function send(
     ...(json !== undefined && { "Content-Type": "application/json" }),
     ...init.headers,
   };
-  // Conversations don't belong into the browser's cache, which would write each piece of an answer to the disk.
+  // Keep conversations out of the browser's cache, which would write each piece of an answer to the disk.
   const request = { method, headers, body, signal, cache: "no-store" } as const;
   const response = await fetch(`${baseUrl}${path}`, request).catch(explainSilence);
   if (!response.ok) throw await readRefusal(response);
@@ -161,9 +166,9 @@ function explainSilence(error: unknown): never {
 
 async function readRefusal(response: Response): Promise<Refusal | Unreachable> {
   const answer = parseJsonOrNothing(await response.text().catch(() => ""));
-  // The engine has its message in `data`.
+  // The engine puts its message into `data`.
   const { code, data, message = record(data).message, details } = record(answer);
-  // As the engine said it, or inside the server's own refusal.
+  // The engine's answer may come as it is, or inside the server's own refusal.
   const refused = readRefusedSettings(isRecord(details) ? details.body : answer);
   if (refused) return new Refusal(response.status, SETTINGS_REFUSED, describeRefusedSettings(refused));
   const told =

@@ -1,10 +1,10 @@
-// What the settings ask of the local server. Some of it only the host may do: without the host's token such a request
-// fails before it is sent, and the person is asked for the token, which is kept for as long as the page lives.
+// The settings' client of the local server. Only the host may make some requests. Without the host's token these fail
+// before they are sent, and the person is asked for the token, which is kept as long as the page lives.
 import { write } from "./own-writes.ts";
 import { ask, Refusal, type RequestOptions, type ServerAddress } from "./request.ts";
 import { record } from "./values.ts";
 
-/** Fails what needs the host's token while there is none, or a wrong one. */
+/** Thrown if a request needs the host's token and there is none, or a wrong one. */
 export class HostTokenMissing extends Error {
   readonly wasRefused: boolean;
 
@@ -14,27 +14,32 @@ export class HostTokenMissing extends Error {
   }
 }
 
-/** What the engine has read when it began with a workspace. The first three hold in all of them. */
+/**
+ * Settings that the engine reads only once, when it begins with a workspace. The first three hold in all workspaces.
+ */
 const READ_ONCE =
   /^(\/workspace\/[^/]+)\/(?:(authorized-folders|plugins|disabled-providers)|cloud-plugins|claude-plugins)(?:\/|$)/;
 
 export interface SettingsClient {
   read(path: string): Promise<unknown>;
-  /** A request that changes nothing, but carries something. */
+  /** Sends a request with a body that changes nothing. */
   ask(method: string, path: string, body?: unknown): Promise<unknown>;
-  /** A request that changes something. The person has asked for it, so nobody else is asked. */
+  /** Sends a request that changes something. The person has asked for it, so nobody is asked again. */
   change(
     method: string,
     path: string,
     body?: unknown,
     options?: Pick<RequestOptions, "limitMs">,
   ): Promise<unknown>;
-  /** What the host alone may do. */
+  /** Sends a request that only the host may make. */
   asHost(method: string, path: string, body?: unknown): Promise<unknown>;
   useHostToken(token: string): void;
 }
 
-/** `address` is the server as it is at the moment; `isOwner` says whether its token may decide on writes. */
+/**
+ * Makes the client. `address` returns the server's present address, and `isOwner` tells whether its token may decide on
+ * writes.
+ */
 export function createSettingsClient(
   address: () => ServerAddress | undefined,
   isOwner: () => boolean,
@@ -50,20 +55,20 @@ export function createSettingsClient(
     if (!token) throw new HostTokenMissing(false);
     return { "X-TideWell-Host-Token": token };
   };
-  /** A wrong token is asked for again, not repeated. */
+  /** Forgets a token that was refused, so that the person is asked for another. */
   const checked = async (request: Promise<unknown>) => {
     const used = typedToken;
     try {
       return await request;
     } catch (error) {
       const isRefused = error instanceof Refusal && error.status === 401;
-      // The answer may be late, and a better one typed meanwhile.
+      // The refusal may come late, when a better token has been typed already.
       if (!isRefused || typedToken !== used) throw error;
       typedToken = "";
       throw new HostTokenMissing(true);
     }
   };
-  /** The engine finishes what it is at; nobody waits for it. */
+  /** Asks for a reload of the engine. The engine finishes its work first, so nobody waits for the reload. */
   const haveReadAgain = (path: string, change: unknown) => {
     const [, base, forAll] = READ_ONCE.exec(path) ?? [];
     if (!base || record(change).dryRun === true) return;
@@ -74,10 +79,10 @@ export function createSettingsClient(
     read: async (path) => ask(current(), "GET", path),
     ask: async (method, path, body) => ask(current(), method, path, { body }),
     async change(method, path, body, options) {
-      // Where everything is allowed nobody has to be the host.
+      // No host's token is needed if the server allows every write.
       const isFree = isOwner() || (await asksNobody(current()));
       const headers = isFree ? {} : hostHeaders();
-      // With a wrong token the write would not be refused, but wait for the host.
+      // Check the token first: with a wrong one, the write would not be refused, but wait for the host.
       if (!isFree) await checked(ask(current(), "GET", "/approvals", { headers }));
       const answer = await write(current(), method, path, { body, headers, ...options });
       haveReadAgain(path, body);

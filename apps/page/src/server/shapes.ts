@@ -1,17 +1,17 @@
-// What the page shows of the server's and the engine's answers, read from their JSON.
+// Types of what the page shows, and functions that read them from the JSON of server and engine.
 import type { MissingTools } from "@tidewell/types/missing-servers.ts";
 import { type JsonRecord, list, number, record, text, texts } from "./values.ts";
 
 export interface Workspace {
   id: string;
   name: string;
-  /** As the person has named it. */
+  /** Path of the folder, as the person has named it. */
   path: string;
-  /** The same folder as the agent knows it, without links on the way. */
+  /** Real path of the same folder, without links, as the agent knows it. */
   folder: string;
-  /** On another computer: whatever is done with files here would meet the wrong ones. */
+  /** Set for a workspace on another computer. Its paths must not be used for files here. */
   isRemote?: true;
-  /** The address of the other one. */
+  /** Address of the other computer. */
   computer?: string;
 }
 
@@ -19,39 +19,39 @@ export interface Conversation {
   id: string;
   title: string;
   updated: number;
-  /** The conversation that has given it a part of its work. */
+  /** Id of the conversation that has begun this one for a part of its work. */
   parentId?: string;
-  /** That of its last message. */
+  /** Model of the last message. */
   model?: ModelChoice;
 }
 
 export interface Message {
   id: string;
   role: "user" | "assistant";
-  /** In ms, by the engine's clock, which alone orders them. */
+  /** Time in ms by the engine's clock, which alone orders the messages. */
   created?: number;
   parts: readonly Part[];
-  /** That was to answer a person's message. */
+  /** The model that answers, or was to answer. */
   model?: ModelChoice;
   failure?: Failure;
-  /** What the answer to this message goes without. */
+  /** Tools that the answer to this message goes without. */
   missingTools?: MissingTools;
-  /** An answer that has no end yet. */
+  /** Set if the answer has no end yet. */
   isUnfinished?: true;
-  /** The engine's own message: the conversation had no room, and its last prompt will come once more. */
+  /** Set for the engine's own message about a conversation that got too long. The last prompt will come once more. */
   isOverflow?: true;
-  /** An answer that sums up the conversation, to make room. */
+  /** Set for an answer that sums up the conversation, to make room. */
   isSummary?: true;
 }
 
-/** The conversations in which the agent works; with a `Retry` where it waits to ask its model again. */
+/** Conversations in which the agent works. The value is a `Retry` if the agent waits to ask its model again. */
 export type Activity = ReadonlyMap<string, Retry | undefined>;
 
 export interface Retry {
-  /** So many have failed. */
+  /** Number of failed attempts. */
   attempt: number;
   reason: string;
-  /** When the model is asked again, in ms. */
+  /** Time in ms at which the model is asked again. */
   next: number;
 }
 
@@ -66,7 +66,7 @@ export interface TextPart {
   kind: "text";
   id: string;
   text: string;
-  /** The engine has not stored its end. */
+  /** Set until the engine has stored the text's end. */
   isGrowing?: true;
 }
 
@@ -78,9 +78,9 @@ export interface FilePart extends SentFile {
 /** A file that the person has sent. */
 export interface SentFile {
   name: string;
-  /** Where it lies, as far as the engine tells. */
+  /** Address of the file, as far as the engine tells. */
   url?: string;
-  /** An address that holds the picture itself. */
+  /** The picture itself, as a `data:` address. */
   picture?: string;
 }
 
@@ -89,33 +89,33 @@ export interface ToolPart {
   id: string;
   tool: string;
   status: "pending" | "running" | "completed" | "error" | "refused";
-  /** The arguments; long texts have lost their end. */
+  /** The arguments. Long texts are cut. */
   input: Readonly<Record<string, unknown>>;
   output: string;
-  /** What it has done to files, as far as the engine tells. */
+  /** Changes of files by the tool, as far as the engine tells. */
   changes: readonly FileChange[];
-  /** Of a tool that shows an App: all that it was given and has answered. No `result` where that was too large. */
+  /** Whole input and result of a tool that shows an App. `result` is missing if it was too large. */
   forApp?: { input: unknown; result: unknown };
 }
 
-/** The agent may not go on before a person has decided. */
+/** A request for permission. The agent waits until a person has decided. */
 export interface PermissionRequest {
   id: string;
   conversationId: string;
   permission: string;
   patterns: string[];
   always: string[];
-  /** The whole line, where a command asks. */
+  /** The whole command line, if a command asks. */
   command: string;
   changes: FileChange[];
-  /** The arguments of the tool that asks. */
+  /** Arguments of the tool that asks. */
   input: Readonly<Record<string, unknown>>;
 }
 
 export interface FileChange {
   path: string;
   isDeleted: boolean;
-  /** Empty for a file that stays where it is. */
+  /** New path of the file, or empty if it isn't moved. */
   movedTo: string;
   diff: string;
 }
@@ -127,13 +127,13 @@ export interface Question {
 }
 
 export interface Ask {
-  /** What it is about, in a word or two. */
+  /** Subject of the question, in a word or two. */
   header: string;
   question: string;
   options: { label: string; description: string }[];
-  /** More than one of the options may be chosen. */
+  /** Whether more than one option may be chosen. */
   isMultiple: boolean;
-  /** The person may write an answer of their own. */
+  /** Whether the person may write an answer of their own. */
   isOpen: boolean;
 }
 
@@ -147,7 +147,7 @@ export interface Approval {
   id: string;
   workspaceId: string;
   summary: string;
-  /** What decides whether it is wanted: a command line, an address, the changed text. */
+  /** The facts on which the host decides: a command line, an address, the changed text. */
   details: string;
   paths: string[];
 }
@@ -189,7 +189,7 @@ export function readConversation(value: unknown): Conversation[] {
   ];
 }
 
-/** Only the conversations in which the agent works. */
+/** Returns only the conversations in which the agent works. */
 export function readActivity(status: JsonRecord): Activity {
   const entries = Object.entries(status).map(([id, value]) => [id, record(value)] as const);
   return new Map(

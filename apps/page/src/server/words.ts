@@ -1,7 +1,7 @@
-// What others answer for programs, in words for people.
+// Turns texts that servers and engines write for programs into words for people.
 import { isRecord, parseJsonOrNothing, record, text } from "./values.ts";
 
-/** The server's own texts, which other programs rely on. */
+/** Texts of the server itself. Other programs rely on them, so they are replaced here. */
 const SERVER = new Map([
   ["Viewer tokens are read-only", "You may only read here."],
   ["Insufficient token scope", "Your access token doesn't allow this."],
@@ -25,7 +25,7 @@ const SERVER = new Map([
 
 const MAX_LENGTH = 600;
 
-/** At the address of a workspace that is to be added. */
+/** Shown when a workspace is added and its address doesn't answer. */
 export const NOBODY_THERE =
   "The other computer can't be reached. Look at its address, and whether its server runs.";
 
@@ -44,11 +44,14 @@ export function serverText(code: string, message: string, details?: unknown): st
   if (code === "tidewell_workspace_not_found")
     return "The other computer doesn't have this folder in its list.";
   if (/ENOSPC|no space left/i.test(message)) return "The disk is full. Make room, and it goes on.";
-  // The engine adds which one.
+  // Remove the id, which the engine adds to this message.
   return SERVER.get(message.replace(/^(Session not found): \S+$/, "$1")) ?? readable(message);
 }
 
-/** Some providers answer with a whole web page, or with JSON in which a sentence is hidden. */
+/**
+ * Returns the readable part of a message. Some providers answer with a whole web page, or with JSON in which a sentence
+ * is hidden.
+ */
 export function readable(message: string): string {
   const told = /<(!doctype|html|head|body)\b/i.test(message) ? textOfPage(message) : textInJson(message);
   return told.length > MAX_LENGTH ? `${told.slice(0, MAX_LENGTH).trimEnd()}…` : told;

@@ -1,4 +1,7 @@
-/** A page that came from another computer without encryption has no clipboard but by the older way. */
+/**
+ * Copies a text, if need be in the older way: a page that came from another computer without encryption has no
+ * `clipboard`.
+ */
 export async function copyText(text: string): Promise<void> {
   if (navigator.clipboard) return navigator.clipboard.writeText(text);
   const before = document.activeElement;

@@ -1,4 +1,4 @@
-// The pages of the settings, in their order. A new one is a module of its own and a line here.
+// The pages of the settings, in their order. To add one, write a module with its `Entry`, and name it here.
 import { browserLoginsEntry } from "./app/browser-logins.tsx";
 import { crashReportsEntry } from "./app/crash-reports.tsx";
 import { desktopIntegrationEntry } from "./app/desktop-integration.tsx";
@@ -17,7 +17,7 @@ import { pluginsEntry } from "./tools/plugins.tsx";
 import { sharingEntry } from "./tools/sharing.tsx";
 
 export interface EntryGroup {
-  /** Without one it is named after the workspace. */
+  /** Without a title, the group is named after the workspace. */
   title?: string;
   entries: readonly Entry[];
 }
@@ -43,7 +43,7 @@ export const ENTRY_GROUPS: readonly EntryGroup[] = [
   },
 ];
 
-/** What holds in all workspaces stands among its like. */
+/** Returns the groups of pages. In the app, pages that hold in all workspaces move to the group for these. */
 export function entryGroupsFor(isApp: boolean): readonly EntryGroup[] {
   if (!isApp) return ENTRY_GROUPS;
   const moved = ENTRY_GROUPS.flatMap(({ entries }) => entries.filter(({ isForAllInApp }) => isForAllInApp));

@@ -1,4 +1,4 @@
-// What a page of the settings is, and what it may use.
+// Describes a page of the settings, and what such a page may use.
 import type { ComponentType } from "preact";
 import type { DesktopBridge } from "../host/bridge.ts";
 import type { Automations } from "../model/automations.ts";
@@ -14,7 +14,7 @@ interface PageParts {
   store: Store;
   workbench: Workbench;
   memory: Memory;
-  /** These three only in the desktop app. */
+  /** The next three exist only in the desktop app. */
   links: ConnectLinks | undefined;
   automations: Automations | undefined;
   desktop: DesktopBridge | undefined;
@@ -22,7 +22,7 @@ interface PageParts {
 
 export interface SettingsNeeds extends PageParts {
   server: SettingsClient;
-  /** Entries that were asked whether their feature is there, with the answer. */
+  /** Whether the feature of each entry is there, for those that were asked. */
   present: Map<string, boolean>;
 }
 
@@ -30,18 +30,21 @@ export interface EntryProps {
   needs: SettingsNeeds;
   state: State;
   workspace: Workspace;
-  /** Of the workspace's routes. */
+  /** Beginning of the workspace's routes. */
   base: string;
 }
 
 export interface Entry {
   id: string;
   title: string;
-  /** Works without a workspace. */
+  /** Set if the page works without a workspace. */
   isOfApp?: boolean;
-  /** In the desktop app it holds in every workspace, elsewhere in the open one. */
+  /** Set if the page's settings hold in every workspace in the desktop app, and elsewhere in the open one. */
   isForAllInApp?: boolean;
-  /** The entry stays away until this is true; it asks the feature itself. Without it the entry is always there. */
+  /**
+   * Asks whether the feature is there. The entry stays away until this is true. Without this function, the entry is
+   * always there.
+   */
   isThere?(needs: SettingsNeeds): Promise<boolean>;
   View: ComponentType<EntryProps>;
 }
@@ -55,7 +58,7 @@ export function createSettings(parts: PageParts): SettingsNeeds {
   return { ...parts, server, present: new Map() };
 }
 
-/** By the key that opens them in most programs, and by the app's menu. */
+/** Opens the settings by the key that most programs have for that, and by the app's menu. */
 export function followSettings(store: Store): void {
   const open = (settings: string) => store.set({ settings });
   window.addEventListener("tidewell:app:open-settings", () => open(""));
@@ -64,7 +67,8 @@ export function followSettings(store: Store): void {
   );
   const onEscape = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || event.isComposing || store.get().settings === undefined) return;
-    // Before the key stops the agent. What is half written is not to go by it.
+    // Handle the key before it stops the agent. In a field with text, Escape only leaves the field, so that nothing
+    // half written is lost.
     event.stopPropagation();
     const { target } = event;
     const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;

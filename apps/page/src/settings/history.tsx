@@ -1,4 +1,4 @@
-// What programs and people have changed in the workspace's settings.
+// Lists what programs and people have changed in the workspace's settings.
 import { nameChange } from "../cards/change-words.ts";
 import { list, number, record, text } from "../server/values.ts";
 import type { Entry, EntryProps } from "./entry.ts";
@@ -33,7 +33,7 @@ function History({ needs: { server }, base, workspace }: EntryProps) {
   );
 }
 
-/** As the person finds it in the workspace's folder. */
+/** Returns the path below the workspace's folder, where the person finds the file. */
 function placeIn(folder: string, path: string): string {
   const rest = path.slice(folder.length);
   return folder && path.startsWith(folder) && /^[\\/]/.test(rest) ? rest.slice(1) : path;

@@ -1,4 +1,5 @@
-// Says which settings of a folder are not in force because the engine doesn't take them, until the person has read it.
+// Names the settings of a folder that are not in force because the engine doesn't accept them, until the person has
+// read it.
 import { describeRefusedValue } from "@tidewell/types/refused-settings.ts";
 import { plainText } from "../cards/plain-text.ts";
 import type { Phase } from "../model/state.ts";
@@ -12,13 +13,13 @@ const SHOWN = 5;
 interface Props {
   server: SettingsClient;
   workspaceId: string;
-  /** Settings come into force with a change of it. */
+  /** The settings are read again when the phase changes, as new ones come into force then. */
   phase: Phase;
 }
 
 export function LeftOutSettings({ server, workspaceId, phase }: Props) {
   const path = `/workspace/${encodeURIComponent(workspaceId)}/left-out-settings`;
-  // Not everybody may read them.
+  // Show nothing to people who may not read these settings.
   const answer = useAnswer(() => server.read(path).catch(() => ({})), phase);
   useReturn(answer.reload);
   const task = useTask();
@@ -48,7 +49,7 @@ function describe(file: string, copy: string, values: Record<string, unknown>[])
     .slice(0, SHOWN)
     .map(({ key, reason }) => describeRefusedValue({ key: text(key), reason: text(reason) }));
   const more = values.length > SHOWN ? `; and ${values.length - SHOWN} more` : "";
-  // What nobody has moved can be mended where it is, and is told until then.
+  // A file that was not moved can be mended in its place. It is named until then.
   const rest = copy ? `The file lies at ${copy} as it was.` : "Choose another name there.";
   return `The engine doesn't take all settings of ${file}, so it works without these: ${told.join("; ")}${more}. ${rest}`;
 }

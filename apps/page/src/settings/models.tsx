@@ -1,4 +1,4 @@
-// Keys of model providers, and those that tools of the agent use. They are kept by the server, not by this page.
+// Keys of model providers, and of services for the agent's tools. The server keeps them, not this page.
 import { useState } from "preact/hooks";
 import { distinctNames } from "../model/provider-names.ts";
 import { isReal, type Provider, readUsableProviders, USABLE_PROVIDERS } from "../server/providers.ts";
@@ -15,15 +15,15 @@ interface Keys {
   setUpElsewhere: Provider[];
   /** Providers whose key the person has entered, with the names under which the keys are stored. */
   own: Map<string, string[]>;
-  /** Stored names that belong to no provider. */
+  /** Names of stored keys that belong to no provider. */
   others: string[];
-  /** By id; also of those that the engine doesn't have while it is being replaced. */
+  /** Names by the providers' ids, including providers that the engine lacks while it is being replaced. */
   names: Map<string, string>;
-  /** Providers that the organisation has brought. */
+  /** Providers that came from the organisation. */
   fromOrganisation: Set<string>;
-  /** Providers that settings switch off, whatever key there is. */
+  /** Providers that settings switch off, even if there is a key. */
   off: Set<string>;
-  /** What the engine doesn't take of a provider. */
+  /** Returns the settings of a provider that the engine doesn't accept. */
   refusedOf: (id: string) => string[];
 }
 
@@ -185,7 +185,7 @@ async function removeProviderKey(
   for (const name of names) await removeKey(server, name);
 }
 
-/** Sister services of one provider read the same key. */
+/** Returns the keys that no other provider uses: sister services of one provider read the same key. */
 function namesOnlyOf(id: string, own: Keys["own"]): string[] {
   const others = [...own].flatMap(([other, names]) => (other === id ? [] : names));
   return (own.get(id) ?? []).filter((name) => !others.includes(name));

@@ -1,4 +1,4 @@
-// What the pages of the settings are made of.
+// Parts of which the pages of the settings are made.
 import { type ComponentChildren, toChildArray } from "preact";
 import { useId, useLayoutEffect, useRef, useState } from "preact/hooks";
 import { plainText } from "../cards/plain-text.ts";
@@ -25,7 +25,7 @@ export function Group({ title, hint, children }: GroupProps) {
 interface ItemProps {
   name: string;
   detail?: string | undefined;
-  /** How it stands, in a word or two. */
+  /** The state of the thing, in a word or two. */
   state?: string | undefined;
   isBad?: boolean;
   children?: ComponentChildren;
@@ -53,7 +53,7 @@ interface FieldProps {
   value: string;
   change: (value: string) => void;
   placeholder?: string;
-  /** Of text that nobody else may read. */
+  /** Set for text that nobody else may read. */
   isSecret?: boolean;
   rows?: number;
 }
@@ -77,7 +77,7 @@ export function Field({ label, value, change, placeholder, isSecret, rows }: Fie
 }
 
 interface FormProps {
-  /** What the button says. */
+  /** Text of the button. */
   action: string;
   isComplete: boolean;
   task: Task;
@@ -105,7 +105,7 @@ export function Form({ action, isComplete, task, submit, children }: FormProps) 
 
 interface ConfirmProps {
   label: string;
-  /** What the button says the second time. */
+  /** Text of the button once it has been pressed. */
   sure: string;
   act: () => void;
   isDisabled?: boolean;
@@ -132,7 +132,7 @@ export function Confirm({ label, sure, act, isDisabled }: ConfirmProps) {
       ref={button}
       onBlur={() => setAsking(false)}
       onClick={(event) => {
-        // The second half of a double click is no answer.
+        // Ignore the second half of a double click.
         if (event.detail > 1) return;
         setAsking(false);
         act();
@@ -143,7 +143,7 @@ export function Confirm({ label, sure, act, isDisabled }: ConfirmProps) {
   );
 }
 
-/** Nothing, what went wrong, or the question for the host's token, after which the same is tried again. */
+/** Shows what went wrong, if anything. If the host's token is missing, asks for it and then tries the same again. */
 export function Problem({
   of: { failure, again },
   server,
@@ -162,7 +162,7 @@ export function Problem({
   );
 }
 
-/** What has been read, as `children` shows it; until then, how far that is. */
+/** Shows an answer by `children` once it has been read, and until then how far that is. */
 export function Read<Value>({
   answer,
   server,

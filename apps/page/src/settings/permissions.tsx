@@ -1,4 +1,4 @@
-// What the agent may do in the workspace without asking.
+// The page about what the agent may do in the workspace without asking.
 import { useState } from "preact/hooks";
 import type { SettingsClient } from "../server/settings-client.ts";
 import { list, number, record, text, texts } from "../server/values.ts";
@@ -52,7 +52,7 @@ function Permissions({ needs: { server }, state, base }: EntryProps) {
   const rules = useAnswer(() => server.read(`${base}/permissions/effective`));
   useWatch(rules.reload, false);
   const files = record(record(rules.value).files);
-  // In the desktop app all workspaces have one file of settings.
+  // In the desktop app, all workspaces share one settings file.
   const isForAll = text(files.global) !== "" && files.global === files.workspace;
   return (
     <>
@@ -103,9 +103,9 @@ interface Props {
 
 interface RunModeProps extends Props {
   isForAll: boolean;
-  /** The agent, in any workspace. */
+  /** Whether the agent works in any workspace. */
   isWorking: boolean;
-  /** Where the engine reads its settings. */
+  /** Path of the engine's settings file. */
   file: string;
   done: () => Promise<void>;
 }
@@ -117,7 +117,9 @@ function RunMode({ server, base, isForAll, isWorking, file, done }: RunModeProps
   const isWaiting = record(state.value).refreshPending === true && !mistake;
   useWatch(state.reload, isWaiting);
   const task = useTask();
-  /** In this view: otherwise nobody is bothered with an engine that is off. */
+  /**
+   * Whether the second engine was switched off in this view. Otherwise nobody is bothered with an engine that is off.
+   */
   const [hasSwitchedOff, setSwitchedOff] = useState(false);
   const switchSecondEngine = (enabled: boolean) =>
     task.run(async () => {
@@ -191,7 +193,10 @@ const PERMISSIONS = new Map([
   ["external_directory", "Work outside the folder"],
 ]);
 
-/** A folder's settings may have brought them, and they outlast every change of the choice. */
+/**
+ * Lists rules for single folders. A folder's settings may have brought them, and they outlast every change of the
+ * choice.
+ */
 function NarrowerRules({ server, base, done }: Props & { done: () => Promise<void> }) {
   const path = `${base}/permissions/rules`;
   const read = async () => list(record(await server.read(path)).items).map(record);
@@ -244,7 +249,7 @@ function Folders({ server, base }: Props) {
   useWatch(state.reload, false);
   const [folder, setFolder] = useState("");
   const task = useTask();
-  // The list is written as a whole; what others have added since it was shown stays.
+  // Read the list first: it is written as a whole, and must keep what others have added since it was shown.
   const change = async (edit: (folders: string[]) => string[]) => {
     await server.change("PUT", path, { folders: edit(await read()) });
     await state.reload();

@@ -9,7 +9,10 @@ import { useAnswer, useTask } from "./tasks.ts";
 
 type Offered = Omit<Provider, "models">;
 
-/** Of more than two hundred, most people look for one of these. They wait for no engine to list them. */
+/**
+ * The providers that most people look for, out of more than two hundred. They are there before the engine has listed
+ * the others.
+ */
 const COMMON: Offered[] = [
   { id: "anthropic", name: "Anthropic", env: ["ANTHROPIC_API_KEY"] },
   { id: "openai", name: "OpenAI", env: ["OPENAI_API_KEY"] },
@@ -21,13 +24,16 @@ const COMMON: Offered[] = [
   { id: "groq", name: "Groq", env: ["GROQ_API_KEY"] },
 ];
 
-/** Asked for once in the life of the page: the engine stands still while it lists them all. */
+/**
+ * The engine's list of all providers. It is read only once in the life of the page, as the engine does nothing else
+ * meanwhile.
+ */
 let catalogue: Offered[] | undefined;
 
 async function readOffered(server: SettingsClient, base: string): Promise<Offered[]> {
   if (catalogue) return catalogue;
   const listed = readCatalogue(await server.read(`${base}/opencode/provider`));
-  // The engine doesn't list it while it is switched off, and a key switches it on.
+  // Add the free provider: the engine doesn't list it while it is switched off, and a key switches it on.
   const all = [...listed.filter(({ id }) => id !== FREE_PROVIDER.id), FREE_PROVIDER];
   catalogue = all
     .filter(({ id }) => !isOfOrganisation(id))
@@ -41,7 +47,7 @@ interface Props {
   isTaken: (id: string) => boolean;
   server: SettingsClient;
   done: () => Promise<void>;
-  /** To where the new model can be asked. */
+  /** Leads to the conversation, where the new model can be asked. */
   goOn: () => void;
 }
 
@@ -111,7 +117,7 @@ function Options({ label, providers }: { label: string; providers: Offered[] }) 
   );
 }
 
-/** The key first: storing the provider makes the engine read both. */
+/** Stores the key, then the provider: the engine reads both when the provider is stored. */
 async function saveProviderKey(
   server: SettingsClient,
   { id, name, env }: Offered,
@@ -119,7 +125,7 @@ async function saveProviderKey(
 ): Promise<void> {
   const variable =
     env.find((one) => /KEY|TOKEN/.test(one)) ?? env[0] ?? `${id.replace(/\W/g, "_").toUpperCase()}_API_KEY`;
-  // Some organisations allow only their own providers. Their no comes before anything is stored.
+  // Some organisations allow only their own providers. Ask for that before anything is stored.
   await server.ask("POST", "/managed-policy/evaluate", { action: "provider", input: { providerID: id } });
   await server.asHost("PUT", "/env", { key: variable, value: key });
   await server.asHost("PATCH", "/runtime-config/providers", {

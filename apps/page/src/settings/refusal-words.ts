@@ -1,4 +1,4 @@
-// The server's refusals as a person reads them in the settings. What is not listed says it well enough itself.
+// Words for the server's refusals in the settings. Those that are clear enough by themselves aren't listed.
 import { RUN_MODE_REASONS } from "@tidewell/types/run-mode-reasons.ts";
 import { Refusal } from "../server/request.ts";
 import { reason } from "../server/values.ts";
@@ -84,7 +84,7 @@ const OWN_PERMISSIONS =
   'The engine\'s own settings say more than these choices can. To choose here, take "permission" out of {file}.';
 const USUAL_FILE = "opencode.json or opencode.jsonc in the workspace's folder";
 
-/** Why the agent can't be made freer or stricter. */
+/** Reasons why the agent's rules can't be made freer or stricter. */
 const RUN_MODES = new Map<string, string>([
   [RUN_MODE_REASONS.file, "The engine's settings have a mistake. Mend {file}, or take it away."],
   [RUN_MODE_REASONS.block, OWN_PERMISSIONS],
@@ -98,7 +98,7 @@ const RUN_MODES = new Map<string, string>([
   [RUN_MODE_REASONS.elsewhere, "This can only be chosen on the computer where the folder lies."],
 ]);
 
-/** `file` is where the engine reads its settings, if that is known. */
+/** Explains such a reason. `file` is the engine's settings file, if that is known. */
 export function explainRunMode(words: string, file = ""): string {
   const known = RUN_MODES.get(words) ?? words;
   return known.replace("{file}", () => file || USUAL_FILE);

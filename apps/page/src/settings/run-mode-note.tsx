@@ -1,4 +1,4 @@
-// Before the first message: what the agent may do here, as the engine itself says, and the way to be asked.
+// Tells before the first message what the agent may do here, as the engine itself says, and offers to have it ask.
 import { useEffect } from "preact/hooks";
 import type { State } from "../model/state.ts";
 import { list, number, record, text, texts } from "../server/values.ts";
@@ -25,11 +25,11 @@ interface Props {
   state: State;
 }
 
-/** It keeps its place while it has nothing to say: the message field above must not move. */
+/** Keeps its place even without a text, as the message field above must not move. */
 export function RunModeNote({ needs, state }: Props) {
   const { phase, workspaces, workspaceId, settings } = state;
   const isRemote = workspaces.find(({ id }) => id === workspaceId)?.isRemote;
-  // Whatever is chosen in the settings is read when they close.
+  // Read again when the settings close, where the rules may have changed.
   const canRead = phase.name === "ready" && settings === undefined && !isRemote;
   return (
     <div class="run-mode-note">
@@ -50,13 +50,14 @@ function Rules({ needs: { server, store }, state: { workspaceId, phase } }: Prop
   const answer = useAnswer(async () => {
     const [state, rules] = await Promise.all([server.read(`${base}/mode`), server.read(`${base}/effective`)]);
     return { state: record(state), rows: record(rules).rows };
-    // Rules change with a reload of the engine, after which the page is ready anew: at rest nothing is asked.
+    // Read when the phase changes: new rules come with a reload of the engine, after which the page is ready anew.
+    // Otherwise, nothing is asked.
   }, phase);
-  // Files of settings are changed in other windows.
+  // Read when the person returns, as settings files are changed in other windows.
   useReturn(answer.reload);
   const { mode, supported, choices, refreshPending, refusedSettings } = answer.value?.state ?? {};
   const mistake = text(refusedSettings);
-  // A mistake may stay for days, and its mending brings a new engine.
+  // Don't wait for a mistake to be mended. It may stay for days, and its mending brings a new engine.
   const isWaiting = refreshPending === true && !mistake;
   useEffect(() => {
     const timer = isWaiting ? setInterval(answer.reload, WAITING_MS) : undefined;
@@ -98,7 +99,7 @@ function describeRules(rows: unknown): string {
   });
   const hasExceptions = DEEDS.some(({ key }) => number(rowOf(key).exceptions) > 0);
   const line = `Here the agent ${phrases.join(", and ")}${hasExceptions ? ", with exceptions" : ""}.`;
-  // The engine's rules don't show what was allowed in other conversations.
+  // What was allowed in other conversations doesn't show in the engine's rules, so mention it.
   const asks = DEEDS.some(({ key }) => rowOf(key).action === "ask");
   return asks ? `${line} What you have always allowed stays so.` : line;
 }

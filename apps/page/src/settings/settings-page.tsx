@@ -28,9 +28,9 @@ export function SettingsPage({ state, needs }: { state: State; needs: SettingsNe
   const close = () => store.set({ settings: undefined });
 
   const isList = settings === "";
-  /** The arrow keys only look at a page; whoever opens it goes on there. */
+  /** True while the arrow keys move through the list. They only show a page; opening one moves the focus to it. */
   const isLooking = useRef(false);
-  // Also when another page is opened from outside, or comes only now.
+  // Move the focus also if another page is opened from outside, or appears only now.
   useEffect(() => {
     const place = isList || isLooking.current ? "[aria-current]" : "h1";
     isLooking.current = false;
@@ -111,7 +111,7 @@ export function SettingsPage({ state, needs }: { state: State; needs: SettingsNe
   );
 }
 
-/** Some entries come only once their feature has answered. */
+/** Tells which entries to show. Some appear only once their feature has answered. */
 function usePresence(needs: SettingsNeeds): (entry: Entry) => boolean {
   const { present } = needs;
   const [, redraw] = useState(0);

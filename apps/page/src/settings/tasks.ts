@@ -1,18 +1,18 @@
-// What a page of the settings reads, and what a person does there, each with how it stands.
+// Hooks for what a page of the settings reads, and for what a person does there, each with its state.
 import { useEffect, useRef, useState } from "preact/hooks";
 import { HostTokenMissing } from "../server/settings-client.ts";
 
 export interface Answer<Value> {
-  /** The last one stays while a new one is on its way. */
+  /** The latest value. It stays while a new one is on its way. */
   value: Value | undefined;
   failure: unknown;
   reload(): Promise<void>;
 }
 
-/** One failed request must not leave a page without what it shows. */
+/** Pause before a failed read is repeated. */
 const AGAIN_MS = 5_000;
 
-/** Reads at once, and again whenever `key` is another one or it has failed. */
+/** Reads at once, again when `key` changes, and after each failure. */
 export function useAnswer<Value>(load: () => Promise<Value>, key: unknown = ""): Answer<Value> {
   const [answer, setAnswer] = useState<{ value?: Value; failure?: unknown }>({});
   const latest = useRef(0);
@@ -42,9 +42,9 @@ export function useAnswer<Value>(load: () => Promise<Value>, key: unknown = ""):
 export interface Task {
   isBusy: boolean;
   failure: unknown;
-  /** One at a time; answers whether it went well. */
+  /** Runs `act`, unless another one runs. Returns whether all went well. */
   run(act: () => Promise<unknown>): Promise<boolean>;
-  /** The failed one once more. */
+  /** Runs the failed `act` once more. */
   again(): Promise<boolean>;
 }
 
@@ -72,10 +72,10 @@ export function useTask(): Task {
 }
 
 export const WAITING_MS = 1_500;
-/** How often to look for changes made elsewhere. */
+/** Pause between looks for changes made elsewhere. */
 const SETTLED_MS = 10_000;
 
-/** Looks again when the person comes back to the page. */
+/** Calls `look` when the person comes back to the page. */
 export function useReturn(look: () => Promise<void>): void {
   const latest = useRef(look);
   latest.current = look;
@@ -86,7 +86,7 @@ export function useReturn(look: () => Promise<void>): void {
   }, []);
 }
 
-/** Looks again every so often, and when the person comes back to the page. */
+/** Calls `look` regularly, and when the person comes back to the page. */
 export function useWatch(look: () => Promise<void>, isWaiting: boolean): void {
   const latest = useRef(look);
   latest.current = look;

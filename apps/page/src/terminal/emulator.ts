@@ -1,4 +1,4 @@
-// A script of its own, loaded when the first terminal is opened.
+// The terminal is a script of its own, loaded when the first one is opened.
 import { FitAddon } from "@xterm/addon-fit";
 import { Terminal } from "@xterm/xterm";
 

@@ -1,4 +1,4 @@
-// Fetches the terminal's own script, once.
+// Loads the terminal's own script, once.
 import type { Emulator } from "./emulator.ts";
 
 let loading: Promise<Emulator> | undefined;

@@ -1,4 +1,4 @@
-// The workspace's shell below the conversation.
+// Shows the workspace's shell below the conversation.
 import { useEffect, useRef, useState } from "preact/hooks";
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
@@ -6,16 +6,16 @@ import type { Workspace } from "../server/shapes.ts";
 import { reason } from "../server/values.ts";
 import type { Terminals } from "./terminals.ts";
 
-/** Whether the panel is open, and what opens and closes it; its key does so too. */
+/** Returns whether the panel is open, and the function that opens and closes it. The panel's key does the same. */
 export function useTerminalPanel(terminals: Terminals | undefined): [isOpen: boolean, toggle: () => void] {
   const [isOpen, setOpen] = useState(terminals?.isPanelOpen ?? false);
   const toggle = () =>
     setOpen((before) => {
       if (terminals) {
         terminals.isPanelOpen = !before;
-        terminals.isCalled = !before;
+        terminals.takesKeys = !before;
       }
-      // From the button; whoever is writing somewhere goes on there.
+      // After a click on the button, return to the message field. A person who is writing in another field stays there.
       if (before && !document.activeElement?.matches("input, textarea")) returnToComposer();
       return !before;
     });
@@ -27,7 +27,7 @@ export function useTerminalPanel(terminals: Terminals | undefined): [isOpen: boo
       event.stopPropagation();
       if (!event.repeat) toggle();
     };
-    // Before the terminal itself takes the key.
+    // Listen before the terminal, which would take the key itself.
     if (terminals) window.addEventListener("keydown", onKey, true);
   }, []);
   return [isOpen, toggle];
@@ -49,11 +49,12 @@ export function TerminalPanel({ terminals, workspace, close }: Props) {
     const show = async () => {
       const screen = await terminals.open(workspace);
       if (!isShown || !place.current) return;
-      hide = screen.show(place.current, terminals.isCalled);
-      terminals.isCalled = false;
+      hide = screen.show(place.current, terminals.takesKeys);
+      terminals.takesKeys = false;
       const exitCode = await screen.exit;
       if (!isShown) return;
-      // A person who has worked in it has ended it, whatever its last command's exit code.
+      // Close without a message if the person has worked in the shell: they have ended it, whatever the exit code of
+      // the last command.
       if (exitCode === 0 || screen.isUsed) close();
       else setProblem(`The shell did not start (${exitCode}).`);
     };
@@ -65,7 +66,7 @@ export function TerminalPanel({ terminals, workspace, close }: Props) {
     };
   }, [workspace.id, start]);
   const startAgain = () => {
-    terminals.isCalled = true;
+    terminals.takesKeys = true;
     setStart(start + 1);
   };
 

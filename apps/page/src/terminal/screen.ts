@@ -1,4 +1,4 @@
-// What a shell has written, as a terminal shows it, and the keys that go to the shell.
+// The screen of one shell: draws its output, and sends it the keys.
 import type { FitAddon } from "@xterm/addon-fit";
 import type { Terminal } from "@xterm/xterm";
 import type { Emulator } from "./emulator.ts";
@@ -13,9 +13,9 @@ const SCROLLBACK_LINES = 5_000;
 const isDark = matchMedia("(prefers-color-scheme: dark)");
 
 export class TerminalScreen {
-  /** The shell's exit code. */
+  /** Settles with the shell's exit code. */
   readonly exit: Promise<number>;
-  /** The person has typed something. */
+  /** Whether the person has typed something. */
   isUsed = false;
   #resolveExit = (_exitCode: number) => {};
   #hasEnded = false;
@@ -25,7 +25,7 @@ export class TerminalScreen {
   readonly #recolour = () => {
     this.#terminal.options.theme = terminalTheme(isDark.matches);
   };
-  /** While old output is replayed, the terminal must not answer the questions of programs in it a second time. */
+  /** True while old output is replayed. The terminal must not answer the questions of programs in it a second time. */
   #isReadingAgain = false;
 
   constructor(line: TerminalLine, { Terminal, FitAddon }: Emulator) {
@@ -52,7 +52,7 @@ export class TerminalScreen {
     });
   }
 
-  /** Settles once it has been read. */
+  /** Draws output. Settles once that is done. */
   take(data: string): Promise<void> {
     return new Promise((resolve) => this.#terminal.write(data, resolve));
   }
@@ -63,7 +63,7 @@ export class TerminalScreen {
     this.#isReadingAgain = false;
   }
 
-  /** Fills the place until the returned function is called, and takes the keys if they are meant for it. */
+  /** Shows the screen in `place` until the returned function is called. With `takesKeys`, the screen gets the focus. */
   show(place: HTMLElement, takesKeys: boolean): () => void {
     place.append(this.#element);
     if (!this.#terminal.element) this.#terminal.open(this.#element);
@@ -77,7 +77,7 @@ export class TerminalScreen {
     };
   }
 
-  /** The shell has ended. A screen in sight stays until it is closed. */
+  /** Notes the end of the shell. A visible screen stays until it is closed. */
   end(exitCode: number): void {
     this.#hasEnded = true;
     this.#resolveExit(exitCode);
@@ -89,7 +89,7 @@ export class TerminalScreen {
     this.#terminal.dispose();
   }
 
-  /** Ctrl+C belongs to the shell, so copying has Shift with it. */
+  /** Copies with Ctrl+Shift+C, as Ctrl+C belongs to the shell. */
   #copies({ type, ctrlKey, shiftKey, code }: KeyboardEvent): boolean {
     if (!ctrlKey || !shiftKey || code !== "KeyC") return false;
     if (type === "keydown" && this.#terminal.hasSelection()) {

@@ -8,18 +8,21 @@ import { TerminalScreen } from "./screen.ts";
 export class Terminals {
   readonly #desktop: DesktopTerminals;
   readonly #memory: Memory;
-  /** Each comes with the terminal's own script. */
+  /** Screens by the shells' ids. Each loads with the terminal's own script. */
   readonly #screens = new Map<string, Promise<TerminalScreen>>();
   /** Settles once the desktop has sent the output of shells that were started before this page was loaded. */
   readonly #caughtUp: Promise<void>;
-  /** The person has just asked for the terminal, or was in it when the page was left, and is going to type there. */
-  isCalled: boolean;
+  /**
+   * Whether the terminal gets the focus when it appears. That is so if the person has just asked for it, or was in it
+   * when the page was left.
+   */
+  takesKeys: boolean;
 
-  /** `memory` lasts as long as the window. */
+  /** `memory` must last as long as the window. */
   constructor(desktop: DesktopTerminals, memory: Memory) {
     this.#desktop = desktop;
     this.#memory = memory;
-    this.isCalled = memory.recall("terminal-keys") !== "";
+    this.takesKeys = memory.recall("terminal-keys") !== "";
     desktop.onExit(({ terminalId, exitCode }) => {
       void this.#screens.get(terminalId)?.then((screen) => screen.end(exitCode));
       this.#screens.delete(terminalId);
@@ -27,7 +30,7 @@ export class Terminals {
     desktop.onData(async ({ terminalId, data }) => {
       const known = this.#screens.get(terminalId);
       if (known) return (await known).take(data);
-      // A shell from before the reload: the first output is a repetition of its latest.
+      // The shell was started before a reload of the page, and its first output repeats what it has written last.
       return (await this.#addScreen(terminalId)).takeAgain(data);
     });
     this.#caughtUp = desktop.write("", "");
@@ -45,7 +48,7 @@ export class Terminals {
     this.#memory.keep("terminal-panel", isOpen ? "open" : "");
   }
 
-  /** The workspace's shell, started in its folder when there is none. */
+  /** Returns the workspace's shell. Starts one in its folder if there is none. */
   async open({ id, path }: Workspace): Promise<TerminalScreen> {
     await this.#caughtUp;
     const known = this.#screens.get(this.#memory.recall(`terminal:${id}`));

@@ -1,4 +1,4 @@
-// The sixteen colours that programs name, readable on the page's light and dark ground.
+// The sixteen colours that programs can name, readable on both the light and the dark background.
 import type { ITheme } from "@xterm/xterm";
 
 const LIGHT: ITheme = {

@@ -1,7 +1,8 @@
-// An address as a person can judge it: in the signs that it is made of, with the end of the host's name always in sight.
+// Prepares an address so that a person can judge it: in its real characters, with the end of the host's name always in
+// sight.
 
 export interface ShownAddress {
-  /** In ASCII, so that no letter passes for another. */
+  /** The host in ASCII, so that no letter passes for another. */
   host: string;
   rest: string;
   isSecure: boolean;

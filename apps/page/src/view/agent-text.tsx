@@ -1,4 +1,4 @@
-// What the agent says. Until there has been time to read it as Markdown it stands there as it was written.
+// Shows the agent's text. Until it has been read as Markdown, it stands there as it was written.
 import { useLayoutEffect, useMemo, useRef } from "preact/hooks";
 import { LongText, sizeOf } from "./long-text.tsx";
 import { renderMarkdown } from "./markdown.ts";
@@ -9,7 +9,7 @@ import { updateHtml } from "./update-html.ts";
 
 interface Props {
   text: string;
-  /** It is still being written. */
+  /** Whether the agent is still writing the text. */
   isGrowing?: boolean;
 }
 
@@ -54,7 +54,7 @@ function BlockView({ block }: { block: Block }) {
   );
 }
 
-/** `columns` only for a piece of a long table. */
+/** Shows one piece. `columns` is set only for a piece of a long table. */
 function PieceView({
   piece: { source, links, tokens, goesOn },
   columns,
@@ -75,7 +75,7 @@ function PieceView({
     style: sizeOf(source),
     ...events,
   };
-  // With a key of its own: the renderer must not reuse an element whose content isn't its own.
+  // The key keeps the renderer from reusing an element whose content isn't its own.
   if (html === undefined) {
     return (
       <div key="source" {...shared}>
@@ -86,7 +86,7 @@ function PieceView({
   return <div key="html" ref={place} {...shared} />;
 }
 
-/** Only the first piece has a head. */
+/** Gives all pieces of a table the same columns, and removes the empty heads: only the first piece has a real one. */
 function withColumns(html: string, count: number): string {
   const columns = Array.from({ length: count }, (_, index) => `<col style="width: var(--column-${index})">`);
   const begin = `<table><colgroup>${columns.join("")}</colgroup>`;

@@ -37,7 +37,7 @@ export interface AppProps {
   workbench: Workbench;
   memory: Memory;
   links: ConnectLinks | undefined;
-  /** These only in the desktop app. */
+  /** The next three exist only in the desktop app. */
   terminals: Terminals | undefined;
   files: FileActions | undefined;
   browser: Browser | undefined;
@@ -63,7 +63,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
   const view = browser && state.browser?.isOpen ? state.browser : undefined;
   const { isSidebarToggled, isNarrow, classNames, toggleSidebar, hideNarrowSidebar } = useLayout(!!view);
   const [isTerminalOpen, toggleTerminal] = useTerminalPanel(terminals);
-  /** Empty until the person has moved the border. */
+  /** Width of the browser. Empty until the person has moved the border. */
   const [browserWidth, setBrowserWidth] = useState(() => memory.recall(BROWSER_WIDTH));
   const moveBorder = (width: number) => {
     setBrowserWidth(String(Math.round(width)));
@@ -74,7 +74,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
   const openConversation = (id: string) => {
     hideNarrowSidebar();
     void workbench.conversations.open(id);
-    // It may be open already.
+    // Set the focus here, as the conversation may be open already.
     returnToComposer();
   };
 
@@ -176,7 +176,7 @@ const LACKS = {
   scripted: "Until you set up a language model, a short script answers and only repeats what you write.",
 };
 
-/** Above the greeting, so that the message field doesn't move when it is known. */
+/** Stands above the greeting, so that the message field doesn't move when it appears. */
 function MissingModel({
   lack,
   openModels,
@@ -195,7 +195,10 @@ function MissingModel({
   );
 }
 
-/** In a narrow window the sidebar lies over the conversation; beside it a click or Escape takes it away. */
+/**
+ * Covers the conversation while the sidebar lies over it in a narrow window. A click beside the sidebar, or Escape,
+ * closes it.
+ */
 function SidebarShade({ close }: { close: () => void }) {
   useLayoutEffect(() => {
     const onKey = (event: KeyboardEvent) => {
@@ -203,11 +206,12 @@ function SidebarShade({ close }: { close: () => void }) {
       event.stopPropagation();
       close();
     };
-    // Before the key stops the agent.
+    // Handle Escape before it stops the agent.
     window.addEventListener("keydown", onKey, true);
     return () => window.removeEventListener("keydown", onKey, true);
   }, []);
-  // Nor does the keyboard reach what lies under it. The bar above stays, with the button that closes it.
+  // Keep the keyboard out of what the sidebar covers. The bar above stays usable, as it has the button that closes the
+  // sidebar.
   useLayoutEffect(() => {
     const covered = document.querySelectorAll<HTMLElement>("main > :not(header)");
     for (const element of covered) element.inert = true;
@@ -215,7 +219,7 @@ function SidebarShade({ close }: { close: () => void }) {
       for (const element of covered) element.inert = false;
     };
   });
-  // The keys go along, and back when nothing else has taken them.
+  // Move the focus into the sidebar, and back when nothing else has taken it.
   useLayoutEffect(() => {
     const sidebar = document.querySelector("#sidebar");
     const open = sidebar?.querySelector<HTMLElement>(".conversations [aria-current]");

@@ -8,7 +8,10 @@ interface Add {
   add: (files: Iterable<File>) => void;
 }
 
-/** Anywhere on the page: one that misses the field would open the file in the page's place. */
+/**
+ * Takes files that are dropped anywhere on the page. Otherwise, one that misses the field would open in place of the
+ * page.
+ */
 export function useDrop(add: Add["add"]): void {
   const latest = useRef(add);
   latest.current = add;
@@ -21,7 +24,7 @@ export function useDrop(add: Add["add"]): void {
       event.preventDefault();
       if (event.dataTransfer) latest.current(event.dataTransfer.files);
     };
-    // A quick movement ends before there is any "dragover".
+    // Listen to "dragenter" as well: a quick movement ends before there is any "dragover".
     document.addEventListener("dragenter", onDrag, leaving);
     document.addEventListener("dragover", onDrag, leaving);
     document.addEventListener("drop", onDrop, leaving);
@@ -73,7 +76,7 @@ export function AttachButton({ add }: Add) {
         ref={picker}
         onChange={({ currentTarget }) => {
           add([...(currentTarget.files ?? [])]);
-          // The same file can be picked again.
+          // Reset the field, so that the same file can be picked again.
           currentTarget.value = "";
         }}
       />

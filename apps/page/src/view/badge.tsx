@@ -1,4 +1,4 @@
-// How it stands with something in which the agent works.
+// Shows whether the agent works in something, or waits for the person.
 
 export function Badge({ kind }: { kind: "waiting" | "working" | undefined }) {
   if (kind === "waiting") return <span class="waiting-badge">Needs you</span>;

@@ -1,9 +1,9 @@
-// What the browser has told the agent, in words for people: the answers are made for a model.
+// Turns the browser's answers to the agent into words for people. The answers themselves are made for a model.
 import type { ToolPart } from "../server/shapes.ts";
 import { isRecord, type JsonRecord, text } from "../server/values.ts";
 
 const TOOLS = "tidewell_browser_";
-/** What it was about. Tabs and elements have no more than numbers there. */
+/** Arguments that say what a step was about. Tabs and elements have only numbers there. */
 const ASKED = ["url", "to", "key", "text"];
 const REASONS = new Map([
   ["denied", "You didn't allow it, or didn't answer."],
@@ -13,14 +13,14 @@ const REASONS = new Map([
   ["needs_attention", "You are asked where you can see the page, and its tab was not on screen."],
 ]);
 
-/** Undefined for the steps of all other tools. */
+/** Returns the browser's answer, or undefined for a step of any other tool. */
 export function browserAnswer({ tool, output }: Pick<ToolPart, "tool" | "output">): JsonRecord | undefined {
   if (!tool.startsWith(TOOLS)) return undefined;
   try {
     const answer: unknown = JSON.parse(output);
     return isRecord(answer) ? answer : {};
   } catch {
-    // There is none yet, or the browser could not be asked.
+    // There is no answer yet, or the browser could not be asked.
     return {};
   }
 }
@@ -30,7 +30,7 @@ export function browserSubject(input: ToolPart["input"], answer: JsonRecord): st
   return asked ?? text(answer.clicked ?? answer.title);
 }
 
-/** Empty where there is nothing better than the answer itself. */
+/** Returns why a step has failed, or an empty text if nothing is better than the answer itself. */
 export function whyNotInBrowser(part: ToolPart): string {
   const { code, error, mayHaveChangedState } = browserAnswer(part) ?? {};
   const reason = REASONS.get(text(code)) ?? text(error);

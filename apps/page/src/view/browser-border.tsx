@@ -1,14 +1,14 @@
-// The border between conversation and browser, to be dragged or moved with the arrow keys.
+// The border between conversation and browser. It can be dragged, or moved with the arrow keys.
 import { useState } from "preact/hooks";
 
 const STEP = 32;
-/** Of its own width: the border lies in its middle. */
+/** Half of the element's width, as the border lies in its middle. */
 const HALF = 4;
 
 /** `setWidth` takes the width of the browser. */
 export function BrowserBorder({ setWidth }: { setWidth: (width: number) => void }) {
   const [isDragged, setDragged] = useState(false);
-  /** Of the window, in percent. */
+  /** Share of the browser in the window's width, in percent. */
   const [share, setShare] = useState(50);
   const move = (width: number) => {
     setShare(Math.round((100 * width) / innerWidth));

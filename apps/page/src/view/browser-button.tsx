@@ -1,4 +1,4 @@
-// Opens and closes the browser, and tells when something waits there unseen.
+// Opens and closes the browser, and shows when something waits there unseen.
 import { Icon } from "../cards/icons.tsx";
 import type { Browser } from "../model/browser.ts";
 import type { BrowserView } from "../model/state.ts";

@@ -1,11 +1,11 @@
-// A question of the tab, in the tab's place. A site can neither draw over it nor answer it.
+// A question about the tab, shown in the tab's place. A site can neither draw over it nor answer it.
 import type { BrowserApproval, BrowserTabState } from "@tidewell/types";
 import { useEffect, useRef, useState } from "preact/hooks";
 import { plainText } from "../cards/plain-text.ts";
 import type { Browser } from "../model/browser.ts";
 import { useFocusOfTab } from "./browser-focus.ts";
 
-/** A click that was meant for the site must not answer what appears under it. */
+/** Time in which clicks are ignored: one that was meant for the site must not answer a card that appears under it. */
 const READ_MS = 600;
 
 interface Props {

@@ -1,21 +1,24 @@
-// What of the window stands beside what, and what makes way when there is no room for all. Whoever is writing keeps the
-// message field, and the questions above it are seen, whatever the agent opens.
+// Decides which parts of the window stand side by side, and which one makes way without room for all. Whatever the
+// agent opens, a person who is writing keeps the message field, and sees the questions above it.
 import { useEffect, useState } from "preact/hooks";
 
-/** Where the sidebar has no room of its own and is opened over the rest. */
+/** Widths up to which the sidebar has no room of its own, and opens over the rest. */
 const NARROW = 720;
 const NARROW_WITH_BROWSER = 980;
-/** Where browser and conversation have no room side by side: the browser takes the place of the messages. */
+/**
+ * Width up to which browser and conversation can't stand side by side. The browser then takes the place of the
+ * messages.
+ */
 const STACKED = 680;
 
 export interface Layout {
   isSidebarToggled: boolean;
-  /** The sidebar is hidden, and covers the rest once it is toggled. */
+  /** True if the window is narrow. The sidebar is then hidden, and covers the rest once it is toggled. */
   isNarrow: boolean;
-  /** The style sheets go by these. */
+  /** Class names for the style sheets. */
   classNames: string;
   toggleSidebar(): void;
-  /** Where it covers the rest. */
+  /** Hides the sidebar if it covers the rest. */
   hideNarrowSidebar(): void;
 }
 
@@ -47,7 +50,7 @@ export function useLayout(hasBrowser: boolean): Layout {
     isNarrow,
     classNames: names.filter(Boolean).join(" "),
     toggleSidebar,
-    // Whoever holds on to it may do so from when the window was wider.
+    // Look at the present state: the caller may have got this function when the window was wider.
     hideNarrowSidebar: () => setToggledWhen((when) => (when === "narrow" ? undefined : when)),
   };
 }

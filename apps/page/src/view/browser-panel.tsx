@@ -1,4 +1,4 @@
-// The browser beside the conversation. The tab itself is drawn by the desktop into the place that is kept free here.
+// The browser beside the conversation. This panel keeps a place free, into which the desktop draws the tab.
 import type { BrowserTabState } from "@tidewell/types";
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
 import { plainText } from "../cards/plain-text.ts";
@@ -11,7 +11,7 @@ import { BrowserToolbar } from "./browser-toolbar.tsx";
 interface Props {
   view: BrowserView;
   browser: Browser;
-  /** Something of the page lies over the panel. */
+  /** Whether something of the page lies over the panel. */
   isCovered: boolean;
 }
 
@@ -31,7 +31,7 @@ export function BrowserPanel({ view, browser, isCovered }: Props) {
   );
 }
 
-/** What stands there while no picture of the tab does. */
+/** Fills the place while there is no picture of a tab. */
 function Content({ tab, browser }: { tab: BrowserTabState | undefined; browser: Browser }) {
   if (tab?.browserApproval) {
     return (
@@ -102,7 +102,10 @@ function DownloadLine({ download }: { download: NonNullable<BrowserTabState["dow
   );
 }
 
-/** The desktop refuses a place that was measured while the window's zoom was changing. */
+/**
+ * Pause before the place is measured again. The desktop refuses one that was measured while the window's zoom was
+ * changing.
+ */
 const RETRY_MS = 100;
 
 interface PlaceProps {
@@ -111,7 +114,7 @@ interface PlaceProps {
   children: preact.ComponentChildren;
 }
 
-/** Tells the desktop where the tab is to be seen, whenever that may have changed. */
+/** Tells the desktop where to draw the tab, whenever that may have changed. */
 function Place({ browser, isCovered, children }: PlaceProps) {
   const place = useRef<HTMLDivElement>(null);
   const [, measureAgain] = useState(0);

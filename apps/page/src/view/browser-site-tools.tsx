@@ -1,4 +1,4 @@
-// Beside the address: what the site in the tab offers the agent, and what the agent has made of such offers.
+// Shows beside the address which tools the site in the tab offers the agent, and how the agent has used such tools.
 import type { BrowserTabState, SiteToolActivity } from "@tidewell/types";
 import { Icon } from "../cards/icons.tsx";
 import { plainText } from "../cards/plain-text.ts";

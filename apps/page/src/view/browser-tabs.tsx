@@ -17,7 +17,7 @@ export function BrowserTabs({ tabs, front, browser }: Props) {
   useLayoutEffect(() => {
     strip.current?.querySelector("[data-front]")?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }, [front?.tabId, tabs.length]);
-  /** The dragged tab takes the place of the one that it is over. */
+  /** Moves the dragged tab to the place of the tab that it is over. */
   const moveTo = (tabId: string) => {
     if (!dragged || dragged === tabId) return;
     const ids = tabs.map((tab) => tab.tabId);

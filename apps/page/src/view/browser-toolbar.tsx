@@ -1,4 +1,5 @@
-// Back, forward, reload, the address, finding in the page, and who may use the browser. One for each tab.
+// The toolbar of a tab: back, forward, reload, the address, finding in the page, and who may use the browser. Each tab
+// needs a component of its own.
 import type { BrowserTabState } from "@tidewell/types";
 import { useEffect, useRef, useState } from "preact/hooks";
 import { shownTab } from "../cards/focus.ts";
@@ -70,7 +71,7 @@ interface AddressFieldProps {
 
 function AddressField({ url, hasBadCertificate, browser }: AddressFieldProps) {
   const field = useRef<HTMLInputElement>(null);
-  /** What the person is typing; the tab's own address shows through when there is nothing. */
+  /** The text that the person is typing. Undefined if the field shows the tab's own address. */
   const [typed, setTyped] = useState<string>();
   const [problem, setProblem] = useState<string>();
   const address = url === "about:blank" ? "" : url;
@@ -79,8 +80,8 @@ function AddressField({ url, hasBadCertificate, browser }: AddressFieldProps) {
   useEffect(() => {
     const enter = () => field.current?.select();
     window.addEventListener("tidewell:browser:address", enter);
-    // A tab that a site has opened is shown at once, also while it is empty. One that the agent opens comes while the
-    // person writes, who must not end up typing here.
+    // Focus the field in an empty tab, unless a site has opened the tab, which is shown at once. Also leave the focus
+    // if the person is writing: the agent may have opened this tab, and they must not end up typing here.
     if (!address && !shownTab() && !document.activeElement?.matches("input, textarea")) enter();
     return () => window.removeEventListener("tidewell:browser:address", enter);
   }, []);
@@ -112,7 +113,7 @@ function AddressField({ url, hasBadCertificate, browser }: AddressFieldProps) {
         onBlur={() => !problem && setTyped(undefined)}
         onKeyDown={(event) => {
           if (event.key !== "Escape") return;
-          // Elsewhere this key stops the agent.
+          // Anywhere else, Escape stops the agent.
           event.stopPropagation();
           setTyped(undefined);
           setProblem(undefined);

@@ -1,4 +1,4 @@
-// Where the person writes. What is written here outlives a reload.
+// The message field. What is written in it survives a reload.
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Icon } from "../cards/icons.tsx";
 import type { Memory } from "../model/memory.ts";
@@ -8,17 +8,23 @@ import type { Workbench } from "../model/workbench.ts";
 import { AttachButton, AttachmentList, useDrop } from "./attachments.tsx";
 import { ModelPicker } from "./model-picker.tsx";
 
-/** In characters. A large table would take minutes in the message field, and again at each start. */
+/**
+ * Number of characters from which pasted text becomes a file. A large table would take minutes in the message field,
+ * and again at each start.
+ */
 const LONGEST_PASTE = 200_000;
 
-/** Whoever writes reads the conversation meanwhile; a message seldom has pages. */
+/**
+ * Keys that scroll the conversation, and by how much of its height. People read there while they write, and a message
+ * is seldom longer than the field.
+ */
 const PAGE_KEYS = new Map([
   ["PageUp", -0.9],
   ["PageDown", 0.9],
 ]);
 
 interface Props {
-  /** Of the conversation; each has a draft of its own. */
+  /** Name of the conversation's draft. */
   draftName: string;
   state: State;
   memory: Memory;
@@ -32,16 +38,17 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   const [draft, setDraft] = useState(() => memory.recall(draftName));
   const field = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => {
-    // A conversation also comes by itself, once its first message has arrived; by then the person may be elsewhere.
+    // Take the focus only if nothing has it. A new conversation also appears by itself, once its first message has
+    // arrived, and by then the person may be elsewhere.
     if (document.activeElement === document.body) field.current?.focus();
     field.current?.setSelectionRange(draft.length, draft.length);
   }, []);
-  // Before the next key, which would write over it.
+  // Show a changed draft before the next key, which would write over it.
   useLayoutEffect(() => setDraft(memory.recall(draftName)), [changedDrafts]);
 
   const write = (text: string) => {
     setDraft(text);
-    // The message is being changed, so it no longer goes off by itself.
+    // A message that is being changed must no longer be sent by itself.
     setAwaited(undefined);
     memory.keep(draftName, text);
   };
@@ -50,14 +57,14 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   useDrop(add);
   const isEmpty = !draft.trim() && files.length === 0;
   const isArriving = files.some(({ file }) => !file);
-  // A connection that was lost or has failed is tried again by itself.
+  // Wait also while the connection is lost or has failed, as it is tried again by itself.
   const isHeldUp = isArriving || phase.name !== "ready" || signIn === "unchecked";
-  /** So many files are to go with the message, which waits for them or for the engine; undefined when it doesn't. */
+  /** Number of files that go with a message which waits for them, or for the engine. Undefined if no message waits. */
   const [awaited, setAwaited] = useState<number>();
   useEffect(() => {
     if (awaited === undefined || isHeldUp) return;
     setAwaited(undefined);
-    // Not sent by itself when a file is missing because its upload has failed.
+    // Don't send the message by itself if the upload of a file has failed.
     if (files.length === awaited) void submit();
   }, [awaited, isHeldUp]);
 
@@ -71,7 +78,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     const prompt = { text, files: files.flatMap(({ file }) => file ?? []) };
     const questions = requestsHere(state.questions, state);
     if (!(await workbench.prompts.send(prompt, takeBack))) return takeBack();
-    // Whoever writes a message has answered by that. The agent reads it once it waits no longer.
+    // A message also answers open questions. The agent reads it once it no longer waits for them.
     for (const question of questions) void workbench.answers.skipQuestion(question);
   };
   useEffect(() => takeLooseKeys(() => field.current), []);
@@ -84,7 +91,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     }
     if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
     event.preventDefault();
-    // Held since it has answered a question, it isn't meant for the message.
+    // Ignore an Enter that is still held down from answering a question.
     if (!event.repeat) void submit();
   };
   const onPaste = (event: ClipboardEvent) => {
@@ -92,7 +99,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     if (!clipboardData) return;
     const text = clipboardData.getData("text/plain");
     const isLong = text.length > LONGEST_PASTE;
-    // Copied from a document, text comes with a picture of itself.
+    // Text that was copied from a document comes with a picture of itself, so take the text.
     if (!isLong && clipboardData.types.includes("text/plain")) return;
     const pasted = isLong
       ? [new File([text], "Pasted text.txt", { type: "text/plain" })]
@@ -119,7 +126,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
       onSubmit={(event) => {
         event.preventDefault();
         void submit();
-        // The button may go, or become another one.
+        // Focus the field, as the pressed button may disappear or become another one.
         field.current?.focus();
       }}
     >
@@ -127,7 +134,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
       <textarea
         ref={field}
         rows={1}
-        // The browser would keep the text in files of its own, beyond the reach of this page.
+        // The browser would keep the text in files of its own, which this page can't delete.
         autocomplete="off"
         value={draft}
         dir="auto"
@@ -152,7 +159,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
             class="round"
             aria-label="Stop"
             title="Stop (Esc)"
-            // Not by the second half of a double click on "Send", which stood here.
+            // Ignore the second half of a double click on "Send", which stood in this place.
             onClick={(event) => event.detail > 1 || stop()}
           >
             <Icon name="stop" />
@@ -174,7 +181,9 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   );
 }
 
-/** Letters that go nowhere are meant for the message. Answers how to stop. */
+/**
+ * Moves the focus to the message when a letter is typed that would go nowhere. Returns the function that stops this.
+ */
 function takeLooseKeys(field: () => HTMLElement | null): () => void {
   const onKey = ({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent) => {
     const isLetter = [...key].length === 1 && key !== " " && !ctrlKey && !metaKey && !altKey;

@@ -1,4 +1,4 @@
-// What stands below the last message: that the agent works or tries again, or why nothing more comes.
+// Stands below the last message: says that the agent works or tries again, or why nothing more comes.
 import { failureText, helpFor, INTERRUPTED, LOST, retryText } from "../model/failure-words.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
@@ -18,15 +18,15 @@ interface Props {
   state: State;
   workbench: Workbench;
   openModels: () => void;
-  /** The last answer has no end, and nobody is at it any more. */
+  /** True if the last answer has no end, and nothing works on it any more. */
   isStandingStill: boolean;
 }
 
-/** For a conversation in which nobody works. */
+/** The ending of a conversation in which the agent doesn't work. */
 export function Ending({ state, workbench: { prompts }, openModels, isStandingStill }: Props) {
   const last = state.messages.at(-1);
   const { lastSent } = prompts;
-  // It is also stopped by the end of the app.
+  // The end of the app stops an answer as well.
   const hasStopped = last?.failure?.name === INTERRUPTED || last?.failure?.name === STOPPED;
   if (isStandingStill || hasStopped) return <TryAgain act={() => prompts.resume()} />;
   if (last?.failure?.name === LOST && lastSent) return <TryAgain act={() => prompts.sendAgain(lastSent)} />;
@@ -51,12 +51,12 @@ export function Ending({ state, workbench: { prompts }, openModels, isStandingSt
       </>
     );
   }
-  // The engine leaves unanswered what has waited behind a stopped turn.
+  // The engine doesn't answer prompts that have waited behind a stopped turn.
   if (!failure && last.id !== state.standstill) return null;
   return <p class="stopped">Not answered. The agent reads it together with your next message.</p>;
 }
 
-/** The question stays in the conversation and needn't be written again. */
+/** Offers what to do after a failure. The question stays in the conversation and needn't be written again. */
 function WaysOut(props: { failure: Failure; openModels: () => void; tryAgain: () => Promise<void> }) {
   const { failure, openModels, tryAgain } = props;
   const help = helpFor(failure);

@@ -1,4 +1,4 @@
-// Finds words in the open conversation, in its earlier messages as well.
+// Finds words in the open conversation, including its earlier messages.
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
@@ -8,7 +8,7 @@ import { withoutMarks } from "./without-marks.ts";
 
 interface Props {
   messages: readonly Message[];
-  /** Brings the message into the page. */
+  /** Draws the message, if it isn't in the page yet. */
   reveal: (messageId: string) => void;
   close: () => void;
 }
@@ -21,7 +21,7 @@ export function FindBar({ messages, reveal, close }: Props) {
     () => (wanted ? messages.filter((message) => textOf(message).includes(wanted)).map(({ id }) => id) : []),
     [wanted, messages],
   );
-  /** Counted from the newest: earlier messages may still be coming in. */
+  /** The present match, counted from the newest: earlier messages may still be coming in. */
   const [fromEnd, setFromEnd] = useState(0);
   const current = found.at(-1 - fromEnd);
   const step = (by: number) => {
@@ -31,7 +31,7 @@ export function FindBar({ messages, reveal, close }: Props) {
   useEffect(() => setFromEnd(0), [wanted]);
   useEffect(() => {
     if (current) reveal(current);
-    // What has just come in is drawn first.
+    // Wait until new messages are drawn.
     const drawing = requestAnimationFrame(() => markFound(wanted, current));
     return () => cancelAnimationFrame(drawing);
   }, [wanted, current]);
@@ -45,7 +45,7 @@ export function FindBar({ messages, reveal, close }: Props) {
     else if (event.key === "Escape") leave();
     else return;
     event.preventDefault();
-    // Escape would stop the agent.
+    // Escape would also stop the agent.
     event.stopPropagation();
   };
   const count = found.length === 0 ? "Not found" : `${found.length - fromEnd} of ${found.length}`;

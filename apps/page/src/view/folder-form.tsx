@@ -25,7 +25,7 @@ interface PathProps {
   isAsked: boolean;
 }
 
-/** The form goes away while a folder is opened; after a failure the path is there again. */
+/** The typed path. The form disappears while a folder is opened, and shows the path again after a failure. */
 let lastPath = "";
 
 function PathForm({ workbench, onDone, isAsked }: PathProps) {

@@ -1,8 +1,8 @@
-// Marks found words in the page without changing it: the text may be drawn anew at any moment.
+// Marks found words without changing the page, which may be drawn anew at any moment.
 
 const [ALL, HERE] = ["found", "found-here"];
 
-/** Everywhere in the conversation, and more strongly in the message that is meant, which comes into sight. */
+/** Marks the words everywhere in the conversation, more strongly in the given message, and scrolls to them there. */
 export function markFound(words: string, messageId: string | undefined): void {
   unmarkFound();
   if (!words) return;
@@ -24,7 +24,7 @@ export function unmarkFound(): void {
   for (const name of [ALL, HERE]) CSS.highlights.delete(name);
 }
 
-/** Words may go from one element to the next: a part of them may be bold. */
+/** Finds words across elements, as a part of them may be bold. */
 function rangesOf(element: HTMLElement, words: string): Range[] {
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
   const nodes: { node: Node; start: number }[] = [];
@@ -34,7 +34,7 @@ function rangesOf(element: HTMLElement, words: string): Range[] {
     whole += walker.currentNode.nodeValue ?? "";
   }
   const text = whole.toLowerCase();
-  // Some letters have another length in lower case, and all places behind them would be wrong.
+  // Give up if a letter has another length in lower case: all places behind it would be wrong.
   if (text.length !== whole.length) return [];
   const place = (at: number): [Node, number] | undefined => {
     const found = nodes.findLast(({ start }) => start <= at);

@@ -1,4 +1,4 @@
-// One message: what the person wrote, or the agent's text with the steps it took.
+// Shows one message: what the person wrote, or the agent's text with its steps.
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { useMemo } from "preact/hooks";
 import { AppOfTool } from "../apps/app-view.tsx";
@@ -17,9 +17,9 @@ const SUMMED_UP = "From here on the agent works with a summary of what stands ab
 
 interface Props {
   message: Message;
-  /** Nobody is at it any more, whether it has an end or not. */
+  /** Whether nothing works on the message any more, even if it has no end. */
   isOver: boolean;
-  /** Others stand below it. */
+  /** Whether other messages stand below. */
   isPast: boolean;
 }
 
@@ -55,14 +55,14 @@ export function MessageView({ message, isOver, isPast }: Props) {
 }
 
 interface UserMessageProps {
-  /** Nothing before the engine has it. */
+  /** Undefined until the engine has the message. */
   id?: string;
   text: string;
   files: readonly SentFile[];
 }
 
 export function UserMessage({ id, text, files }: UserMessageProps) {
-  // Written in the person's place, to have a task go on.
+  // The app has sent this prompt for the person, so that a task goes on.
   if (text === RECOVERY_PROMPT) return <p class="stopped">The task goes on</p>;
   return (
     <article class="prompt" dir="auto" aria-label="You" data-message={id}>
@@ -82,7 +82,7 @@ export function UserMessage({ id, text, files }: UserMessageProps) {
   );
 }
 
-/** Drawn again only when the part is another one: long answers have thousands of them. */
+/** Draws a part again only if it is another one: long answers have thousands of them. */
 function PartView({ part, isCut }: { part: Part; isCut: boolean }) {
   return useMemo(() => {
     if (part.kind === "text") return <AgentText text={part.text} isGrowing={part.isGrowing} />;
@@ -111,7 +111,7 @@ function isAtWork(part: Part): boolean {
   return part.kind === "tool" && (part.status === "running" || part.status === "pending");
 }
 
-/** What to do about it is said only as long as the conversation has not gone on. */
+/** Explains a failure. What to do about it is shown only until the conversation has gone on. */
 function FailureView({ failure, isPast }: { failure: Failure; isPast: boolean }) {
   const isQuiet = isPast || failure.name === STOPPED || failure.name === INTERRUPTED;
   const words = failureText(failure);

@@ -1,4 +1,4 @@
-// What an answer goes without, in words, and where that can be mended.
+// Names the tools that an answer goes without, and where that can be mended.
 import type { MissingTools } from "@tidewell/types/missing-servers.ts";
 import { isOrganisationEntry } from "../settings/tools/organisation-entries.ts";
 

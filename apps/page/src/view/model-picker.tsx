@@ -5,14 +5,14 @@ import { answeringModel, isSame, type Models } from "../model/models.ts";
 import { distinctNames } from "../model/provider-names.ts";
 import type { State } from "../model/state.ts";
 
-/** From here on a field helps to find one. */
+/** Number of models from which a search field is shown. */
 const MANY = 12;
 
 interface Props {
   models: Models;
   draftName: string;
   state: State;
-  /** A message has been begun. */
+  /** Whether the person has begun a message. */
   isWriting: boolean;
   openSettings: () => void;
 }
@@ -21,7 +21,7 @@ export function ModelPicker({ models, draftName, state, isWriting, openSettings 
   const menu = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState(false);
   const [search, setSearch] = useState("");
-  // Another program may have changed them: they are read whenever the person is about to rely on the name.
+  // Read the models when the person comes back, as another program may have changed them.
   useEffect(() => {
     const read = () => void models.read();
     window.addEventListener("focus", read);

@@ -1,20 +1,20 @@
-// How much of a long conversation is in the page. Thousands of parts at once would make every change slow.
+// Limits how much of a long conversation is in the page. Thousands of parts at once would make every change slow.
 import { useRef, useState } from "preact/hooks";
 import { withoutFirstParts } from "../model/transcript.ts";
 import type { Message } from "../server/shapes.ts";
 
-/** The page holds once to twice as many, so that the beginning moves seldom. */
+/** The page holds between one and two times this number of parts, so that the beginning seldom moves. */
 const STEP = 300;
 
 export interface PartWindow {
   shown: readonly Message[];
   isCut: boolean;
   grow: () => void;
-  /** Has the message among what is shown, with all that came after it. */
+  /** Draws the message and all that came after it. */
   include: (messageId: string) => void;
 }
 
-/** While the person reads (`isMovable` is false) nothing goes away at the beginning. */
+/** Chooses the parts to draw. While the person reads, `isMovable` is false and nothing disappears at the beginning. */
 export function usePartWindow(messages: readonly Message[], isMovable: boolean): PartWindow {
   const hidden = useRef(0);
   const [, redraw] = useState(0);

@@ -1,30 +1,30 @@
-// Where the person is in a conversation: at its end, which they then follow, or at a message that stays where it is while
-// others come in above. It is found again after a look at another conversation.
+// Keeps the person's place in a conversation. At the end, they follow what is new. Elsewhere, the message in sight
+// stays where it is while others come in above. The place is found again after a look at another conversation.
 import type { RefObject } from "preact";
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 
 const AT_END_PX = 60;
-/** So far from the beginning the earlier messages are read already. */
+/** Distance from the beginning at which earlier messages are read. */
 const NEAR_BEGINNING_PX = 800;
 
-/** As long as earlier messages may take to come. */
+/** Longest time for earlier messages to arrive. */
 const SEARCH_MS = 10_000;
 
 interface Place {
   messageId: string;
-  /** From the top of what is shown to the message's end: parts that come back to it stand above. */
+  /** Distance from the top of the view to the message's end, as further parts may come in above that. */
   below: number;
 }
 
-/** Of conversations that were left somewhere above their end. */
+/** Places in conversations that were left above their end. */
 const left = new Map<string, Place>();
 
-/** How much of the conversation is above what is shown, how much below it, and how much there is. */
+/** Pixels of the conversation above the view, below it, and in all. */
 interface Sight {
   above: number;
   below: number;
   all: number;
-  /** Of the place that shows it. */
+  /** Size of the view. */
   size: string;
 }
 
@@ -32,35 +32,35 @@ interface Options {
   conversationId: string;
   /** Changes when something comes in above. */
   beginning: string;
-  /** The person's last message that is on its way: they want to see its answer. */
+  /** The person's latest message on its way. They want to see its answer. */
   sent: string | undefined;
-  /** Whether the person sees what is new; kept up to date here. */
+  /** Whether the person follows what is new. Kept up to date here. */
   isFollowing: { current: boolean };
-  /** Nothing when the conversation stands there from its beginning. */
+  /** Reads earlier messages. Undefined if the conversation is there from its beginning. */
   showEarlier: (() => void) | undefined;
-  /** Earlier messages can be had. */
+  /** Whether earlier messages can be read now. */
   isConnected: boolean;
 }
 
 export interface ReadingPlace {
   scroller: RefObject<HTMLDivElement | null>;
   content: RefObject<HTMLElement | null>;
-  /** The end is out of sight. */
+  /** Whether the end is out of sight. */
   isAway: boolean;
   toEnd(): void;
-  /** From now on new words at the end don't take the person there. */
+  /** Keeps the view where it is when new text arrives at the end. */
   stay(): void;
   onScroll(): void;
 }
 
-/** For a component that is made anew for each conversation. */
+/** Finds and keeps the place. The component must be made anew for each conversation. */
 export function useReadingPlace(options: Options): ReadingPlace {
   const { conversationId, beginning, sent, isFollowing, showEarlier, isConnected } = options;
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLElement>(null);
   const seen = useRef<Sight>({ above: 0, below: 0, all: 0, size: "" });
   const place = useRef<Place | undefined>(left.get(conversationId));
-  /** Until then the place is being looked for, and what moves is not the person's doing. */
+  /** End of the search for the old place. Until then, movements are not the person's. */
   const seeksUntil = useRef(place.current ? performance.now() + SEARCH_MS : 0);
   const [isAway, setAway] = useState(() => {
     isFollowing.current = place.current === undefined;
@@ -86,7 +86,10 @@ export function useReadingPlace(options: Options): ReadingPlace {
     isNew.current = false;
   }, [sent]);
 
-  /** A part that doesn't fill the view can't be scrolled, which is how more of it comes. */
+  /**
+   * Reads earlier messages if the present ones don't fill the view: without a scroll bar, the person could not ask for
+   * more.
+   */
   const fill = useRef(() => {});
   const filledAt = useRef("");
   fill.current = () => {
@@ -109,7 +112,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
     watcher.observe(shown);
     return () => {
       watcher.disconnect();
-      // The event of the last movement may still be to come.
+      // Look once more, as the event of the last movement may still be to come.
       look(shown);
       if (place.current) left.set(conversationId, place.current);
       else left.delete(conversationId);
@@ -128,10 +131,11 @@ export function useReadingPlace(options: Options): ReadingPlace {
     seen.current = now;
     if (performance.now() < seeksUntil.current) return;
     const isAtEnd = now.below < AT_END_PX;
-    // New text moves the end away, too, and another size of the window everything.
+    // The end also moves away by new text, and everything moves with the window's size. Neither means that the person
+    // has scrolled up.
     const hasScrolledUp = now.above < before.above && now.all >= before.all && now.size === before.size;
     if (hasScrolledUp && !isAtEnd) isFollowing.current = false;
-    // It must have been out of sight: a search begins at the end, and is not to be led back there.
+    // Follow only if the end was out of sight before: a search begins at the end, and must not be led back there.
     if (isAtEnd && before.below >= AT_END_PX) isFollowing.current = true;
     place.current = isFollowing.current ? undefined : placeIn(shown);
     setAway(!isFollowing.current && !isAtEnd);
@@ -157,7 +161,7 @@ function sightOf({ scrollTop, scrollHeight, clientWidth, clientHeight }: HTMLEle
 
 function placeIn(scroller: HTMLElement): Place | undefined {
   const { top } = scroller.getBoundingClientRect();
-  // Halving the way finds the first message in sight without measuring all of them.
+  // Halve the range to find the first visible message without measuring all of them.
   const messages = scroller.querySelectorAll<HTMLElement>("[data-message]");
   let [from, to] = [0, messages.length - 1];
   while (from < to) {

@@ -1,13 +1,17 @@
-// Reads the agent's text as Markdown, block by block: a long one is never read at once, nor anew when it goes on.
+// Reads the agent's text as Markdown, block by block. A long text is never read all at once, nor from its beginning
+// when it goes on.
 import { Lexer, Marked, Parser, type Token } from "marked";
 
-/** Longer texts are shown as they are. */
+/** Longest text that is read as Markdown. */
 const MAX_LENGTH = 200_000;
 
-/** Tags that say something about a text. Without attributes they can do nothing else. */
+/** Tags that are useful in a text. Without attributes, they can do no harm. */
 const PLAIN_TAGS = /(<\/?(?:sub|sup|kbd|details|summary|br)\s*\/?>)/i;
 
-/** In TeX. Read as Markdown they would lose their backslashes and take their signs for marks. */
+/**
+ * Matches formulas in TeX. Read as Markdown, they would lose their backslashes, and some of their characters would
+ * become formatting.
+ */
 const FORMULA =
   /^(?:\\\([\s\S]+?\\\)|\\\[[\s\S]+?\\\]|\$\$[\s\S]+?\$\$|\$(?!\s)[^$\n]*[\\^_{=][^$\n]*(?<!\s)\$(?!\d))/;
 
@@ -15,12 +19,12 @@ const marked = new Marked({
   gfm: true,
   breaks: true,
   renderer: {
-    // All others are written out, as in an answer about HTML.
+    // Write out all other tags, as in an answer about HTML.
     html: ({ text }) => {
       const parts = text.split(PLAIN_TAGS);
       return parts.map((part, index) => (index % 2 === 1 ? part : escapeHtml(part))).join("");
     },
-    // An image would be fetched, and its address could carry away what the agent has read. So it is a link.
+    // Make a link of an image: loading its address could carry away what the agent has read.
     image: ({ href, text }) => `<a href="${escapeHtml(href)}">${escapeHtml(text || href)}</a>`,
     checkbox: ({ checked }) => (checked ? "☑ " : "☐ "),
   },
@@ -42,8 +46,8 @@ const marked = new Marked({
 });
 
 /**
- * Without the end of what isn't one yet while it is being written: a table shows from its first line on, and a link as
- * its name.
+ * Removes an unfinished table row or link from the end of a text that is being written. A table then appears with its
+ * first line, and a link with its name.
  */
 export function withoutLooseEnd(text: string): string {
   const isInCode = (text.match(/^ *(?:```|~~~)/gm)?.length ?? 0) % 2 === 1;
@@ -53,7 +57,7 @@ export function withoutLooseEnd(text: string): string {
     .replace(/!?\[([^\]\n]*)(?:\](?:\([^)\s]*)?)?$/, "$1");
 }
 
-/** Whether a table stands right above. */
+/** Tells whether a table stands right above. */
 function isTableRow(text: string, tail: string): boolean {
   const above =
     text
@@ -66,15 +70,15 @@ function isTableRow(text: string, tail: string): boolean {
 export interface Reading {
   /** The blocks from top to bottom, not yet read inside. */
   tokens: readonly Token[];
-  /** The addresses that links anywhere in the text refer to by name. */
+  /** Addresses that links anywhere in the text refer to by name. */
   links: string;
 }
 
 const NO_LINKS = "{}";
 
 /**
- * Returns undefined if the text can't be read as Markdown. `before` is how its beginning was read: a text that is being
- * written only changes at its end.
+ * Reads a text. Returns undefined if it can't be read as Markdown. `before` is the reading of its beginning: a text
+ * that is being written changes only at its end.
  */
 export function readMarkdown(text: string, before?: Reading): Reading | undefined {
   if (text.length > MAX_LENGTH) return undefined;
@@ -86,24 +90,26 @@ export function readMarkdown(text: string, before?: Reading): Reading | undefine
     const lexer = new Lexer(marked.defaults);
     lexer.blockTokens(isWrittenOn ? source.slice(beginning.length) : source, lexer.tokens);
     const links = JSON.stringify(lexer.tokens.links);
-    // They hold for what stands above them, too.
+    // Read all of it again, as new addresses also hold for links above them.
     if (links !== NO_LINKS && isWrittenOn && settled.length > 0) return readMarkdown(text);
     for (const { src, tokens } of lexer.inlineQueue)
       unread.set(tokens, () => lexer.inlineTokens(src, tokens));
     return { tokens: isWrittenOn ? [...settled, ...lexer.tokens] : [...lexer.tokens], links };
   } catch {
-    // Such as thousands of quotes within each other.
+    // Some texts can't be read, such as thousands of quotes within each other.
     return undefined;
   }
 }
 
-/** What is written next may change the last block, and make it one with the block above it. */
+/**
+ * Returns the blocks that stay as they are. The next words may change the last block, and join it with the one above.
+ */
 function settledTokens(tokens: readonly Token[]): readonly Token[] {
   const blocks = tokens.flatMap(({ type }, index) => (type === "space" ? [] : [index]));
   return tokens.slice(0, blocks.at(-2) ?? 0);
 }
 
-/** Words and links inside a block are read when it is rendered. */
+/** Reads the words and links inside a block, once it is rendered. */
 const unread = new WeakMap<Token[], () => void>();
 
 class LazyParser extends Parser {
@@ -114,7 +120,7 @@ class LazyParser extends Parser {
   }
 }
 
-/** What comes out isn't safe yet. */
+/** Returns HTML that isn't safe yet. */
 export function toHtml(tokens: readonly Token[]): string {
   return new LazyParser(marked.defaults).parse([...tokens]);
 }

@@ -1,4 +1,4 @@
-// How a workspace of another computer comes into the list: by the address of its server and an access token.
+// Adds a workspace of another computer, by the address of its server and an access token.
 import { useState } from "preact/hooks";
 import type { Workbench } from "../model/workbench.ts";
 
@@ -7,7 +7,7 @@ interface Props {
   onDone: () => void;
 }
 
-/** The form goes away while the other server is asked; after a failure all is there again. */
+/** The latest input. The form disappears while the other server is asked, and shows the input again after a failure. */
 let last = { address: "", token: "", folder: "" };
 
 export function RemoteForm({ workbench, onDone }: Props) {

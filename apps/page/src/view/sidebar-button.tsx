@@ -1,4 +1,4 @@
-// Shows and hides the sidebar. While that is hidden, it tells of conversations that wait for the person.
+// Shows and hides the sidebar. While the sidebar is hidden, the button tells of conversations that wait for the person.
 import { Icon } from "../cards/icons.tsx";
 import { requestsHere } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
@@ -15,16 +15,16 @@ export function SidebarButton({ state, isHidden, toggle }: Props) {
   const waitsElsewhere =
     requests.length > requestsHere(requests, state).length ||
     [...state.elsewhere.values()].includes("waiting");
-  const isCalled = isHidden && waitsElsewhere;
+  const isNeeded = isHidden && waitsElsewhere;
   return (
     <button
       type="button"
       class="plain"
-      aria-label={isCalled ? "Another conversation needs you. Show the sidebar" : "Show or hide the sidebar"}
+      aria-label={isNeeded ? "Another conversation needs you. Show the sidebar" : "Show or hide the sidebar"}
       onClick={toggle}
     >
       <Icon name="sidebar" />
-      <Badge kind={isCalled ? "waiting" : undefined} />
+      <Badge kind={isNeeded ? "waiting" : undefined} />
     </button>
   );
 }

@@ -1,10 +1,10 @@
-// Workspaces and conversations.
+// The sidebar with workspaces and conversations.
 import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { RunningAutomation } from "../cards/automations.tsx";
 import { ignoreRepeatedClick } from "../cards/card.tsx";
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
-import { withoutParts } from "../model/list-order.ts";
+import { withoutSubtasks } from "../model/list-order.ts";
 import { waitingFor } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
@@ -16,12 +16,12 @@ import { WorkspacePicker } from "./workspace-picker.tsx";
 interface Props {
   state: State;
   workbench: Workbench;
-  /** An empty id stands for a new one. */
+  /** Opens a conversation. An empty id begins a new one. */
   openConversation: (id: string) => void;
   openSettings: () => void;
 }
 
-/** Drawn again only for what it shows: each piece of an answer changes the page's state. */
+/** Draws the sidebar again only if something in it has changed, as each piece of an answer changes the page's state. */
 export function Sidebar(props: Props) {
   const { state } = props;
   const shown = [state.conversations, state.conversationId, state.hasOlderConversations, state.automations];
@@ -36,7 +36,7 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
   const waiting = new Set(
     [...permissions, ...questions].flatMap((request) => [...waitingFor(request, conversations)]),
   );
-  const listed = workbench.prompts.order.latestFirst(withoutParts(conversations, conversationId));
+  const listed = workbench.prompts.order.latestFirst(withoutSubtasks(conversations, conversationId));
   const ids = listed.map(({ id }) => id);
   const { places, events } = useStillPlaces({
     needing: ids.filter((id) => waiting.has(id)),
@@ -64,7 +64,8 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
   const list = useRef<HTMLUListElement>(null);
   const isListed = others.includes(conversationId);
   useLayoutEffect(() => {
-    // Nothing moves away from the pointer, from the keys or from its menu, which counts as outside for the pointer.
+    // Don't scroll while the pointer, the focus or an open menu is in the list. An open menu counts as outside for the
+    // pointer.
     if (list.current?.matches(":is(:hover, :focus-within, :has(:popover-open))")) return;
     list.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
   }, [conversationId, isListed]);
@@ -75,7 +76,7 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
         <Icon name="plus" /> New conversation
       </button>
       <RunningAutomation state={state} workbench={workbench} />
-      {/* In sight however far the others are scrolled. */}
+      {/* Keep these in sight, however far the others are scrolled. */}
       {needing.length > 0 && (
         <ul class="conversations needing" aria-label="They need you">
           {needing.map(row)}
@@ -102,9 +103,9 @@ interface RowProps {
   conversation: Conversation;
   isOpen: boolean;
   badge: "waiting" | "working" | undefined;
-  /** The person is giving it another title. */
+  /** Whether the person is changing the title. */
   isNamed: boolean;
-  /** Of the conversation that gets another title. */
+  /** Sets the conversation whose title is being changed. */
   setNamed: (id: string) => void;
   workbench: Workbench;
   open: (id: string) => void;
@@ -158,7 +159,7 @@ function ConversationMenu({ conversation: { id, title }, workbench, rename }: Me
     setSure(false);
     menu.current?.showPopover({ source: event.currentTarget });
   };
-  // What it holds comes after it has opened.
+  // Wait until the menu is open, as its buttons are drawn only then.
   useLayoutEffect(() => {
     if (isOpen) menu.current?.querySelector("button")?.focus();
   }, [isOpen]);
@@ -180,7 +181,7 @@ function ConversationMenu({ conversation: { id, title }, workbench, rename }: Me
         popover="auto"
         ref={menu}
         onToggle={(event) => setOpen(event.newState === "open")}
-        // A double click on "Delete …" is no yes.
+        // The second click of a double click on "Delete …" must not confirm it.
         onClickCapture={ignoreRepeatedClick}
       >
         {isOpen && (
@@ -227,7 +228,7 @@ function TitleField({ title, done }: { title: string; done: (title: string) => v
         if (event.isComposing) return;
         if (event.key !== "Enter" && event.key !== "Escape") return;
         event.stopPropagation();
-        // The message field, which has the focus next, would take the key as well.
+        // Otherwise the message field, which gets the focus next, would take the key as well.
         event.preventDefault();
         finish(event.key === "Enter" ? event.currentTarget.value : title);
         returnToComposer();

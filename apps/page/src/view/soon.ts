@@ -1,14 +1,14 @@
-// Work that must not hold up the page: what is needed for the next picture at once, the rest in slices between which
-// the person can type and scroll.
+// Runs work that must not hold up the page. What the next picture needs is done at once. The rest follows in slices,
+// between which the person can type and scroll.
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 
-/** Before the picture in which it is first to be seen. */
+/** Time for work before the picture in which its result first appears. */
 const FIRST_SLICE_MS = 24;
 const SLICE_MS = 8;
 
-/** The newest job comes first: it stands at the conversation's end, which is where the person looks. */
+/** Waiting jobs. The newest one runs first: it belongs to the conversation's end, where the person looks. */
 const jobs = new Set<() => void>();
-/** Until then the present task may work; 0 before it has begun. */
+/** Time at which the present slice ends, or 0 before it has begun. */
 let sliceEnd = 0;
 
 function begin(job: () => void): () => void {
@@ -38,13 +38,13 @@ function work(): void {
 }
 
 export interface Made<T> {
-  /** What was made last, perhaps of an older source; nothing before the first time. */
+  /** The latest result, perhaps of an older source. Undefined before the first one. */
   value: T | undefined;
-  /** Makes it next, when it comes into sight. */
+  /** Moves the job to the front when its place comes into sight. */
   onContentVisibilityAutoStateChange: (event: ContentVisibilityAutoStateChangeEvent) => void;
 }
 
-/** What `make` gives for this source, as soon as there is time for it. */
+/** Returns the result of `make` for this source, as soon as there is time for it. */
 export function useSoon<T>(source: string, make: (before: T | undefined) => T): Made<T> {
   const [value, setValue] = useState<T>();
   const last = useRef<T>(undefined);

@@ -1,30 +1,31 @@
-// What a screen reader says of the conversation: each new sentence of the agent, once. The conversation itself is no
-// live region, as that would read out all of it when it is opened, and a paragraph anew with each word.
+// Gives screen readers each new sentence of the agent, once. The conversation itself is no live region: all of it would
+// be read out when it is opened, and a paragraph again with each word.
 import { useRef } from "preact/hooks";
 import { failureText } from "../model/failure-words.ts";
 import type { Message } from "../server/shapes.ts";
 import { withoutMarks } from "./without-marks.ts";
 
 const SENTENCES = /[\s\S]*(?:[.!?:…][)"*_]*\s|\n)/;
-/** What was said long ago can go. */
+/** Number of spoken lines to keep. */
 const KEPT = 30;
 
 interface Props {
   messages: readonly Message[];
-  /** All of it has come while the person was here. */
+  /** Whether the whole conversation has come while the person was here. */
   isNew: boolean;
 }
 
-/** One for each conversation. */
+/** Speaks for one conversation. Each needs a component of its own. */
 export function Spoken({ messages, isNew }: Props) {
-  /** By message, how much of its text is said. Nothing before the conversation has been read. */
+  /** Length of the text already spoken, by message. Undefined until the conversation has been read. */
   const said = useRef<Map<string, number>>(undefined);
   const lines = useRef<{ key: string; text: string }[]>([]);
   if (!said.current && messages.length > 0) {
     said.current = new Map(isNew ? [] : messages.map((message) => [message.id, textOf(message).length]));
   }
   const known = said.current ?? new Map<string, number>();
-  // Those before the last known answer have come in above. It may go on itself, whatever was sent since.
+  // Skip messages before the last known answer, which have come in above. That answer itself may go on, whatever was
+  // sent since.
   const lastAnswer = messages.findLastIndex(({ id, role }) => role === "assistant" && known.has(id));
   const latest = messages.slice(Math.max(0, lastAnswer));
   for (const message of latest) {

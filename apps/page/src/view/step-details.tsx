@@ -1,5 +1,5 @@
-// What a step of the agent has worked on and what came out, as a person would look at it: the letter, the command with
-// its output, the lines that have changed.
+// Shows what a step of the agent has worked on and what came out, in the form in which a person would look at it: the
+// letter, the command with its output, the lines that have changed.
 import { Diff } from "../cards/diff.tsx";
 import type { ToolPart } from "../server/shapes.ts";
 import { isRecord, type JsonRecord, list, parseJsonOrNothing, record, text } from "../server/values.ts";
@@ -79,7 +79,7 @@ function Markdown({ text }: { text: string }) {
   );
 }
 
-/** As far as it is known before it is made, or when it could not be. */
+/** Returns the change that the agent wants, for an edit that isn't made yet, or could not be. */
 function wantedChange({ oldString, newString }: ToolPart["input"]): string {
   return `${text(oldString).replace(/^/gm, "-")}\n${text(newString).replace(/^/gm, "+")}`;
 }
@@ -100,7 +100,7 @@ function Plan({ items }: { items: JsonRecord[] }) {
   );
 }
 
-/** Many tools answer with JSON. */
+/** Shows an answer as a list of values if it is JSON, as many tools give it. */
 function Answer({ output }: { output: string }) {
   const value = output.startsWith("{") ? parseJsonOrNothing(output) : undefined;
   return isRecord(value) ? <Values of={value} /> : <Output text={output} />;

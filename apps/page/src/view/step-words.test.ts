@@ -4,7 +4,7 @@ import type { ToolPart } from "../server/shapes.ts";
 import { whyNotInBrowser } from "./browser-answers.ts";
 import { describeStep, whyFailed } from "./step-words.ts";
 
-/** As the engine tells of a step. */
+/** Makes a step as the engine tells of it. */
 function step(tool: string, state: object): ToolPart {
   const parts = [{ id: "p", type: "tool", tool, state: { status: "completed", ...state } }];
   const [message] = readMessage({ info: { id: "m", role: "assistant" }, parts });

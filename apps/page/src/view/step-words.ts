@@ -1,19 +1,19 @@
-// What the agent has done in a step, in words for people.
+// Describes a step of the agent in words for people.
 import type { ToolPart } from "../server/shapes.ts";
 import { list, text } from "../server/values.ts";
 import { browserAnswer, browserSubject } from "./browser-answers.ts";
 
 export interface StepWords {
   deed: string;
-  /** What it was about, in a few words. */
+  /** What the step was about, in a few words. */
   subject: string;
-  /** The subject is a command or a pattern. */
+  /** Set if the subject is a command or a pattern. */
   isCode?: true;
-  /** The file that it worked on, as the agent has named it. */
+  /** The file on which the step has worked, as the agent has named it. */
   file?: string;
 }
 
-/** While it is done, once it is done, and what could not be done. */
+/** Words for a step while it runs, once it is done, and for "Couldn't …". */
 type Deed = readonly [doing: string, done: string, deed: string];
 
 const WRITE: Deed = ["Writing", "Wrote", "write"];
@@ -50,7 +50,7 @@ const DEEDS = new Map<string, Deed>([
   ["tidewell_browser_site_tool", ["Using the page", "Used the page", "use the page"]],
 ]);
 
-/** The argument that says best what a step is about. */
+/** Arguments that say what a step is about, the best ones first. */
 const SUBJECTS = ["description", "command", "pattern", "query", "url", "name", "key", "text"];
 const CODE = new Set(["command", "pattern"]);
 
@@ -73,7 +73,7 @@ export function describeStep(part: ToolPart): StepWords {
   };
 }
 
-/** The engine names any call so that it could not make. */
+/** Describes a call that the engine could not make. The engine gives all of these the same name. */
 function describeInvalid({ tool, error }: ToolPart["input"]): StepWords {
   const wanted = text(tool);
   const isThere = !text(error).startsWith("Model tried to call unavailable tool");
@@ -82,7 +82,7 @@ function describeInvalid({ tool, error }: ToolPart["input"]): StepWords {
   return { deed: isThere ? "Couldn't use a tool" : "Wanted a tool that isn't there", subject: wanted };
 }
 
-/** What the engine tells the model, which is to try again. */
+/** Words for failures. The engine's own texts tell the model to try again. */
 const REASONS: readonly (readonly [signs: RegExp, words: string])[] = [
   [/^Could not find oldString/, "This place isn't in the file."],
   [/^Found multiple matches for oldString/, "This place is in the file more than once."],
@@ -106,11 +106,11 @@ export function whyFailed(output: string): string {
 
 function deedOf({ tool, output }: ToolPart, status: ToolPart["status"]): string {
   const known = DEEDS.get(tool);
-  // It has a name only among programs, but whoever has set it up knows it by that.
+  // An unknown tool has only its name for programs, but the person who has set it up knows it by that.
   if (!known) return tool;
   const [doing, done, deed] = known;
   if (status === "completed") return done;
-  // A command has run, and says by its end that something was wrong, unless the engine tells why it has not.
+  // A command that has run reports a fault by its exit code. Otherwise, the engine tells why it has not run.
   const hasRun = tool === "bash" && whyFailed(output) === output;
   if (status === "error") return hasRun ? "A command failed" : `Couldn't ${deed}`;
   return status === "refused" ? `Wasn't allowed to ${deed}` : doing;

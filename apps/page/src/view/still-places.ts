@@ -1,17 +1,20 @@
-// Nothing in the list of conversations changes its place under the hand or the keys: a click would open another one,
-// and a half-written title would be lost.
+// Keeps the rows of the conversation list in their places while the person uses it: a click would open another one, and
+// a half-written title would be lost.
 import { useRef, useState } from "preact/hooks";
 
-/** From the last movement of the hand. It may rest there for hours. */
+/** Time after the last movement of the pointer, which may rest on the list for hours. */
 const REST_MS = 1_000;
 
-/** Ids of conversations. */
+/** Ids of the conversations in each part of the list. */
 interface Places {
   needing: readonly string[];
   others: readonly string[];
 }
 
-/** The wanted places, as soon as nobody is at the list; and what the list has to tell for that. */
+/**
+ * Returns the places to show, which become the wanted ones as soon as nobody uses the list. The list must use the
+ * returned event handlers.
+ */
 export function useStillPlaces(wanted: Places) {
   const places = useRef(wanted);
   const isHeld = useRef(false);
@@ -30,7 +33,7 @@ export function useStillPlaces(wanted: Places) {
   return { places: places.current, events: { onMouseMove: hold, onFocusIn: hold, onFocusOut: hold } };
 }
 
-/** Those that have come meanwhile stand at the end. */
+/** Returns the present places, with new conversations at the end. */
 function keepPlaces({ needing, others }: Places, wanted: Places): Places {
   const all = new Set([...wanted.needing, ...wanted.others]);
   const isThere = (id: string) => all.has(id);

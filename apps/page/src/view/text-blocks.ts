@@ -3,17 +3,17 @@ import type { Token, Tokens } from "marked";
 import type { Reading } from "./reading.ts";
 
 const PIECE_LENGTH = 4_000;
-/** Longer tables have columns of a fixed width, as their pieces must agree on it. */
+/** Rows from which a table has columns of a fixed width, as its pieces must have the same ones. */
 const TABLE_ROWS = 60;
-/** In characters. */
+/** Width of the widest column, in characters. */
 const WIDEST_COLUMN = 40;
 
 export interface Piece {
   source: string;
-  /** Two pieces with the same source and the same of these look the same. */
+  /** Addresses for links by name. Two pieces with the same source and the same `links` look the same. */
   links: string;
   tokens: readonly Token[];
-  /** Belongs to the same list as the piece above. */
+  /** Set if the piece belongs to the same list as the one above. */
   goesOn?: boolean;
 }
 
@@ -50,7 +50,7 @@ function pieceOf(tokens: readonly Token[], links: string): Piece {
   return { source: tokens.map(({ raw }) => raw).join(""), links, tokens };
 }
 
-/** Nothing for a block that is short, or of a kind that stays whole. */
+/** Divides a long block. Returns undefined for one that is short, or of a kind that stays whole. */
 function divideLong(token: Token, links: string): Block[] | undefined {
   if (isTable(token) && token.rows.length > TABLE_ROWS) return [divideTable(token, links)];
   if (token.raw.length <= PIECE_LENGTH) return undefined;

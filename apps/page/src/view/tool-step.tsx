@@ -1,4 +1,4 @@
-// A step of the agent's work: one line that opens to what it has worked on.
+// Shows a step of the agent as one line, which opens to show what the step has worked on.
 import { useState } from "preact/hooks";
 import { Icon } from "../cards/icons.tsx";
 import { fileMark } from "../files/file-marks.ts";
@@ -14,7 +14,7 @@ const STATES: Record<ToolPart["status"], string> = {
   refused: "not allowed",
 };
 
-/** Several files that were read one after another. */
+/** Several files that were read one after another, as one line. */
 export function ReadSteps({ parts }: { parts: readonly ToolPart[] }) {
   const [isOpen, setOpen] = useState(false);
   return (
@@ -38,14 +38,14 @@ export function ReadSteps({ parts }: { parts: readonly ToolPart[] }) {
   );
 }
 
-/** `isCut`: it has no end, and nobody is at it any more. */
+/** One step. `isCut` means that it has no end, and nothing works on it any more. */
 export function ToolStep({ part, isCut }: { part: ToolPart; isCut: boolean }) {
   const [isOpen, setOpen] = useState(false);
   const status = isCut ? "error" : part.status;
   const { deed, subject, isCode, file } = describeStep({ ...part, status });
   return (
     <div class={`step step-${status}`}>
-      {/* The button fills the line; the name of a file lies above it and opens the file's own menu. */}
+      {/* The button fills the line. The name of a file lies above the button, and opens the file's own menu. */}
       <div class="step-line">
         <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
           <StepMark status={status} />

@@ -1,4 +1,5 @@
-// The open conversation from top to bottom. It follows what is new, unless the person has scrolled up to read.
+// Shows the open conversation from top to bottom. The view follows what is new, unless the person has scrolled up to
+// read.
 import type { ComponentProps } from "preact";
 import { useEffect, useMemo, useRef, useState } from "preact/hooks";
 import { AppsPlace } from "../apps/app-view.tsx";
@@ -20,7 +21,7 @@ interface Props {
   openModels: () => void;
 }
 
-/** One for each conversation. */
+/** Shows one conversation. Each needs a component of its own. */
 export function Transcript({ state, workbench, openModels }: Props) {
   const { phase, workspaceId, conversationId, hasEarlier, busy } = state;
   const messages = useMemo(() => forPeople(state.messages), [state.messages]);
@@ -39,7 +40,9 @@ export function Transcript({ state, workbench, openModels }: Props) {
     showEarlier: isCut || hasEarlier ? showEarlier : undefined,
     isConnected: phase.name === "ready",
   });
-  /** Whoever opens a step wants to read it, not to be taken to the end that it has moved away. */
+  /**
+   * Stays at a step that the person opens: they want to read it, and not to be taken to the end that it has moved away.
+   */
   const stayAtOpened = ({ target }: MouseEvent) => {
     if (target instanceof Element && target.closest("[aria-expanded]")) place.stay();
   };

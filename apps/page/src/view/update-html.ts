@@ -1,5 +1,5 @@
-// Brings an element to new HTML by changing only what is different. A text that is being written on stays marked where
-// the person has marked it.
+// Updates an element to new HTML by changing only what is different. The person's selection survives in a text that is
+// still being written.
 
 /** `html` must be safe already. */
 export function updateHtml(place: Element, html: string): void {
@@ -22,7 +22,7 @@ function updateChildren(place: ParentNode, next: ParentNode): void {
   for (const node of old.slice(now.length)) node.remove();
 }
 
-/** What stands before the first difference is left alone. */
+/** Changes a text from the first difference on, and leaves the beginning alone. */
 function updateText(text: Text, next: string): void {
   const { data } = text;
   let same = 0;

@@ -1,4 +1,4 @@
-// What stands in the page while there is no workspace to show: the way to get one, or why there is none.
+// Fills the page while there is no workspace to show: offers the way to get one, or tells why there is none.
 import type { ComponentChildren } from "preact";
 import { useState } from "preact/hooks";
 import { StartRemedies } from "../cards/start-remedies.tsx";
@@ -67,7 +67,7 @@ export function Welcome({ appName, state: { phase, isOwner }, store, workbench, 
   }
 }
 
-/** What the engine itself has written stands below the first line. */
+/** Shows why the start has failed. The engine's own output stands below the first line. */
 function StartFailure({ reason }: { reason: string }) {
   const [first = "", ...output] = reason.split("\n");
   return (

@@ -1,4 +1,7 @@
-/** Without the signs of Markdown, of which "price_list", "C#" and "5 > 3" hold none, and with the names of links alone. */
+/**
+ * Removes the formatting of Markdown, and leaves only the names of links. "price_list", "C#" and "5 > 3" stay as they
+ * are.
+ */
 export function withoutMarks(text: string): string {
   return text
     .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")

@@ -1,5 +1,5 @@
-// The dots beside what is at work grow faint and strong again. An animation would have the browser look at the whole
-// window 60 times a second, which costs a tenth of a core for as long as the agent works.
+// Makes the dots pulse beside whatever is at work. A CSS animation would make the browser look at the whole window 60
+// times a second. That costs a tenth of a core as long as the agent works.
 const BEAT_MS = 800;
 
 export function moveWorkingDots(): void {

@@ -1,4 +1,4 @@
-// The workspace that is shown, and the menu of all of them.
+// Shows the open workspace, and a menu of all of them.
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
@@ -17,13 +17,13 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
     menu.current?.hidePopover();
     returnToComposer();
   };
-  const isCalled = [...elsewhere.values()].includes("waiting");
+  const isNeeded = [...elsewhere.values()].includes("waiting");
   return (
     <>
       <button type="button" class="workspace" popovertarget="workspaces" title={current && placeOf(current)}>
         <Icon name="folder" />
         <span class="title">{current?.name}</span>
-        {isCalled && <span class="call" role="img" aria-label="The agent needs you in another workspace" />}
+        {isNeeded && <span class="call" role="img" aria-label="The agent needs you in another workspace" />}
         <Icon name="down" />
       </button>
       <div id="workspaces" class="menu" popover="auto" ref={menu}>
@@ -34,7 +34,7 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
               aria-current={workspace.id === workspaceId ? "true" : undefined}
               onClick={() => {
                 leave();
-                // A folder that stays closed asks again.
+                // Select the shown workspace again if it isn't open: a folder that was refused then asks again.
                 const isOpen = workspace.id === workspaceId && state.phase.name === "ready";
                 if (!isOpen) workbench.workspaces.select(workspace.id);
               }}
@@ -47,7 +47,7 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
           </div>
         ))}
         {isOwner && <RemoteForm workbench={workbench} onDone={leave} />}
-        {/* In the app also while no server runs: the only workspace may be gone. */}
+        {/* The app offers this even without a server, as the only workspace may be gone. */}
         {(workbench.workspaces.canPickFolder || isOwner) && (
           <FolderForm workbench={workbench} onDone={leave} />
         )}
@@ -56,12 +56,12 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
   );
 }
 
-/** Folders of the same path are on several computers. */
+/** Names the computer too, as folders on several computers may have the same path. */
 function placeOf({ computer, path }: Workspace): string {
   return [computer, path].filter(Boolean).join(" · ");
 }
 
-/** Asks once more in its own place; the folder itself is never touched. */
+/** Asks once more in its own place. The folder itself is never touched. */
 function RemoveButton({ workspace, workbench }: { workspace: Workspace; workbench: Workbench }) {
   const [isSure, setSure] = useState(false);
   const button = useRef<HTMLButtonElement>(null);

@@ -1,4 +1,4 @@
-// Sign-ins of the person's own browser, brought into the built-in one: for the sites that they choose, as long as
+// Copies sign-ins from the person's own browser into the built-in one, for the sites that they choose and as long as
 // they want it.
 import { useState } from "preact/hooks";
 import type { DesktopBridge } from "../../host/bridge.ts";
@@ -29,7 +29,7 @@ const ERRORS = new Map([
 ]);
 const UNKNOWN_ERROR = "The browser's sign-ins could not be read.";
 
-/** Firefox writes only lasting cookies into the file that is read. */
+/** Explains missing sign-ins of Firefox, which writes only lasting cookies into the file that is read. */
 function LeftBehind({ source }: { source: unknown }) {
   if (record(source).browser !== "firefox") return null;
   return (

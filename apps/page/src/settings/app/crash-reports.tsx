@@ -1,4 +1,4 @@
-// Reports of the app's own faults, which go to its makers while the person is signed in to an organisation.
+// Sends reports of the app's own faults to its makers, while the person is signed in to an organisation.
 import { recallJson } from "../../model/memory.ts";
 import { isRecord, record, text } from "../../server/values.ts";
 import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
@@ -13,7 +13,7 @@ interface Member {
   orgId: string;
 }
 
-/** Unless the person has said no. Without the feature nothing happens. */
+/** Starts the reports, unless the person has said no or this build has none. */
 export async function startCrashReports(needs: SettingsNeeds, member: Member): Promise<void> {
   needs.memory.keep(MEMBER, JSON.stringify(member));
   await apply(needs).catch(() => false);
@@ -24,7 +24,7 @@ export async function endCrashReports(needs: SettingsNeeds): Promise<void> {
   await apply(needs).catch(() => false);
 }
 
-/** Tells the app what holds now; answers whether it can report at all. */
+/** Applies the present choice. Returns whether the app can report at all. */
 async function apply({ desktop, memory }: SettingsNeeds): Promise<boolean> {
   if (!desktop) return false;
   const { userId, orgId } = record(recallJson(memory, MEMBER));

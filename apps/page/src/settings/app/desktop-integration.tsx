@@ -1,4 +1,4 @@
-// The app's launcher in a Linux desktop, for an app that is one file.
+// Adds a launcher to a Linux desktop, for an app that is a single file.
 import type { DesktopIntegrationResult, DesktopIntegrationStatus } from "@tidewell/types";
 import type { DesktopBridge } from "../../host/bridge.ts";
 import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
@@ -56,7 +56,7 @@ function Launcher({ needs: { server, appName }, desktop }: { needs: SettingsNeed
   );
 }
 
-/** How it stands, and what can be done about it. */
+/** Returns the state in words, and the name of what can be done about it. */
 function describe({ state, ownership }: DesktopIntegrationStatus): [state: string, action?: string] {
   if (state === "integrated") return ["There"];
   if (state === "managed_externally") return ["Made by another program"];

@@ -1,4 +1,4 @@
-// Begins anew, as if the app had just been installed. What goes is shown before, path by path.
+// Resets the app, as if it had just been installed. The paths that will be deleted are shown before.
 import { useState } from "preact/hooks";
 import { isRecord, list, record, text, texts } from "../../server/values.ts";
 import type { Entry, EntryProps } from "../entry.ts";
@@ -88,7 +88,7 @@ function FreshStart({ needs: { desktop, server, appName } }: EntryProps) {
   );
 }
 
-/** Before anything is done: keys and conversations may be among them. */
+/** Lists paths that can't be removed before anything is done: keys and conversations may be among them. */
 function LeftPaths({ paths }: { paths: Record<string, unknown>[] }) {
   if (paths.length === 0) return null;
   return (

@@ -1,4 +1,4 @@
-// Newer versions of the app, and the way back to an older one.
+// Shows newer versions of the app, and the way back to an older one.
 import { useEffect, useState } from "preact/hooks";
 import type { DesktopBridge } from "../../host/bridge.ts";
 import { list, record, text } from "../../server/values.ts";
@@ -6,7 +6,7 @@ import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
 import { Confirm, Group, Item, Items, Problem } from "../parts.tsx";
 import { useAnswer, useTask } from "../tasks.ts";
 
-/** What the updater says in a word of its own. */
+/** Words for the updater's codes. */
 const REASONS = new Map([
   ["unavailable", "This build of the app doesn't update itself."],
   ["offline", "The host of the releases can't be reached. Look whether this computer is online."],
@@ -17,7 +17,7 @@ type Step = "unknown" | "latest" | "available" | "downloaded";
 
 function Updates({ needs, state }: EntryProps) {
   const { desktop } = needs;
-  // The updater itself answers only after a download that is under way.
+  // Ask the app for its version: the updater answers only after a download that is under way.
   const build = useAnswer(async () => desktop?.invokeDesktop("appBuildInfo"));
   if (!desktop) return null;
   return (
@@ -25,7 +25,7 @@ function Updates({ needs, state }: EntryProps) {
       <Group hint={`You have version ${build.value?.version ?? "…"}.`}>
         <NextVersion needs={needs} desktop={desktop} isWanted={state.wantsUpdate === true} />
       </Group>
-      {/* Elsewhere there is only one. */}
+      {/* Only macOS has more than one channel. */}
       {desktop.meta.platform === "darwin" && <Channel desktop={desktop} needs={needs} />}
       <OlderVersions desktop={desktop} needs={needs} />
     </>
@@ -43,14 +43,14 @@ function NextVersion({ needs, desktop, isWanted }: Props & { isWanted: boolean }
   const [obstacle, setObstacle] = useState("");
   const [percent, setPercent] = useState<number>();
   const task = useTask();
-  // The line above the message field can begin a download, too: a check has its answer when that has ended.
+  // The line above the message field can begin a download, too. This check is answered when the download has ended.
   const follow = (progress: { percent: number }) => {
     setPercent(progress.percent);
     void check();
   };
   const check = () =>
     task.run(async () => {
-      // What is downloaded already stays as it is.
+      // Keep a version that is downloaded already.
       const answer = record(await desktop.updater.check(undefined, undefined, { preserveStaged: true }));
       setPercent(undefined);
       const { available, latestVersion, stagedVersion, reason } = answer;
@@ -145,7 +145,7 @@ function Channel({ needs, desktop }: Props) {
   );
 }
 
-/** Read on demand: each version is looked up and verified first. */
+/** Lists older versions on demand, as each is looked up and verified first. */
 function OlderVersions({ needs, desktop }: Props) {
   const [answer, setAnswer] = useState<Record<string, unknown>>();
   const [message, setMessage] = useState("");
@@ -157,7 +157,7 @@ function OlderVersions({ needs, desktop }: Props) {
     task.run(async () => setMessage(text(expectOk(await desktop.recovery.use(id)).message)));
   return (
     <Group title="Other versions" hint="If the app has got worse with an update, go back. Your work stays.">
-      {/* Above what it brings, so that it stays where it is. */}
+      {/* Keep the button above the list, so that it stays in its place. */}
       <div class="buttons">
         <button type="button" disabled={task.isBusy} onClick={() => void read()}>
           {task.isBusy && <span class="working-dot" aria-hidden="true" />}{" "}
@@ -197,7 +197,9 @@ function expectOk(answer: unknown): Record<string, unknown> {
   return record(answer);
 }
 
-/** A version in which the page has come up and reached the engine is one to go back to. */
+/**
+ * Tells the app that this version works, once the page has reached the engine. Only such versions can be returned to.
+ */
 export function rememberHealthyVersion({ store, desktop }: SettingsNeeds): void {
   if (!desktop) return;
   let isRecorded = false;

@@ -1,5 +1,5 @@
-// What is at the bottom of a report's findings. One fault shows in many checks: this list names them in the order in
-// which one causes the next, each with the one thing to do.
+// Finds the cause behind a report's findings. One fault shows in many checks. This list names the causes in the order
+// in which one leads to the next, each with the one thing to do.
 
 export interface Cause {
   title: string;
@@ -180,13 +180,13 @@ export interface SettingsFiles {
   global: string;
 }
 
-/** For an action that names one which is not known. */
+/** Named in an action if the real files aren't known. */
 const USUAL_FILES: SettingsFiles = {
   workspace: "opencode.json or opencode.jsonc in the workspace's folder",
   global: "opencode.json or opencode.jsonc in .config/opencode in your home",
 };
 
-/** Nothing where all is well. */
+/** Returns the cause, or undefined if all is well. */
 export function findCause(findings: readonly Finding[], files = USUAL_FILES): Cause | undefined {
   const codes = new Set(findings.map(({ code }) => code));
   const known = CAUSES.find(([signs]) => signs.some((sign) => codes.has(sign)));

@@ -7,7 +7,7 @@ import { Group, Problem } from "../parts.tsx";
 import { useTask } from "../tasks.ts";
 import { type Diagnosis, diagnose } from "./look.ts";
 
-/** What was found is looked at again: the person may be mending it. */
+/** Pause between looks after something was found: the person may be mending it. */
 const AGAIN_MS = 20_000;
 
 const RESULTS = new Map([

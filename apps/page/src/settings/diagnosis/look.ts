@@ -11,11 +11,11 @@ import { isOrganisationEntry } from "../tools/organisation-entries.ts";
 import { type Cause, CLOUD_AWAY, type Finding, findCause } from "./causes.ts";
 
 export interface Diagnosis {
-  /** Nothing where nothing is wrong. */
+  /** Undefined if nothing is wrong. */
   cause: Cause | undefined;
   hasOrganisation: boolean;
   checks: Finding[];
-  /** As the server gave it. */
+  /** The report as the server gave it. */
   report: unknown;
 }
 
@@ -27,7 +27,7 @@ const REQUEST = {
 
 const PAUSE_MS = 3_500;
 
-/** Warnings of what could not be looked at, or has passed: nothing that a person could mend. */
+/** Warnings about what could not be looked at, or has passed. No person could mend these. */
 const NO_FAULTS = new Set([
   "per_request_connect_context_not_observed",
   "untrusted_endpoint",
@@ -37,7 +37,10 @@ const NO_FAULTS = new Set([
   "engine_evidence_stale_or_unavailable",
 ]);
 
-/** What this server could not reach proves nothing against an engine that is connected, perhaps by a way of its own. */
+/**
+ * Code of a check that has not reached a server to which the engine is connected, perhaps by a way of its own. The
+ * failures below then prove nothing.
+ */
 const ENGINE_CONNECTED = "runtime_failed_engine_connected";
 const UNREACHED = new Set([
   ENGINE_CONNECTED,
@@ -45,10 +48,10 @@ const UNREACHED = new Set([
   "proxy_error",
 ]);
 
-/** The engine's own word on each server is newer, and names it. */
+/** Id of a check that is left out: the engine's own word on each server is newer, and names the server. */
 const REGISTRATIONS = "engine-mcp-sync";
 
-/** What the server misses of an organisation, as codes of its checks; without one there is nothing to miss. */
+/** Codes of checks that miss something of an organisation. Without an organisation there is nothing to miss. */
 const ORGANISATION_MISSING = new Set([
   "runtime_config_not_initialized",
   "runtime_config_unavailable",
@@ -57,10 +60,10 @@ const ORGANISATION_MISSING = new Set([
 
 export async function diagnose(server: SettingsClient, base: string): Promise<Diagnosis> {
   const listed = await server.read(`${base}/mcp`).catch((error) => {
-    // Without its folder all the rest would only be consequences.
+    // Without its folder, every other finding would only be a consequence.
     if (error instanceof Refusal && error.code.startsWith("workspace_")) throw error;
   });
-  // Before the report, which has little patience with an engine that is still getting ready for this folder.
+  // Ask the engine before the report, which has little patience with an engine that is still preparing this folder.
   const servers = await server.read(`${base}/opencode/mcp`).catch((error: unknown) => error);
   const [report, hasModels, permissions, runMode, organisation] = await Promise.all([
     readReport(server, base),
@@ -97,7 +100,7 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
   return { cause, hasOrganisation, checks: all, report };
 }
 
-/** The server wants a pause between two reports; whoever asks sooner waits for it. */
+/** Reads the report. The server wants a pause between two reports, so a request that comes too early is repeated. */
 async function readReport(server: SettingsClient, base: string): Promise<unknown> {
   const read = () => server.ask("POST", `${base}/diagnostics/agent-context`, REQUEST);
   return read().catch(async (error) => {
@@ -107,7 +110,7 @@ async function readReport(server: SettingsClient, base: string): Promise<unknown
   });
 }
 
-/** A failure that the server remembers may have passed. */
+/** Reads the organisation's models again if the server remembers a failure, which may have passed. */
 async function readOrganisation(server: SettingsClient): Promise<OrganisationModels> {
   const remembered = await readOrganisationModels(server);
   if (!remembered.problem) return remembered;
@@ -129,7 +132,10 @@ function hasUsableModel(answer: unknown): boolean {
   return readUsableProviders(answer).some(isReal);
 }
 
-/** Those that the engine refuses for this folder, or those on which no new one starts while the old one serves. */
+/**
+ * Finds settings that the engine refuses for this folder, or that keep a new engine from starting while the old one
+ * serves.
+ */
 function findRefusedSettings(answer: unknown, runMode: unknown): Cause | undefined {
   const isRefused = answer instanceof Refusal && answer.code === SETTINGS_REFUSED;
   const action = isRefused ? answer.message : text(record(runMode).refusedSettings);
@@ -175,7 +181,7 @@ function readCheck(check: Record<string, unknown>, hasOrganisation: boolean): Fi
   };
 }
 
-/** Some say in their details whose matter it is. */
+/** Returns the code of the cause, which some findings name only in their details. */
 function preciseCode(code: string, { projectLayerStatus, httpStatus }: Record<string, unknown>): string {
   if (code === "mcp_config_layer_unreadable") {
     return /invalid|unreadable/.test(text(projectLayerStatus))

@@ -1,4 +1,4 @@
-// Connections of the organisation that the agent should have and can't use now.
+// Lists connections of the organisation that the agent should have and can't use now.
 import type { SettingsNeeds } from "../entry.ts";
 import { Group, Item, Items, Problem } from "../parts.tsx";
 import { useTask } from "../tasks.ts";

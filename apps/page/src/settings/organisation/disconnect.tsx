@@ -1,4 +1,4 @@
-// The way out of an organisation whose link has set up this app.
+// Lets the person leave an organisation whose link has set up this app.
 import { showBrand } from "../../model/brand.ts";
 import type { SettingsNeeds } from "../entry.ts";
 import { Confirm, Group, Problem } from "../parts.tsx";
@@ -15,7 +15,7 @@ export function Disconnect({ needs, done }: { needs: SettingsNeeds; done?: () =>
       if (!desktop) return;
       await desktop.invokeDesktop("clearDesktopBootstrapConfig");
       await showBrand(desktop);
-      // Also when the sign-out fails: nobody has to sign in any more.
+      // Go on if the sign-out fails, as nobody has to sign in any more.
       await signOut(needs)
         .finally(() => requireSignIn(needs))
         .finally(done);

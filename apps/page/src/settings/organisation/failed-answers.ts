@@ -1,5 +1,5 @@
-// When the organisation replaces a key, the answers of its models fail until the new one is here. The server asks for it
-// every few minutes; whoever has just read such a failure tries again at once.
+// Asks for the organisation's models at once when an answer has failed. After a change of keys, answers fail until the
+// new one is here. The server asks only every few minutes, while a person who has read the failure tries again at once.
 import { isOfOrganisation } from "../../model/provider-names.ts";
 import type { SettingsNeeds } from "../entry.ts";
 

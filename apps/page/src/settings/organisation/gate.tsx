@@ -1,4 +1,4 @@
-// Stands in place of the page where the organisation wants a sign-in first.
+// Takes the place of the page while the organisation requires a sign-in.
 
 import { Notices } from "../../cards/notices.tsx";
 import type { State } from "../../model/state.ts";

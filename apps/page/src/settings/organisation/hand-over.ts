@@ -1,4 +1,4 @@
-// What an organisation hands out for a sign-in, as one document, and what of it the page remembers.
+// Reads the document that an organisation hands out for a sign-in, and remembers the parts that the page needs later.
 import { type Memory, recallJson } from "../../model/memory.ts";
 import { isRecord, list, record, text } from "../../server/values.ts";
 
@@ -6,23 +6,23 @@ export interface OfferedPlugin {
   id: string;
   name: string;
   brings: [kind: string, name: string][];
-  /** As the server wants it for the installation. */
+  /** The plugin in the form that the server needs to install it. */
   body: unknown;
 }
 
 export interface HandOver {
-  /** Address, token and organisation. */
+  /** Address, token and organisation of the sign-in. */
   session: { baseUrl: string; token: string; orgId: string };
-  /** For the agent's way to the organisation's tools. */
+  /** Gives the agent access to the organisation's tools. */
   cloud?: unknown;
-  /** For Automations on this computer. */
+  /** Lets Automations run on this computer. */
   runner?: unknown;
-  /** What the organisation offers, for telling later changes. */
+  /** What the organisation offers, to recognise later changes. */
   resources?: unknown;
   plugins: unknown[];
 }
 
-/** The whole document, or nothing but its session. */
+/** Reads the whole document, or one that holds nothing but its session. */
 export function readHandOver(document: string): HandOver {
   let value: unknown;
   try {
@@ -49,13 +49,13 @@ export function readHandOver(document: string): HandOver {
   };
 }
 
-/** Whose member the person is. */
+/** The organisation to which the person belongs. */
 export interface KnownOrganisation {
   id: string;
   name: string;
-  /** Its page for people, as far as that is known. */
+  /** Address of the organisation's page for people, or empty. */
   address: string;
-  /** How many sign-outs the server knew of before the sign-in. */
+  /** Number of sign-outs that the server knew before this sign-in. */
   signOuts: number;
 }
 
@@ -76,7 +76,7 @@ export function keepHandOver(
   memory.keep(OFFERS, current.length > 0 ? JSON.stringify(current) : "");
 }
 
-/** What the document calls the organisation, else where it is. */
+/** Returns the organisation's name in the document, or its host. */
 export function organisationIn({ session, cloud }: Pick<HandOver, "session" | "cloud">): string {
   return text(record(record(cloud).org).name) || new URL(session.baseUrl).host;
 }
@@ -88,11 +88,11 @@ export function forgetHandOver(memory: Memory): void {
 export function recallOrganisation(memory: Memory): KnownOrganisation | undefined {
   const { id, name, address, signOuts } = record(recallJson(memory, ORGANISATION));
   if (!text(id)) return undefined;
-  // Older versions counted none, so that no later one can be told from those before.
+  // Older versions did not count sign-outs. Without the number, no later one can be recognised.
   return { id: text(id), name: text(name), address: text(address), signOuts: Number(signOuts ?? Infinity) };
 }
 
-/** What has been withdrawn may still lie in the document. */
+/** Returns the ids of the plugins on offer. Withdrawn ones may still lie in the document. */
 function offeredIds(resources: unknown): Set<string> | undefined {
   if (!isRecord(resources)) return undefined;
   const marketplaces = Object.values(record(record(resources.resources).marketplaces)).map(record);

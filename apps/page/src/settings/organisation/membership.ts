@@ -1,5 +1,5 @@
-// Signs the person in to their organisation, and out again, everywhere at once: models and rules, the agent's tools,
-// Automations on this computer, crash reports.
+// Signs the person in to their organisation, and out again. Each changes everything at once: models and rules, the
+// agent's tools, Automations on this computer, crash reports.
 import { SIGN_IN_NEXT } from "../../model/connect-links.ts";
 import { reason, record, text, texts } from "../../server/values.ts";
 import { startCrashReports } from "../app/crash-reports.tsx";
@@ -9,10 +9,10 @@ import { type HandOver, type KnownOrganisation, keepHandOver, recallOrganisation
 import { checkNewSession, countSignOuts, requireSignIn, whileSigning } from "./required-sign-in.ts";
 import { explainToolFailure } from "./tool-failures.ts";
 
-/** A sign-in at the organisation's cloud waits for its answers. */
+/** Longest wait for the tools, as the server waits for answers of the organisation's cloud. */
 const DELIVERY_LIMIT_MS = 90_000;
 
-/** While a turn runs, the tools go on working by way of the sign-in before. */
+/** Code for tools that wait for the end of a turn. Until then, they go on working with the sign-in before. */
 const HELD_BACK = "cloud_registration_held_back";
 
 export const NOT_KEPT =
@@ -21,7 +21,7 @@ export const NOT_KEPT =
 const workspacePath = (id: string) => `/workspace/${encodeURIComponent(id)}`;
 const entryOf = (id: string) => `${workspacePath(id)}/mcp/tidewell-cloud`;
 
-/** Gives what did not come along, in words; fails when the sign-in itself does. */
+/** Signs in. Returns, in words, what could not be set up. Fails only if the sign-in itself does. */
 export function signIn(needs: SettingsNeeds, handOver: HandOver): Promise<string[]> {
   return whileSigning(needs.store, "in", () => enter(needs, handOver));
 }
@@ -39,9 +39,9 @@ async function enter(needs: SettingsNeeds, handOver: HandOver): Promise<string[]
   };
 
   const isConfirmed = await checkNewSession(needs, session);
-  // What had come from there may have no counterpart here, and would stay.
+  // Leave another organisation first: what came from there may have no counterpart here, and would stay.
   if (isOfAnother(session, recallOrganisation(memory))) await leave(needs);
-  // Before the sign-in, so that a sign-out elsewhere that comes in between ends it.
+  // Count before the sign-in, so that a sign-out elsewhere that comes in between ends it.
   const signOuts = await countSignOuts(server);
   await server.asHost("PUT", "/orvik-session", session);
   keepHandOver(memory, handOver, signOuts);
@@ -51,7 +51,8 @@ async function enter(needs: SettingsNeeds, handOver: HandOver): Promise<string[]
     if (!isKept) problems.push(NOT_KEPT);
   }
   await startCrashReports(needs, { userId: text(record(resources).orgMemberId), orgId: session.orgId });
-  // The rest may take a while, in which the person can work. All of it begins now: a sign-out may follow.
+  // Let the person work while the rest is set up, which may take a while. Begin all of it now, as a sign-out may
+  // follow.
   const { workspaces, notice } = store.get();
   store.set({ signIn: "fine", ...(notice?.text.endsWith(SIGN_IN_NEXT) && { notice: undefined }) });
   const coming = workspaces.flatMap(({ id, name }) => [

@@ -15,7 +15,7 @@ const problemAfter = async (message: string) => {
 it.each([
   ["orvik_request_failed_401", /^Your organisation doesn't accept this sign-in/],
   ["orvik_llm_provider_list_invalid_response", /Tell its administrator/],
-  // The cloud has no part in these.
+  // These failures come from this computer, not from the cloud.
   ["Environment variable store is invalid JSON", /env\.json/],
   ["Velmora server exited with code 1", /don't reach the agent on this computer/],
   ["Managed provider credential seed failed for lpr_1", /don't reach the agent on this computer/],

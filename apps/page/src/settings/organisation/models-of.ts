@@ -1,22 +1,22 @@
-// The organisation's models on this computer, those that still wait for something, and how its cloud stands to the
-// person's sign-in.
+// Reads the organisation's models on this computer, those that still wait for something, and whether its cloud accepts
+// the person's sign-in.
 import { distinctNames, isOfOrganisation } from "../../model/provider-names.ts";
 import type { SettingsClient } from "../../server/settings-client.ts";
 import { list, record, text } from "../../server/values.ts";
 
 export interface OrganisationModels {
   isSignedIn: boolean;
-  /** The cloud doesn't accept the sign-in any more; `problem` says so. */
+  /** True if the cloud no longer accepts the sign-in. `problem` then says so. */
   isRefused: boolean;
-  /** It can't be reached, or has a fault. */
+  /** True if the cloud can't be reached, or has a fault. */
   isAway: boolean;
-  /** The cloud has not been asked yet. */
+  /** True until the cloud has been asked. */
   isComing: boolean;
-  /** What keeps the models from following the organisation's changes; empty when nothing does. */
+  /** What keeps the models from following the organisation's changes, or empty. */
   problem: string;
   providers: { id: string; name: string }[];
   waiting: WaitingModels[];
-  /** What the engine doesn't take of them, a sentence each. */
+  /** Settings of these models that the engine doesn't accept, a sentence for each. */
   refused: string[];
 }
 
@@ -24,14 +24,14 @@ export interface WaitingModels {
   id: string;
   name: string;
   reason: string;
-  /** What the member has to allow, for some. */
+  /** Id of what the member has to allow, if that is what the models wait for. */
   credentialSetId: string;
 }
 
 export async function readOrganisationModels(server: SettingsClient): Promise<OrganisationModels> {
   const [sync, configured] = await Promise.all([
     server.read("/cloud-provider-sync/status"),
-    // Only the host may ask. What a run has found is known without it.
+    // Only the host may ask this. The results of the last run are known without it.
     server.asHost("GET", "/runtime-config/providers").catch(() => ({})),
   ]);
   const { hasSession, lastRun, skippedProviders, refusedSettings, ...found } = record(sync);
@@ -98,7 +98,7 @@ const RUN_PROBLEMS: readonly (readonly [signs: RegExp, words: string])[] = [
     "The file in which this computer keeps keys can't be read, so nothing new arrives. Mend or delete env.json in the folder .config/tidewell of your home.",
   ],
 ];
-/** All else goes wrong on this computer. */
+/** Shown for all other failures, which lie on this computer. */
 const NOT_BROUGHT = `The latest models don't reach the agent on this computer yet. What you have goes on working, and the app keeps trying. If that lasts, look under "Why can't the agent …?".`;
 
 function explainRun({ status, message }: Record<string, unknown>): string {

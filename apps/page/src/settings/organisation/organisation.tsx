@@ -1,4 +1,4 @@
-// The organisation: signing in, what came with it, signing out.
+// The page of the organisation: signing in, what came with it, signing out.
 import { useEffect, useRef, useState } from "preact/hooks";
 import type { State } from "../../model/state.ts";
 import { text } from "../../server/values.ts";
@@ -15,14 +15,14 @@ import { DocumentForm, SignInForms } from "./sign-in.tsx";
 import { SignOut } from "./sign-out.tsx";
 import { WaitingModelList } from "./waiting-models.tsx";
 
-/** So many looks at the server come to one at the cloud. */
+/** When all is well, the cloud is asked only at every third look at the server. */
 const SETTLED_LOOKS = 3;
 
 function Organisation({ needs, base }: EntryProps) {
   const { server, memory } = needs;
   /**
-   * What the server remembers may be old: the cloud is asked at first, for as long as something is wrong, and now and
-   * then, as the organisation may have changed something.
+   * Whether the next look asks the cloud, as the server's knowledge may be old. That happens at first, as long as
+   * something is wrong, and now and then, since the organisation may have changed something.
    */
   const asksCloud = useRef(true);
   const looks = useRef(0);
@@ -32,11 +32,11 @@ function Organisation({ needs, base }: EntryProps) {
     const during = needs.store.get().signing;
     return { ...(await readAgentSide(server, base, asksCloud.current)), during };
   }, change);
-  // What was read during a sign-in or a sign-out says nothing of what comes of it.
+  // Answers read during a sign-in or a sign-out say nothing about its outcome.
   const signing = change ?? agent.value?.during;
   const isLooking = useRef(false);
   const look = async () => {
-    // Each look would push the one before aside, however long the cloud takes.
+    // Don't begin a look while another one runs: it would replace the one before, however long the cloud takes.
     if (isLooking.current) return;
     isLooking.current = true;
     const { problem, waiting = [] } = models.value ?? {};
@@ -50,14 +50,14 @@ function Organisation({ needs, base }: EntryProps) {
     server.asHost("POST", "/cloud-provider-sync/run", { reason: "settings" }).then(models.reload, () => {});
   useEffect(() => {
     void askForModels();
-    // An administrator may have changed which connections the agent has.
+    // Ask for the connections anew, as an administrator may have changed them.
     const path = `${base}/mcp/tidewell-cloud/reconcile`;
     void server.change("POST", path, { mode: "refresh_catalog" }).then(agent.reload, () => {});
   }, []);
   useWatch(look, false);
 
   const [problems, setProblems] = useState<string[]>([]);
-  /** It may be another one than before. */
+  /** Name of the organisation to which the person is signing in. It may be another one than before. */
   const [joining, setJoining] = useState("");
   const enter = async (handOver: HandOver) => {
     setJoining(organisationIn(handOver));
@@ -73,7 +73,7 @@ function Organisation({ needs, base }: EntryProps) {
     await Promise.all([models.reload(), look()]);
   };
   const organisation = recallOrganisation(memory);
-  // What has not come along at first is there by now.
+  // Once the tools are there, drop the problems of the sign-in that have solved themselves.
   const lasting = agent.value?.hasTools ? problems.filter((one) => one === NOT_KEPT) : problems;
   return (
     <>
@@ -97,7 +97,7 @@ function Organisation({ needs, base }: EntryProps) {
                   signing={signing}
                 />
               )}
-              {/* With all tools away, each of them would only say so again. */}
+              {/* Without any tools, each broken connection would only repeat that. */}
               {agent.value?.hasTools && <BrokenConnections broken={agent.value.broken} needs={needs} />}
               <WaitingModelList waiting={found.isRefused ? [] : found.waiting} needs={needs} />
               {(found.isSignedIn || isStored) && <SignOut needs={needs} done={leave} />}
@@ -134,10 +134,10 @@ function explainStanding(
 
 interface BelongingsProps {
   models: OrganisationModels;
-  /** Nothing before its first answer. */
+  /** Undefined until the first answer. */
   agent: AgentSide | undefined;
   name: string;
-  /** To which somebody signs in here just now; empty when nobody does. */
+  /** Name of the organisation to which somebody is signing in now, or empty. */
   joining: string;
   signing: State["signing"];
 }
@@ -155,7 +155,7 @@ function Belongings({ models, agent, ...standing }: BelongingsProps) {
   const { signing } = standing;
   const { isSignedIn, isRefused, isAway, isComing, providers, problem, refused } = models;
   const names = providers.map((provider) => provider.name).join(", ");
-  // A line from the start, so that nothing below moves while somebody is about to click it.
+  // Show a line for this from the start, so that nothing below moves while somebody is about to click it.
   const toolProblem = agent?.problem || (isAway && agent?.isUnseen ? TOOLS_AWAY : "");
   const unknown = isAway ? "Not known while the cloud is away" : "Not known at the moment";
   const areComing = isComing || (signing === "in" && !isSignedIn);

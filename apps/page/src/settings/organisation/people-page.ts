@@ -1,9 +1,12 @@
-// The page at which a person talks to their organisation, and may enter secrets.
+// Opens the organisation's page for people, where they may also enter secrets.
 import type { SettingsNeeds } from "../entry.ts";
 import type { KnownOrganisation } from "./hand-over.ts";
 import { isOfLinkedCloud } from "./required-sign-in.ts";
 
-/** The link that has set up the app names that page, but may have come from another organisation than the sign-in. */
+/**
+ * Opens the page. The link that has set up the app names one, but may have come from another organisation than the
+ * sign-in.
+ */
 export async function openPeoplePage(
   { workbench, desktop }: Pick<SettingsNeeds, "workbench" | "desktop">,
   { address }: Pick<KnownOrganisation, "address">,

@@ -1,4 +1,4 @@
-// Plugins of this workspace that the organisation has changed or withdrawn since they were installed.
+// Lists plugins of this workspace that the organisation has changed or withdrawn since they were installed.
 import type { SettingsClient } from "../../server/settings-client.ts";
 import { list, record, text } from "../../server/values.ts";
 import type { EntryProps } from "../entry.ts";
@@ -14,8 +14,8 @@ interface PluginChange {
 }
 
 /**
- * The server keeps a change on its list when the workspace is in step again: news is only what still tells both sides
- * as they are.
+ * Reads the changes. The server also keeps old ones on its list when the workspace is up to date again. So only those
+ * count that still describe both sides as they are.
  */
 export async function readPluginChanges(
   server: SettingsClient,
@@ -36,7 +36,7 @@ export async function readPluginChanges(
   const pending = list(latest?.pendingChanges).map(record);
   const offered = offeredStamps(latest?.snapshot);
   return [...plugins].flatMap(([id, { name, marketplaceId, updatedAt, files }]) => {
-    // From a public repository: no organisation can withdraw it.
+    // A plugin without a marketplace came from a public repository, so no organisation can withdraw it.
     if (!text(marketplaceId)) return [];
     const stamps = new Map([
       [id, text(updatedAt)],

@@ -1,4 +1,4 @@
-// A plugin that the organisation offers. What starts or calls something is installed only once the person has seen what.
+// A plugin that the organisation offers. If it starts or calls something, the person sees what before it is installed.
 import { useState } from "preact/hooks";
 import type { SettingsClient } from "../../server/settings-client.ts";
 import { record, texts } from "../../server/values.ts";
@@ -10,7 +10,7 @@ export interface OfferWay {
   server: SettingsClient;
   base: string;
   task: Task;
-  /** It is installed. */
+  /** Called when the plugin is installed. */
   done: () => Promise<unknown>;
 }
 
@@ -23,7 +23,7 @@ interface Props extends OfferWay {
 export function PluginOffer({ offer, detail, action, server, base, task, done }: Props) {
   const plugin = JSON.stringify(offer.body);
   const [shown, setShown] = useState<{ plugin: string; reach: string[] }>();
-  // A newer document of the organisation may have changed what stands behind the same name.
+  // Show it again if the plugin has changed: a newer document may have put something else behind the same name.
   const reach = shown?.plugin === plugin ? shown.reach : [];
   const path = `${base}/cloud-plugins`;
   const press = () =>
@@ -46,7 +46,7 @@ export function PluginOffer({ offer, detail, action, server, base, task, done }:
   );
 }
 
-/** A line for each program, each address and each agent that may do something unasked. */
+/** Returns a line for each program, each address, and each agent that may do something without asking. */
 export function readReach(reach: unknown): string[] {
   const { programs, addresses, allowances } = record(reach);
   return [

@@ -1,5 +1,5 @@
-// Some organisations let nobody work with their app who has not signed in. Whether somebody has is for their control
-// plane to say; while it can't be asked, whom it has accepted before goes on working.
+// Requires a sign-in where an organisation lets nobody else work with its app. Its control plane decides who is signed
+// in. While that can't be asked, people whom it has accepted before can go on working.
 import type { ReadBootstrapConfig } from "@tidewell/types";
 import type { DesktopBridge } from "../../host/bridge.ts";
 import type { State, Store } from "../../model/state.ts";
@@ -14,9 +14,9 @@ type Session = HandOver["session"];
 interface KeptSession {
   session: Session;
   runner?: unknown;
-  /** The control plane's last word was that it accepts it. */
+  /** True if the control plane's latest answer was that it accepts the sign-in. */
   isConfirmed: boolean;
-  /** Its last word, where that was a refusal: nobody gets back in by keeping it from being asked. */
+  /** The control plane's latest answer, if that was a refusal. Cutting off the network then lets nobody back in. */
   refusal: string;
 }
 
@@ -31,7 +31,7 @@ const REFUSALS = new Map([
   ],
 ]);
 const UNANSWERED = "Your organisation's cloud can't be reached, so nobody can sign in now. Try again later.";
-/** It could not be asked, so whom it has accepted before goes on working. */
+/** Words for a control plane that could not be asked. People whom it has accepted before can go on working. */
 const AWAY = new Map([
   ["unanswered", UNANSWERED],
   [
@@ -42,12 +42,12 @@ const AWAY = new Map([
 const OTHER_ORGANISATION =
   "This is the sign-in to another organisation. The app belongs to the one whose link has set it up: use its document.";
 
-/** Who is let in, or kept out, may be another one by now. */
+/** Pause between two checks, as the control plane may have changed its mind. */
 const AGAIN_MS = 45_000;
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 15_000;
 
-/** Whether the control plane has accepted it. Fails with the reason when it may not be used. */
+/** Returns whether the control plane has accepted the session. Fails with the reason if it may not be used. */
 export async function checkNewSession(
   { server, desktop }: SettingsNeeds,
   session: Session,
@@ -63,7 +63,9 @@ export async function checkNewSession(
   return verdict === "accepted";
 }
 
-/** The server doesn't store the session, so the app's page hands it over again after each restart. */
+/**
+ * Keeps the person signed in. The server doesn't store the session, so the page hands it over again after each restart.
+ */
 export function keepSignedIn(needs: SettingsNeeds): void {
   const { store, desktop } = needs;
   if (desktop?.meta.desktopBootstrap?.requireSignin) store.set({ signIn: "unchecked" });
@@ -84,7 +86,7 @@ export function keepSignedIn(needs: SettingsNeeds): void {
   setInterval(() => void (isReady && check().catch(() => {})), AGAIN_MS);
 }
 
-/** One failed request must not shut anybody out until the next start. */
+/** Repeats `act` until it succeeds: one failed request must not shut anybody out until the next start. */
 async function untilDone(act: () => Promise<void>, isWanted: () => boolean): Promise<void> {
   for (let pauseMs = FIRST_PAUSE_MS; isWanted(); pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)) {
     const isDone = await act().then(
@@ -96,10 +98,12 @@ async function untilDone(act: () => Promise<void>, isWanted: () => boolean): Pro
   }
 }
 
-/** People sign out in other windows and at other servers of theirs as well, also while this one is closed. */
+/**
+ * Follows sign-outs in other windows and at the person's other servers, also those made while this window was closed.
+ */
 async function followSignOut(needs: SettingsNeeds): Promise<void> {
   const signOuts = await countSignOuts(needs.server);
-  // Read after that: whoever signs in meanwhile knows of all these.
+  // Read this after the count, since a sign-in that comes in between knows of all these sign-outs.
   const organisation = recallOrganisation(needs.memory);
   if (!organisation || signOuts <= organisation.signOuts) return;
   await whileSigning(needs.store, "out", () => forgetSignIn(needs));
@@ -107,23 +111,24 @@ async function followSignOut(needs: SettingsNeeds): Promise<void> {
 
 async function renewSession({ server, store }: SettingsNeeds, desktop: DesktopBridge): Promise<void> {
   if (await hasSession(server)) return;
-  // It may take a while: the password store asks for its password.
+  // Show that a sign-in is under way. It may take a while, as the password store asks for its password.
   await whileSigning(store, "in", () => handSessionOver(server, desktop));
 }
 
 async function handSessionOver(server: SettingsClient, desktop: DesktopBridge): Promise<void> {
-  // Read for each attempt: the person may have signed out since the last.
+  // Read the session for each attempt, as the person may have signed out since the last one.
   const kept = await readKept(desktop);
   if (!kept) return;
   await server.asHost("PUT", "/orvik-session", kept.session);
-  // After it: Automations wait for the models that come with a session. Somebody may have signed out meanwhile.
+  // Start the Automations afterwards: they wait for the models that come with a session. Read again, as somebody may
+  // have signed out meanwhile.
   const { runner, session } = (await readKept(desktop)) ?? {};
   if (runner && session?.token === kept.session.token) {
     await desktop.invokeDesktop("automationRunnerConfigure", record(runner));
   }
 }
 
-/** Lets the page say so for as long as it takes. */
+/** Lets the page show the sign-in or sign-out as long as it takes. */
 export async function whileSigning<T>(
   store: Store,
   signing: "in" | "out",
@@ -141,7 +146,7 @@ export async function countSignOuts(server: SettingsClient): Promise<number> {
   return Number(record(await server.read("/cloud-provider-sync/status")).signOuts ?? 0);
 }
 
-/** Looks whether the app may be used. Fails while that can't be found out. */
+/** Checks whether the app may be used. Fails while that can't be found out. */
 export async function requireSignIn(needs: SettingsNeeds): Promise<void> {
   const { server, store, desktop } = needs;
   const config = await desktop?.invokeDesktop("getDesktopBootstrapConfig");
@@ -151,9 +156,10 @@ export async function requireSignIn(needs: SettingsNeeds): Promise<void> {
   const kept = await readKept(desktop);
   if (!kept) return store.set({ signIn: "needed" });
   const verdict = isOfLinkedCloud(kept.session, config) ? await ask(server, kept.session) : undefined;
-  // Somebody has signed in or out meanwhile.
+  // Begin again if somebody has signed in or out meanwhile.
   if ((await readKept(desktop))?.session.token !== kept.session.token) return requireSignIn(needs);
-  // Where it can't be stored, it holds until the app ends. What somebody signs in with just now must not be replaced.
+  // If the answer can't be stored, it holds until the app ends. Don't store it during a sign-in, whose session must not
+  // be replaced.
   if (verdict !== undefined && !store.get().signing) {
     await keepVerdict(desktop, kept, verdict).catch(() => {});
   }
@@ -163,7 +169,7 @@ export async function requireSignIn(needs: SettingsNeeds): Promise<void> {
   store.set({ signIn: "needed", ...(isNews && { notice: { tone: "error", text: problem } }) });
 }
 
-/** What kept them out is no news any more. */
+/** Lets the person work, and removes the notice that had kept them out. */
 function letIn(store: Store): void {
   store.set({ ...(store.get().signIn === "needed" && { notice: undefined }), signIn: "fine" });
 }
@@ -173,7 +179,7 @@ function findProblem({ isConfirmed, refusal }: KeptSession, verdict: string): st
   return REFUSALS.get(verdict) ?? REFUSALS.get(refusal) ?? AWAY.get(verdict) ?? UNANSWERED;
 }
 
-/** A word of the control plane holds until its next one, also over a restart. */
+/** Stores an answer of the control plane. It holds until the next one, also over a restart. */
 async function keepVerdict(desktop: DesktopBridge, kept: KeptSession, verdict: string): Promise<void> {
   const isConfirmed = verdict === "accepted";
   const refusal = REFUSALS.has(verdict) ? verdict : "";
@@ -188,7 +194,10 @@ async function ask(server: SettingsClient, session: Session): Promise<string> {
   return text(record(await server.asHost("POST", "/orvik-session/check", session)).verdict);
 }
 
-/** Where no link has set up the app, it belongs to no organisation in particular. */
+/**
+ * Tells whether the session belongs to the organisation whose link has set up the app. Without a link, every
+ * organisation may be the right one.
+ */
 export function isOfLinkedCloud(
   { baseUrl }: Pick<Session, "baseUrl">,
   { fromFile, ...config }: ReadBootstrapConfig,
@@ -206,6 +215,6 @@ async function readKept(desktop: DesktopBridge): Promise<KeptSession | undefined
   if (!kept) return undefined;
   const { baseUrl, token, orgId, runner, isConfirmed, refusal } = record(JSON.parse(kept));
   const session = { baseUrl: text(baseUrl), token: text(token), orgId: text(orgId) };
-  // Older versions kept it without the last two.
+  // Older versions stored the session without these two.
   return { session, runner, isConfirmed: isConfirmed !== false, refusal: text(refusal) };
 }

@@ -25,7 +25,7 @@ export function SignInForms({ needs, enter }: Props) {
   );
 }
 
-/** Who the link is from is shown, and asked, like that of a link opened elsewhere. */
+/** Takes an organisation's link. The person then sees whom it is from and decides, as with a link opened elsewhere. */
 function LinkForm({ needs }: Pick<Props, "needs">) {
   const [link, setLink] = useState("");
   const task = useTask();

@@ -1,4 +1,4 @@
-// Why the agent can't use the organisation's tools, in words for people: the server's codes, and what to do.
+// Explains in words for people why the agent can't use the organisation's tools, and what to do, by the server's codes.
 
 const SIGN_IN_AGAIN = "Ask your organisation for a new document, and sign in with it.";
 const NOT_ACCEPTED = `Your organisation's cloud doesn't accept this sign-in any more. ${SIGN_IN_AGAIN}`;

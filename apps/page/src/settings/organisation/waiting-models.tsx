@@ -1,4 +1,4 @@
-// Models that the organisation offers and the person can't use yet, each with the one thing that helps.
+// Lists models that the organisation offers and the person can't use yet, each with the one thing that helps.
 
 import { record, text } from "../../server/values.ts";
 import type { SettingsNeeds } from "../entry.ts";

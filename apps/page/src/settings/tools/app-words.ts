@@ -1,4 +1,4 @@
-// Why a server shows no Apps, in words for people.
+// Explains in words for people why a server shows no Apps.
 
 const REASONS: readonly [signs: RegExp, words: string][] = [
   [

@@ -1,4 +1,4 @@
-// Apps of the workspace's servers, opened without the agent.
+// Opens Apps of the workspace's servers without the agent.
 import { useEffect, useRef, useState } from "preact/hooks";
 import { AppFrame, type ToolRun } from "../../apps/app-frame.tsx";
 import {
@@ -19,19 +19,19 @@ import { isOrganisationEntry } from "./organisation-entries.ts";
 
 interface AppServer {
   name: string;
-  /** Why it can't be asked for its Apps; the agent may still have its tools. */
+  /** Why the server can't be asked for its Apps, or empty. The agent may still have its tools. */
   error: string;
   apps: ListedApp[];
 }
 
 interface ListedApp {
   id: string;
-  /** The server's name as people know it. */
+  /** Name of the server for people. */
   owner: string;
   title: string;
   description: string;
   reference: AppReference;
-  /** Its tool wants details, which only the agent gives. */
+  /** Whether the App's tool needs details, which only the agent gives. */
   requiresInput: boolean;
   requiresApproval: boolean;
 }
@@ -47,7 +47,7 @@ async function readServers(server: SettingsClient, base: string): Promise<AppSer
   return (
     list(record(await server.read(`${base}/mcp-apps/list`)).servers)
       .map(record)
-      // The organisation's connections are listed under their own names as well.
+      // Leave out the organisation's entry, as its connections are listed under their own names.
       .filter(({ serverName }) => !isOrganisationEntry(text(serverName)))
       .map(({ serverName, displayName, error, apps }) => {
         const name = text(displayName) || text(serverName);
@@ -80,7 +80,7 @@ function readApp(app: Record<string, unknown>, owner: string): ListedApp {
 function Apps({ needs, base, workspace }: EntryProps) {
   const { server, workbench } = needs;
   const servers = useAnswer(() => readServers(server, base));
-  // Each look asks all MCP servers, so that one that went well is enough.
+  // Look again only after a failure, as each look asks all MCP servers.
   useWatch(async () => void (servers.failure && (await servers.reload())), false);
   const task = useTask();
   const [opened, setOpened] = useState<OpenedApp>();
@@ -89,7 +89,7 @@ function Apps({ needs, base, workspace }: EntryProps) {
     const { place, app } = opened;
     return () => void releaseApp(place, app).catch(() => {});
   }, [opened?.app]);
-  // What comes of "Open" stands above the list, which may be longer than the window.
+  // Scroll to the top, where the App or the failure appears: the list may be longer than the window.
   const top = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (opened || task.failure) top.current?.scrollIntoView();
@@ -101,7 +101,7 @@ function Apps({ needs, base, workspace }: EntryProps) {
       const place = { address, workspaceId: workspace.id, conversationId: null };
       const app = await openApp(place, listed.reference);
       if (!app) throw new Error("The server doesn't offer this App any more.");
-      // A person who opens an App whose tool may change something has agreed to it.
+      // If the tool may change something, the person has agreed to that by opening the App.
       const call = { name: app.toolName, approved: listed.requiresApproval };
       const result = await callTool(place, app, call).catch((error) => {
         void releaseApp(place, app).catch(() => {});
@@ -113,10 +113,10 @@ function Apps({ needs, base, workspace }: EntryProps) {
     task.run(async () => {
       const call = { name: app.toolName, expectedResourceDigest: app.resourceDigest };
       const result = await callTool(place, app, call);
-      // It may have been closed meanwhile.
+      // The App may have been closed meanwhile.
       setOpened((now) => now && (now.app === app ? { ...now, run: { input: {}, result } } : now));
     });
-  // What may change something is opened from the list alone, which asks first.
+  // Close an App whose tool may change something: it can be opened again only from the list, which asks first.
   const reopen = ({ listed }: OpenedApp) =>
     listed.requiresApproval ? setOpened(undefined) : void open(listed);
   return (

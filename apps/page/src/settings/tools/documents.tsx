@@ -1,4 +1,4 @@
-// Skills and commands: texts of the workspace that tell the agent how to do something. Both are written alike.
+// Skills and commands: texts of the workspace that tell the agent how to do something. Both are edited in the same way.
 import { useState } from "preact/hooks";
 import { recallJson } from "../../model/memory.ts";
 import type { SettingsClient } from "../../server/settings-client.ts";
@@ -11,17 +11,17 @@ interface Kind {
   id: "skills" | "commands";
   title: string;
   hint: string;
-  /** Under this name the server takes the text. */
+  /** Name of the field in which the server takes the text. */
   content: "content" | "template";
 }
 
 interface Document {
   name: string;
   description: string;
-  /** Why it can't be changed here. */
+  /** Why the document can't be changed here, if that is so. */
   fixed?: string | undefined;
   content: string;
-  /** What a command may hold besides; it is written back as it was. */
+  /** Further fields of a command, which are written back unchanged. */
   more: Record<string, unknown>;
 }
 
@@ -56,7 +56,7 @@ async function readDocuments(server: SettingsClient, base: string, { id }: Kind)
     }));
 }
 
-/** As it is now, with its whole text; nothing when the workspace has none of this name. */
+/** Reads the present document with its whole text. Returns undefined if the workspace has none of this name. */
 async function readDocument(
   server: SettingsClient,
   base: string,
@@ -65,7 +65,7 @@ async function readDocument(
 ): Promise<Document | undefined> {
   const all = await readDocuments(server, base, kind);
   const found = all.find((one) => one.name === name && one.fixed !== EVERYWHERE);
-  // The list of skills leaves their texts out.
+  // The list of skills comes without their texts.
   if (!found || kind.id === "commands") return found;
   const { content } = record(await server.read(`${base}/skills/${encodeURIComponent(name)}`));
   return { ...found, content: text(content) };
@@ -73,7 +73,7 @@ async function readDocument(
 
 interface Edited extends Document {
   isNew: boolean;
-  /** Its text when it was opened. */
+  /** Text of the document when it was opened. */
   before?: string;
 }
 
@@ -83,7 +83,7 @@ function documentsView(kind: Kind) {
   return function Documents({ needs: { server, memory }, base }: EntryProps) {
     const documents = useAnswer(() => readDocuments(server, base, kind));
     useWatch(documents.reload, false);
-    // What is half written is there again when the person comes back.
+    // Keep what is half written, so that it is there when the person comes back.
     const kept = `editor:${base}/${kind.id}`;
     const [open, setOpen] = useState(() => recallJson<Edited>(memory, kept));
     const write = (edited: Edited | undefined) => {
@@ -170,7 +170,7 @@ function Editor({ kind, document, write, server, base, close }: EditorProps) {
     const texts = { name: name.trim(), description: description.trim(), [kind.content]: content };
     const body = kind.id === "commands" ? { ...document.more, ...texts } : texts;
     return task.run(async () => {
-      // The agent writes them, too.
+      // Check for changes before writing, as the agent writes these documents, too.
       const found = await readDocument(server, base, kind, texts.name);
       if (found && found.content !== document.before) throw new Error(isNew ? TAKEN : CHANGED);
       await server.change("POST", `${base}/${kind.id}`, body);
@@ -193,7 +193,7 @@ function Editor({ kind, document, write, server, base, close }: EditorProps) {
             placeholder="weekly-report"
           />
         )}
-        {/* The text of a skill that is there begins with it. */}
+        {/* An existing skill has its description at the beginning of its text. */}
         {(isNew || kind.id === "commands") && (
           <Field
             label="What it is for"

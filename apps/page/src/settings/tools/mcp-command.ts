@@ -1,22 +1,22 @@
-// A command line as people copy it from a server's instructions. The engine starts the program without a shell, so what
-// only a shell could do is refused here, rather than handed to the program as it stands.
+// Reads a command line that people copy from a server's instructions. The engine starts the program without a shell. So
+// this refuses what only a shell could do, rather than pass it to the program as it stands.
 
 export interface LocalCommand {
   command: string[];
   environment?: Record<string, string>;
 }
 
-/** In single quotes, in double quotes, after a backslash, or plain. */
+/** Matches a piece in single quotes, in double quotes, after a backslash, or plain. */
 const PIECE = /'([^']*)'|"((?:[^"\\]|\\.)*)"|\\(.)|([^\s'"\\]+)/gs;
 const WORD = new RegExp(`(?:${PIECE.source})+`, "gs");
 const VARIABLE = /^([A-Za-z_]\w*)=/;
-/** Its backslashes part folders. */
+/** Matches the beginning of a path on Windows, whose backslashes separate folders. */
 const WINDOWS_PATH = /(?<=^|[\s"=])[A-Za-z]:\\/;
 
 export function readCommand(line: string): LocalCommand {
   const typed = WINDOWS_PATH.test(line) ? line.replaceAll("\\", "\\\\") : line;
   if (typed.replace(WORD, "").trim()) throw new Error("A quotation mark or a backslash lacks its end.");
-  // A line that went on in the next one is pasted with a blank in place of its end.
+  // A backslash before a blank was the end of a line that went on in the next one.
   const words = (typed.match(WORD) ?? []).map((word) => word.replace(/^\\\s/, "")).filter(Boolean);
   const first = words.findIndex((word) => !VARIABLE.test(word));
   if (first === -1) throw new Error("The command names no program.");

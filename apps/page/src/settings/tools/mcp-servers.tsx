@@ -11,7 +11,7 @@ import { type McpServer, readServers, STATES } from "./read-servers.ts";
 
 const SETTLED = new Set<McpServer["state"]>(["connected", "disabled", "denied"]);
 
-/** The organisation's connections stand on its own page. */
+/** Leaves out the organisation's connections, which have a page of their own. */
 async function readOwnServers(server: SettingsClient, base: string): Promise<McpServer[]> {
   return (await readServers(server, base)).filter(({ name }) => !isOrganisationEntry(name));
 }
@@ -22,7 +22,8 @@ function McpServers({ needs, base }: EntryProps) {
   const task = useTask();
   const adding = useTask();
   const signIn = useEngineSignIn(needs, base, servers.reload);
-  // A sign-in ends in another window, a connection on another computer.
+  // Look more often while something is under way: a sign-in ends in another window, and a connection on another
+  // computer.
   const isWaiting = servers.value?.some(({ state }) => !SETTLED.has(state)) ?? false;
   useWatch(servers.reload, isWaiting || adding.isBusy);
   const change = (act: () => Promise<unknown>) =>

@@ -1,10 +1,10 @@
-// The sign-in to an MCP server, which the person does in their own web browser.
+// Signs in to an MCP server. The person does that in their own web browser.
 import { useEffect, useRef, useState } from "preact/hooks";
 import { Refusal, send } from "../../server/request.ts";
 import { record, text } from "../../server/values.ts";
 import type { SettingsNeeds } from "../entry.ts";
 
-/** Of a managed server. The local server hears of its end by itself. */
+/** Opens the page to sign in to a managed server. The local server learns by itself when that is done. */
 export async function openSignIn({ workbench }: SettingsNeeds, start: unknown): Promise<void> {
   const url = text(record(start).authorizeUrl);
   if (!url) return;
@@ -13,15 +13,16 @@ export async function openSignIn({ workbench }: SettingsNeeds, start: unknown): 
 }
 
 export interface EngineSignIn {
-  /** The server whose sign-in is under way. */
+  /** Name of the server whose sign-in is under way. */
   name?: string;
   failure?: unknown;
   begin(name: string): void;
 }
 
 /**
- * Of any other server. The engine takes the browser's return only where it has opened the page itself, and answers
- * when all is over. It goes on waiting without us, so one request is enough: browsers have few connections.
+ * Signs in to any other server. The engine accepts the browser's return only if it has opened the page itself, and
+ * answers when all is over. It goes on waiting even without us, so the page makes only one request: browsers have few
+ * connections.
  */
 export function useEngineSignIn(
   { workbench }: SettingsNeeds,
@@ -52,7 +53,7 @@ export function useEngineSignIn(
   return { ...state, begin };
 }
 
-/** Whether it was refused, left or broken, the engine doesn't say. */
+/** Explains a failure. The engine doesn't say whether the sign-in was refused, abandoned or cut off. */
 function explain(name: string, error: unknown): unknown {
   if (!(error instanceof Refusal) || error.status < 500) return error;
   return new Error(`The sign-in to ${name} wasn't completed. Try again.`);

@@ -1,4 +1,4 @@
-// Why an MCP server doesn't work, in words. The engine tells nothing of what a server has said or printed.
+// Explains why an MCP server doesn't work. The engine's failures hold nothing of what the server has said or printed.
 
 const ENDED = "This program has ended at once. Try its command in a terminal.";
 const BROKEN_OFF = "This server breaks off the connection.";
@@ -6,9 +6,9 @@ const BROKEN_OFF = "This server breaks off the connection.";
 const REASONS: readonly [RegExp, string][] = [
   [/^Executable not found|^ENOENT/, "There is no such program on this computer."],
   [/^EACCES/, "This file can't be run as a program."],
-  // "200" is an ordinary web page.
+  // "200" means that an ordinary web page has answered.
   [/Invalid content type|\((?:200|404|405|501)\)/, "There is no MCP server at this address."],
-  // The second is a 401 after which the engine has found no sign-in.
+  // "Failed to parse JSON" comes from a 401 after which the engine has found no way to sign in.
   [/\(40[13]\)|^Failed to parse JSON/, "This server doesn't let you in. It may need a key or a sign-in."],
   [/\(50[0234]\)/, "This server has a fault of its own. Try again later, or tell whoever runs it."],
   [/Unable to connect/, "Nothing answers at this address."],

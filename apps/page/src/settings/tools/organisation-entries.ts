@@ -1,4 +1,5 @@
-// The agent's ways to an organisation's connections stand among the MCP servers of a workspace, under names of ours.
+// Recognises the MCP servers of a workspace that lead to an organisation's connections. Their names are given by this
+// app.
 
 const CLOUD = "tidewell-cloud";
 const DIRECT = "tidewell-direct-";

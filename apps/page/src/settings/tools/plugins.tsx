@@ -1,5 +1,5 @@
-// Plugins: bundles of skills, commands and servers, from the organisation or from a public repository; and the
-// programs that run inside the engine.
+// Plugins of two kinds: bundles of skills, commands and servers, which come from the organisation or a public
+// repository, and programs that run inside the engine.
 import { useState } from "preact/hooks";
 import { Refusal } from "../../server/request.ts";
 import type { SettingsClient } from "../../server/settings-client.ts";
@@ -11,7 +11,7 @@ import { type OfferWay, PluginOffer, readReach } from "../organisation/plugin-of
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "../parts.tsx";
 import { useAnswer, useTask, useWatch } from "../tasks.ts";
 
-/** A repository is read from afar, file by file. */
+/** Longest time for an installation, which reads a remote repository file by file. */
 const INSTALL_LIMIT_MS = 180_000;
 
 interface Installed {
@@ -43,7 +43,9 @@ async function readPlugins(server: SettingsClient, base: string): Promise<Plugin
   };
 }
 
-/** A command is called as its file is, which is not its title where that name was taken. */
+/**
+ * Returns kind and name of a file. A command has the name of its file, which differs from its title if that was taken.
+ */
 function readFile(file: unknown): [kind: string, name: string] {
   const { objectType, title, path } = record(file);
   const [, command] = (objectType === "command" && /([^/]+)\.md$/.exec(text(path))) || [];
@@ -145,7 +147,7 @@ interface Preview {
   name: string;
   description: string;
   brings: string;
-  /** What it starts and calls, a line for each. */
+  /** What the plugin starts and calls, a line for each. */
   reach: string[];
   digest: string;
   warnings: string[];
@@ -157,11 +159,11 @@ interface RepositoryProps {
   done: () => Promise<void>;
 }
 
-/** What a plugin brings is shown before anything of it is written. */
+/** Installs a plugin from a repository. The person sees what it brings before anything is written. */
 function FromRepository({ server, base, done }: RepositoryProps) {
   const [url, setUrl] = useState("");
   const [preview, setPreview] = useState<Preview>();
-  /** What was left out of the latest installation. */
+  /** Warnings about what the latest installation has left out. */
   const [leftOut, setLeftOut] = useState<string[]>([]);
   const task = useTask();
   const path = `${base}/claude-plugins`;
@@ -175,7 +177,7 @@ function FromRepository({ server, base, done }: RepositoryProps) {
     const isInstalled = await task.run(async () => {
       const request = server.change("POST", path, { url: url.trim(), digest }, limit);
       const answer = await request.catch((error) => {
-        // What was shown is no longer there: the next press shows what is.
+        // The plugin has changed since it was shown, so the next press shows the new one.
         if (error instanceof Refusal && error.code === "plugin_changed") setPreview(undefined);
         throw error;
       });

@@ -1,20 +1,20 @@
-// The MCP servers of a workspace, each with the one word on how it is doing.
+// Reads the MCP servers of a workspace, each with one word for its state.
 import type { SettingsClient } from "../../server/settings-client.ts";
 import { isRecord, list, record, text, texts } from "../../server/values.ts";
 import { explainServerError } from "./mcp-words.ts";
 
 export interface McpServer {
   name: string;
-  /** What the organisation calls the connection that this is; empty for other servers. */
+  /** The organisation's name for this connection, or empty for other servers. */
   title: string;
-  /** Its address or its command line. */
+  /** Address or command line of the server. */
   place: string;
   isEnabled: boolean;
-  /** Written into a file by hand; it is changed there. */
+  /** Set if the entry was written into a file by hand. It can be changed only there. */
   isFromFile: boolean;
-  /** The sign-in is this server's, not the engine's. */
+  /** Whether this server keeps the sign-in, and not the engine. */
   isManaged: boolean;
-  /** There is a sign-in that can be ended. */
+  /** Whether there is a sign-in that can be ended. */
   isSignedIn: boolean;
   state: keyof typeof STATES;
   error: string;
@@ -36,19 +36,22 @@ export const STATES = {
 const CLOSED =
   "It lies in this computer's password store, which is closed or missing. Open it, and this server works again.";
 
-/** The engine tells nothing while a server of its own files is starting; what is known besides is shown then. */
+/**
+ * Longest wait for the engine. It says nothing while one of its own servers is starting, and the list is then shown
+ * without it.
+ */
 const STATUS_MS = 1500;
 
 export async function readServers(server: SettingsClient, base: string): Promise<McpServer[]> {
   const late = new Promise((done) => setTimeout(done, STATUS_MS, {}));
   const [listed, statuses] = await Promise.all([
     server.read(`${base}/mcp`),
-    // Without an engine the list is still worth reading.
+    // Show the list even if the engine can't be asked.
     Promise.race([server.read(`${base}/opencode/mcp`).catch(() => ({})), late]),
   ]);
   const { items, others, engineSync, managedOAuthState } = record(listed);
   const isClosed = record(managedOAuthState).available === false;
-  // Of an entry that it has refused the engine tells no status.
+  // The engine tells no status of entries that it has refused, so add them.
   const refused = list(record(engineSync).failures)
     .map(record)
     .filter(({ status }) => status === 400)
@@ -57,7 +60,7 @@ export async function readServers(server: SettingsClient, base: string): Promise
   return [...list(items), ...list(others)].map((item) => readServer(record(item), known, isClosed));
 }
 
-/** `isClosed` is the place in which managed sign-ins lie. */
+/** Reads one server. `isClosed` means that the store of managed sign-ins can't be opened. */
 function readServer(
   item: Record<string, unknown>,
   statuses: Record<string, unknown>,

@@ -1,4 +1,4 @@
-// What makes a workspace good at its work, as one file for another folder or computer.
+// Writes and reads a workspace's skills, agents and the like as one file, for another folder or computer.
 import { useState } from "preact/hooks";
 import type { DesktopBridge } from "../../host/bridge.ts";
 import { list, record, text } from "../../server/values.ts";
@@ -68,7 +68,7 @@ function Export({ needs: { server }, workspace, desktop }: DoorProps) {
       const path = await desktop.invokeDesktop("saveFile", options);
       if (path) await write(path);
     } catch {
-      // No dialog can be shown.
+      // Without a dialog, let the person type the path.
       setTyped(`${workspace.path}${ENDING}`);
     }
   };
