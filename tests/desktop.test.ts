@@ -56,7 +56,15 @@ test("while the agent works, closing the window needs a yes", async () => {
     (await desktop.shown()).some(({ message }) => message === "The agent is still working"),
   );
   expect(await page.evaluate(`document.querySelector("button[aria-label=Stop]") !== null`)).toBe(true);
-  desktop.command("Page.close").catch(() => {});
+  let hasEnded = false;
+  void desktop.exit.then(() => {
+    hasEnded = true;
+  });
+  // Whoever closes it again before the first answer is through gets that answer.
+  await until("the window is closed", () => {
+    if (!hasEnded) desktop.command("Page.close").catch(() => {});
+    return hasEnded;
+  });
   expect(await desktop.exit).toBe(0);
 });
 
