@@ -124,7 +124,7 @@ async function buildPlugins(bundle) {
     entryPoints: {
       "tidewell-capabilities-knowledge": join(plugins, "capabilities-knowledge/index.ts"),
       "tidewell-extensions-preview": join(plugins, "extensions-preview/index.ts"),
-      "tidewell-office-attachments": join(plugins, "office-attachments/index.ts"),
+      "tidewell-office-attachments": join(plugins, "refused-attachments/index.ts"),
       "tidewell-pdf-attachments": join(plugins, "pdf-attachments/index.ts"),
       "tidewell-gateway-quota": join(plugins, "gateway-quota/index.ts"),
       "tidewell-gateway-quota-v2": join(plugins, "gateway-quota/second-generation.ts"),

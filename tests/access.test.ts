@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { startProgram } from "./support/program.ts";
 import { startTestServer, temporaryFolder, until } from "./support/server.ts";
 
-test("tells what it is, to everybody its health and to clients the rest", async () => {
+test("everybody may read the server's health, and clients also its status", async () => {
   const { call, folder, id } = await startTestServer();
   const health = await call("GET", "/health", { as: "nobody" });
   expect(health.status).toBe(200);
@@ -87,7 +87,7 @@ test("a revoked token ends its streams at once, even when that cannot be stored 
     (await call("POST", "/tokens", { as: "host", body: { scope: "collaborator" } })).body;
   const openStream = (token: string) =>
     fetch(`${url}/workspace/${id}/opencode/event`, { headers: { Authorization: `Bearer ${token}` } });
-  // Another server may be the one to revoke it.
+  // The stream also ends when another server revokes the token.
   const shared = await issue();
   const watched = await openStream(shared.token);
   const other = await startTestServer({ configPath: join(home, "server.json") });
@@ -145,13 +145,13 @@ test("no engine sees a client's login, and no remote workspace that of the engin
   const login = Buffer.from(`${engine?.env.OPENCODE_SERVER_USERNAME}:${password}`).toString("base64");
   const calls = (await engineCalls()).map((request) => JSON.stringify(request));
   expect(calls.filter((text) => text.includes(login)).length).toBeGreaterThan(3);
-  // Besides, that server is asked whether it is there.
+  // Ignore the requests that only ask whether the other server is there.
   expect(seen.filter((text) => !text.includes("/health"))).toHaveLength(3);
   expect(seen.filter((text) => text.includes(login) || text.includes(password))).toEqual([]);
   expect([...seen, ...calls].filter((text) => /client-token|host-token/.test(text))).toEqual([]);
 });
 
-test("the host's routes take the host token or an owner, its own routes the host token alone", async () => {
+test("the host's routes accept the host token or an owner, and some of them the host token only", async () => {
   const { call } = await startTestServer();
   const owner = (await call("POST", "/tokens", { as: "host", body: { scope: "owner" } })).body.token;
   const statuses = async (path: string) =>

@@ -10,7 +10,7 @@ import { until } from "./support/until.ts";
 
 const WORK = "/v1/automation-runner/work";
 
-/** As a developer would: `npm run cloud -- …` */
+/** Runs `npm run cloud -- …`, as a developer would. */
 async function tell(cloud: DevCloud, desktop: Desktop, ...args: string[]): Promise<string> {
   const command = [resolve("tools/dev-cloud/main.mjs"), ...args, "--port", new URL(cloud.origin).port];
   const env = { TIDEWELL_DESKTOP_USERDATA: desktop.userData };

@@ -47,11 +47,11 @@ test("the person agrees to each step, and no value of a cookie reaches a file, t
     { title: "Read logins from this browser?", message: "Firefox · person" },
     { title: "Enable browser login sync?", detail: expect.stringContaining("disconnect: shop.example.") },
   ]);
-  // No more answers: without consent nobody is signed in.
+  // Give no more answers: without consent, no sign-in is imported.
   expect(await inPage(desktop, "({ pause, resume }) => pause().then(resume)")).toBe(
     "Resuming browser login sync was cancelled.",
   );
-  // Only an evaluation may make profiles.
+  // Only an evaluation may make browser profiles, so the page has no such function.
   expect(await inPage(desktop, "({ writeTestStore }) => typeof writeTestStore")).toBe("undefined");
 
   desktop.kill("SIGTERM");
@@ -64,7 +64,7 @@ test("the person agrees to each step, and no value of a cookie reaches a file, t
   expect(JSON.stringify(heard) + desktop.output.text).not.toContain(SECRET);
 });
 
-/** What a function of the page gets done with `browserLogins`, or the message that it fails with. */
+/** Runs a function in the page with `browserLogins`. Returns its result, or the message of its error. */
 async function inPage(desktop: Desktop, work: string): Promise<unknown> {
   const page = await desktop.page();
   await until(() => page.evaluate("typeof __TIDEWELL_DESKTOP__ === 'object'"));

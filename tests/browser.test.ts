@@ -25,7 +25,7 @@ async function openApp({ env, ...options }: DesktopOptions = {}) {
   return { site: sites.url, port, desktop, page };
 }
 
-/** What the browser says to tools, once it listens. */
+/** Returns the browser's answer to tools, once it listens. */
 const greeting = (port: number) =>
   until(() =>
     fetch(`http://127.0.0.1:${port}/json/version`).then(
@@ -34,7 +34,7 @@ const greeting = (port: number) =>
     ),
   );
 
-/** The page of the tab itself, as tools reach it. */
+/** Drives the page of the tab itself, through the endpoint for tools. */
 async function tabPage(port: number): Promise<BrowserPage> {
   const { webSocketDebuggerUrl } = Object(await greeting(port));
   const socket = new WebSocket(webSocketDebuggerUrl);
@@ -45,11 +45,11 @@ async function tabPage(port: number): Promise<BrowserPage> {
   const { send, receive } = createProtocol((message) => socket.send(message));
   socket.onmessage = ({ data }) => receive(String(data));
   const page = await drivePage(send);
-  // On its way to another document it has no answer.
+  // Ignore failures: a page that is loading another document can't answer.
   return { ...page, evaluate: (expression) => page.evaluate(expression).catch(() => undefined) };
 }
 
-/** The middle of what is called so, once it is there and can be pressed. */
+/** Returns the middle of the element with this name, once it is there and can be pressed. */
 async function middle(page: BrowserPage, selector: string, name: string): Promise<[number, number]> {
   const place = await until(() =>
     page.evaluate(`(() => {
@@ -67,14 +67,14 @@ async function click(page: BrowserPage, name: string): Promise<void> {
   await page.click(...(await middle(page, "button", name)));
 }
 
-/** Through the app's window, where the tab's picture is. */
+/** Clicks in a tab by way of the app's window, which shows the tab's picture. */
 async function clickInTab(
   page: BrowserPage,
   tab: BrowserPage,
   selector: string,
   name: string,
 ): Promise<void> {
-  // What has just gone from beside the tab makes it larger, and moves what is in it.
+  // Wait until the tab keeps its size. A panel that closes beside the tab makes it larger, and moves its content.
   await until(async () => {
     const place = await page.evaluate(`(() => {
       const box = document.querySelector("tidewell-tab")?.getBoundingClientRect();
@@ -82,7 +82,7 @@ async function clickInTab(
     })()`);
     return place && place === (await tab.evaluate("[innerWidth, innerHeight].join()"));
   });
-  // A click finds the page as it was last drawn.
+  // Wait until the page is drawn, as a click hits the page as it was last drawn.
   await tab.evaluate("delete globalThis.isDrawn");
   const draw = "requestAnimationFrame(() => setTimeout(() => { isDrawn = true; }))";
   await until(() => tab.evaluate(`globalThis.isDrawn ?? void ${draw}`));
@@ -102,7 +102,7 @@ const shows = (page: BrowserPage, text: string) =>
 
 test("a person opens a shop, fills in its form, gets a file and goes back", async () => {
   const { site, port, desktop, page } = await openApp();
-  // Tools may come before the first tab.
+  // Tools may connect before there is a tab.
   await greeting(port);
   await click(page, "Browser");
   await until(() => page.evaluate('document.activeElement?.ariaLabel === "Address"'));
@@ -126,7 +126,7 @@ test("a person opens a shop, fills in its form, gets a file and goes back", asyn
   await click(page, "Back");
   await shows(tab, "Send the order");
 
-  // The same keys close the tabs while one of them has the keyboard, and then the window.
+  // Ctrl+W closes a tab while one has the keyboard, and afterwards the window.
   const close = { key: "w", code: "KeyW", windowsVirtualKeyCode: 87, modifiers: 2 };
   const press = () => void desktop.command("Input.dispatchKeyEvent", { type: "rawKeyDown", ...close });
   const hasTabs = (count: number) =>
@@ -138,11 +138,11 @@ test("a person opens a shop, fills in its form, gets a file and goes back", asyn
   await hasTabs(3);
   await click(page, "Close Trouble");
   await hasTabs(2);
-  // The button that was pressed has gone with its tab.
+  // The keyboard must move on, as the pressed button has disappeared with its tab.
   await hasKeyboard();
   press();
   await hasTabs(1);
-  // "Back" is pressed until it has become grey.
+  // Press "Back" until it is disabled.
   await until(() =>
     page.evaluate(`(() => {
       const back = document.querySelector("[aria-label=Back]");
@@ -164,7 +164,7 @@ const UPLOAD = `<title>Upload</title><form method="post" enctype="multipart/form
 
 test("a person gives a site a file, finds a word, and goes on through a proxy with a login", async () => {
   const requests: string[] = [];
-  // The site, and the proxy to all others.
+  // One server is both the site and the proxy to all others.
   const server = createHttpServer(async (request, response) => {
     const { method, url, headers } = request;
     requests.push(`${method} ${url} ${headers["proxy-authorization"]}`);
@@ -190,7 +190,7 @@ test("a person gives a site a file, finds a word, and goes on through a proxy wi
   const isAt = (selector: string) =>
     until(() => page.evaluate(`document.activeElement?.matches("${selector}")`));
   for (const word of ["nowhere", "needle"]) {
-    // A key that comes before the app has heard of the focus is for the site.
+    // Repeat the key: until the app knows that it has the focus, the site gets it.
     let pressedAt = 0;
     await until(() => {
       if (performance.now() - pressedAt > 3000) {
@@ -210,7 +210,7 @@ test("a person gives a site a file, finds a word, and goes on through a proxy wi
   await tab.evaluate("scrollTo(0, 0)");
   await clickInTab(page, tab, "button", "Send");
   await shows(tab, '"name": "tidewell"');
-  // Whoever has asked for a site can scroll it by keys.
+  // After opening a site by its address, the person can scroll it by keys.
   await page.command("Input.dispatchKeyEvent", {
     ...find,
     key: "l",
@@ -240,7 +240,7 @@ test("the agent finds a price, and for every click and text it asks", async () =
   const shop = await ask("open", { url: site });
   expect(shop).toMatchObject({ ok: true, title: "Corner Shop", trust: "untrusted-site-content" });
   expect(shop.text).toContain("4.20 €");
-  // The panel has opened by itself, and the person goes on writing.
+  // The panel has opened by itself, but the keyboard stays in the message field.
   await middle(page, "button", "New tab");
   expect(await page.evaluate("document.activeElement.localName")).toBe("textarea");
 
@@ -261,7 +261,7 @@ test("the agent finds a price, and for every click and text it asks", async () =
   expect(await clicking).toMatchObject({ ok: false, code: "paused", dispatched: false });
   expect(await ask("observe")).toMatchObject({ code: "paused" });
   await click(page, "Let the agent go on");
-  // Asked before the app has heard of it, the agent would still be told to wait.
+  // Wait until the app has handled the click. Before that, the agent would still be told to wait.
   await until(() => page.evaluate('!document.body.innerText.includes("Let the agent go on")'));
   const again = ask("click", send);
   await click(page, "Allow once");
@@ -272,7 +272,7 @@ test("the agent finds a price, and for every click and text it asks", async () =
     code: "website_blocked",
   });
 
-  // Its button runs away while the person reads, and is the same one where it has gone.
+  // The button moves while the person reads the question. The agent must still click the same button.
   const trouble = await ask("navigate", { url: `${site}trouble` });
   const ref = /button "Runs away" \[(e\d+)\]/.exec(trouble.text)?.[1];
   const chasing = ask("click", { observation: trouble.observation, ref });
@@ -286,7 +286,7 @@ test("whatever opens, the person goes on writing, and the site covers nothing", 
   await page.press("Enter");
   const sessionId = await until(() => page.evaluate("__tidewellControl.snapshot().conversation?.id"));
   const ask = await agentOf(desktop, sessionId);
-  /** The tab fills its place, and the message field is all there. */
+  /** Waits until the tab fills its place, and the message field is completely visible. */
   const isInPlace = () =>
     until(() =>
       page.evaluate(`(() => {
@@ -371,7 +371,7 @@ test("what a person opens before a conversation has begun goes along with it", a
   await until(async () => (await tabsOf(last)) === 0);
 });
 
-/** As programs of this computer find it: by the discovery file. */
+/** Calls the browser's tools like other programs of this computer, which find the app by its discovery file. */
 async function agentOf(desktop: Desktop, sessionId: unknown) {
   const file = await readFile(join(desktop.userData, "tidewell-ui-control.json"), "utf8");
   const { baseUrl, token } = JSON.parse(file);

@@ -1,4 +1,4 @@
-// What docs/clients.md promises to whoever writes a client.
+// Tests the promises of docs/clients.md to people who write a client.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { readFile } from "node:fs/promises";

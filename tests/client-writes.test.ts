@@ -10,20 +10,23 @@ import { createServices } from "../apps/server/services.ts";
 import { narrowerRules } from "../apps/server/workspace/permissions/narrower-rules.ts";
 import { startTestServer, type TestServer, temporaryFolder } from "./support/server.ts";
 
-/** Reads in all but name, and what keeps nothing: they are open on a read-only server. */
+/** Routes that only read in spite of their method, or store nothing. They are open on a read-only server. */
 const NO_WRITES = [
   /^\/ui-control\//,
   /\/engine\/reload$/,
   /\/artifacts\/resolve$/,
   /\/diagnostics\//,
-  // Both may also write; their own tests say when they refuse to.
+  // Both routes may also write. Their own tests check when they refuse.
   /\/claude-plugins$/,
   /^\/experimental\/extensions\/call$/,
   /\/mcp-apps\//,
   /\/files\/sessions(\/\*)?$/,
 ];
 
-/** Writes that the host is not asked about; for the operations of a file session it is, once there is one. */
+/**
+ * Writes for which the host isn't asked. For the operations of a file session it is asked, but only once there is a
+ * session.
+ */
 const UNASKED = [
   /\/session-groups/,
   /\/disabled-providers$/,
@@ -86,7 +89,7 @@ function matches(patterns: RegExp[], path: string): boolean {
   return patterns.some((pattern) => pattern.test(path));
 }
 
-/** A server on a home where there is something to change. */
+/** Starts a server whose home already contains data that a write could change. */
 async function startFilledServer(options: Parameters<typeof startTestServer>[0]): Promise<TestServer> {
   const configPath = join(await temporaryFolder(), "server.json");
   const { call, folder, id, stop } = await startTestServer({ configPath });
@@ -108,7 +111,7 @@ async function startFilledServer(options: Parameters<typeof startTestServer>[0])
   return startTestServer({ configPath, ...options });
 }
 
-/** Every file below the home and every row of the database. */
+/** Reads every file below the home, and every row of the database. */
 async function stateOf({ home }: TestServer): Promise<Record<string, unknown>> {
   const state: Record<string, unknown> = {};
   for (const found of await readdir(home, { recursive: true, withFileTypes: true })) {

@@ -12,7 +12,7 @@ import { startProgram } from "./support/program.ts";
 import { startTestServer, until } from "./support/server.ts";
 
 it("the second-generation engine has the organisation's skills at the next prompt, and loses them with the account", async () => {
-  // The engine's start reads them in the background.
+  // The engine reads the skills in the background when it starts.
   onTestFinished(() => void vi.unstubAllEnvs());
   vi.stubEnv("TIDEWELL_ENGINE_V2_PREVIEW", "chat");
   vi.stubEnv("TIDEWELL_OPENCODE2_BIN", DEV_ENGINE_V2_BIN);
@@ -33,7 +33,7 @@ it("the second-generation engine has the organisation's skills at the next promp
 
   const entry = { type: "skill-md", description: "", capability: "skill:new" };
   const added = { ...entry, name: "added", text: "---\nname: added\n---\nNew." };
-  // The engine skips it, and no turn may wait for it.
+  // The engine skips the broken skill, so no turn may wait for it.
   const broken = { ...entry, name: "broken", text: "---\nname: [\n---\nNever shown." };
   cloud.control("set", { skills: { "skill://added": added, "skill://broken": broken } });
   await expect(skillsAfterPrompt()).resolves.toEqual(["added", "customer-briefing", "release-notes"]);

@@ -50,7 +50,7 @@ it("gives the agent the cloud's tools, says what is wrong with them, and repairs
   expect(reports.every(({ phase }) => phase === "ready")).toBe(true);
   const asked = cloud.calls.map(({ rpc }) => rpc);
   expect(asked.slice(0, 3)).toEqual(["initialize", "notifications/initialized", "tools/list"]);
-  // One that comes late on a busy computer asks anew.
+  // Reports share a probe. One that comes late on a busy computer makes a new one.
   expect(asked.length / 3).toBeLessThan(reports.length / 2);
 
   cloud.control("set", { tokens: { tw_mcp_at_member: "revoked" } });
@@ -187,7 +187,7 @@ it("asks the host before a client aims all workspaces at another program of this
   const allowed = reconcile(1);
   await decide("allow");
   expect((await allowed).body.desired.present).toBe(true);
-  // The address is known by now, and a new credential for it is nobody's decision.
+  // The address is known now, so a new credential for it needs no approval.
   expect((await reconcile(1)).status).toBe(200);
   const [entry, ...others] = (await call("GET", `/workspace/${id}/audit`)).body.items;
   expect([entry.action, others]).toEqual(["mcp.add", []]);

@@ -1,4 +1,4 @@
-// Where a proxy is the only way out, and services bear certificates of the company's own authority.
+// Tests a network in which a proxy is the only way out, and services have certificates of the company's own authority.
 import { promises as dns } from "node:dns";
 import { externalFetch } from "@tidewell/base/transports.ts";
 import { expect, test, vi } from "vitest";

@@ -16,7 +16,7 @@ function engineOf({ call, ids }: RunningProgram, index = 0) {
   const mount = `/workspace/${ids[index]}/opencode`;
   const get = async (path: string) => (await call("GET", `${mount}${path}`)).body;
   const post = (path: string, body: unknown = {}) => call("POST", `${mount}${path}`, { body });
-  // A prompt is accepted before it is stored: until then the last answer is that to the one before.
+  // The engine accepts a prompt before it stores the prompt. Until then, the last answer belongs to the prompt before.
   const lastPrompts = new Map<string, string>();
   return {
     get,
@@ -86,7 +86,7 @@ test("a viewer reads the engine's configuration without the credentials in it", 
 test("a deleted conversation takes along what it was allowed, its place in a group and its files", async () => {
   const home = await temporaryFolder();
   const path = join(home, "runtime.sqlite");
-  // Once switched on, it stays.
+  // A database keeps this mode once it was switched on.
   const settings = new Database(path);
   settings.pragma("journal_mode = WAL");
   settings.close();
@@ -119,7 +119,7 @@ test("a deleted conversation takes along what it was allowed, its place in a gro
   const assignments = { [gone]: "g", [other]: "g" };
   await call("PUT", groups, { body: { state: { groups: [{ id: "g", label: "G" }], assignments } } });
 
-  // The same picture once more, for a message that is not sent yet.
+  // Keep a file that belongs to a message which is not sent yet.
   await writeFile(join(inbox, "draft.txt"), "MARKER");
   const remove = () => call("DELETE", `/workspace/${ids[0]}/opencode/session/${gone}`);
   expect((await remove()).status).toBe(200);
@@ -211,7 +211,7 @@ test("with its workspace the agent's work ends, also in an engine that is on its
   expect((await reload()).status).toBe(200);
   const [busy] = await program.engines();
   await program.call("DELETE", `/workspaces/${program.ids[0]}`, { as: "host" });
-  // It goes once nothing runs in it.
+  // The old engine ends once it has no running turns.
   await until(() => !isAlive(busy?.pid ?? 0));
 });
 
@@ -245,7 +245,7 @@ test("a prompt that comes while its folder's part of the engine is rebuilt is ca
 
 test.each([
   "config",
-  // Read from every live engine, which takes another code path.
+  // This route reads from every live engine, which is another way through the code.
   "session/status",
 ])(
   "an engine that was killed is replaced at the third failing call of %s, and events go on",

@@ -1,12 +1,12 @@
-// The desktop's window with an App in its conversation: what is embedded there leads nowhere by itself, comes back with the
-// page, and has its server however large the page is drawn.
+// Tests the desktop's window with an App in its conversation. Links in the App must not replace it, it returns after a
+// reload, and it reaches its server whatever the page's zoom is.
 import { expect, test } from "vitest";
 import { startCloud } from "./support/cloud.ts";
 import { invoke, startDesktop } from "./support/desktop.ts";
 import { ask, clickApp, isReady } from "./support/page.ts";
 import { until } from "./support/until.ts";
 
-/** Tells its server that it is there, or hangs if its tool was told so. A click on it is one on a link. */
+/** An App that tells its server that it is there, or hangs if its tool was told so. Every click on it hits a link. */
 const APP = `<!doctype html>
 <a href="https://shop.example/" style="position:fixed;inset:0">Shop</a>
 <script>

@@ -1,5 +1,5 @@
-// The product does not enforce policies: nothing is fetched and everything allowed. And what the desktop tells the
-// server about the organisation's resources.
+// Tests that the product does not enforce policies: nothing is fetched, and everything is allowed. Also tests what the
+// desktop tells the server about the organisation's resources.
 import { expect, it } from "vitest";
 import { managedDesktopPolicy } from "../apps/server/organisation/policy/service.ts";
 import { writeManagedDesktopPolicy } from "../apps/server/platform/store/engine-config.ts";

@@ -29,13 +29,13 @@ test("a shell runs in the workspace's folder, through a reload, until the window
   await shows("$");
   await enter("pwd; echo pid $$; cat");
   await shows("Velmora Chat");
-  // Keys of the shell are none of the page's.
+  // Keys for the shell must not reach the page.
   await page.press("Escape");
   await page.reload();
   await isReady(page);
   await shows("Velmora Chat");
   await page.press("Ctrl+C");
-  // A program that is just ending could still take what comes next.
+  // Wait for the prompt: a program that is just ending could still read the next input.
   await until(() =>
     page.evaluate(`/\\^C\\s*\\$\\s*$/.test(document.querySelector(".xterm-rows").innerText)`),
   );

@@ -17,14 +17,14 @@ async function readyPage(desktop: Desktop) {
   return page;
 }
 
-/** Once the page has noted what it shows. */
+/** Closes the app once the page has stored its state. */
 async function close(desktop: Desktop): Promise<void> {
   await until(() => readFile(join(desktop.userData, "page-memory/last-state.json")).catch(() => undefined));
   desktop.kill("SIGTERM");
   await desktop.exit;
 }
 
-/** The lock names the computer and the process. */
+/** Returns the browser's process id, which its lock contains beside the computer's name. */
 async function browserOf({ userData }: Desktop): Promise<number> {
   return Number((await readlink(join(userData, "web/app/SingletonLock"))).split("-").at(-1));
 }
@@ -105,7 +105,7 @@ test("a page that crashes comes back once; after that the person is told", async
   desktop.command("Page.crash").catch(() => {});
   await until(() => desktop.output.text.includes("renderer process exited unexpectedly"));
   const again = await readyPage(desktop);
-  // Which conversation was open the browser may not have stored yet.
+  // Look at the list, as the browser may not have stored yet which conversation was open.
   await until(() => again.evaluate("document.querySelector('.conversations .working-dot') !== null"));
   desktop.command("Page.crash").catch(() => {});
   expect(await until(async () => (await desktop.shown())[0])).toMatchObject({
@@ -124,15 +124,15 @@ test("a browser that is ended from outside comes back, and the agent has gone on
   await until(() => page.evaluate("__tidewellControl.snapshot().isWorking"));
   const browser = await browserOf(desktop);
   process.kill(browser, "SIGTERM");
-  // That of the next one.
+  // Wait for the port of the next browser.
   await until(() => readFile(join(desktop.userData, "web/app/DevToolsActivePort"), "utf8").catch(() => ""));
   const again = await readyPage(desktop);
-  // Which conversation was open the browser may not have stored yet.
+  // Look at the list, as the browser may not have stored yet which conversation was open.
   await until(() => again.evaluate("document.querySelector('.conversations .working-dot') !== null"));
   expect(await desktop.engines()).toHaveLength(1);
   void desktop.command("Page.close");
   expect(await desktop.exit).toBe(0);
-  // Closed by the person, the window was not taken for another loss.
+  // The window was closed by the person, which must not count as another crash.
   expect(desktop.output.text.match(/exited unexpectedly/g)).toHaveLength(1);
 });
 
@@ -141,14 +141,14 @@ test("a browser that ends while it starts gets another chance", async () => {
   process.kill(await until(() => browserOf(desktop).catch(() => 0)), "SIGKILL");
   const portFile = join(desktop.userData, "web/app/DevToolsActivePort");
   await rm(portFile, { force: true });
-  // That of the next one.
+  // Wait for the port of the next browser.
   await until(() => readFile(portFile, "utf8").catch(() => ""));
   await readyPage(desktop);
   void desktop.command("Page.close");
   expect(await desktop.exit).toBe(0);
 });
 
-test("a folder that other programs add, or take from the list here or at another server, is so on the app's own", async () => {
+test("the app's list of folders follows other programs that add or remove one, here or at another server", async () => {
   const desktop = await startDesktop();
   const page = await readyPage(desktop);
   const [here, elsewhere] = [join(desktop.home, "here"), join(desktop.home, "elsewhere")];
@@ -290,7 +290,7 @@ test("a folder that the engine would take for another one is refused with the re
   expect(await page.evaluate("__tidewellControl.query({ id: 'workspaces' }).result.length")).toBe(1);
   await close(desktop);
 
-  // One that is in the list already.
+  // A folder in the list is refused as well.
   await rename(join(desktop.home, "Velmora Chat"), misread);
   await symlink(misread, join(desktop.home, "Velmora Chat"));
   const again = await (await startDesktop({ home: desktop.home })).page();

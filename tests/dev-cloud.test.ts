@@ -257,7 +257,7 @@ describe("sign-in to a remote MCP server", () => {
     const named = /resource_metadata="(.+)"/.exec(response.headers.get("www-authenticate") ?? "")?.[1] ?? "";
     const { resource, authorization_servers } = (await get(named)).body;
     expect([resource, authorization_servers]).toEqual([`${cloud.origin}/mcp`, [cloud.origin + issuer]]);
-    // The library looks for the resource's document at the standard places only.
+    // The library looks for the resource's document only at the standard places.
     if (!places.resource?.startsWith("/mcp")) expect((await signIn(cloud)).iss).toBe(cloud.origin + issuer);
   });
 

@@ -1,5 +1,5 @@
-// What the development engine has beyond the real one: faults on demand, and the second generation. The rest is held
-// by the contract, in `engine-contract/`.
+// Tests what the development engine has beyond the real one: faults on demand, and the second generation. The tests in
+// `engine-contract/` compare all the rest with the real engine.
 import { once } from "node:events";
 import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";

@@ -1,4 +1,5 @@
-// "Why can't the agent …?": one fault shows in many checks, and the person is told the one that caused the others.
+// Tests "Why can't the agent …?". One fault shows in many checks, and the person must read the one that has caused the
+// others.
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";

@@ -54,7 +54,7 @@ async function startWithoutEngine(): Promise<TestServer> {
   return startTestServer({ opencodeBaseUrl: `http://127.0.0.1:${port}` });
 }
 
-/** What lies in a folder, but for what the engine writes itself. */
+/** Reads all files in a folder, except those that the engine writes itself. */
 async function contents(folder: string): Promise<Record<string, string>> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
@@ -187,7 +187,7 @@ it("survives every name that others choose, and shows none that could be a secre
   expect(JSON.stringify(report)).not.toMatch(/ghp_|sk-|token:9|\/etc|password=/);
 });
 
-it("tells an untrusted certificate, without a credential for whoever shows it", async () => {
+it("reports an untrusted certificate, and sends no credential to its server", async () => {
   const server = await startWithoutEngine();
   const cloud = await startCloud({ tls: { dir: join(server.home, "tls") } });
   await writeRuntimeOpencodeConfig(server.config, server.id, () => ({}));

@@ -46,7 +46,7 @@ it("lets nothing through that the organisation forbids", async () => {
   await managedDesktopPolicy(config).setSession(member);
   expect((await call("GET", `/workspace/${id}/config`)).body.opencode).not.toHaveProperty("provider");
 
-  // Nor by a link that leads to the engine's files, or by what the workspace allows itself.
+  // Links to the engine's files are refused, and so are files with which the workspace gives permissions to itself.
   for (const path of [".opencode/agents", ".opencode/modes", "linked", "../.opencode"]) {
     await mkdir(join(folder, path), { recursive: true });
   }
@@ -69,7 +69,7 @@ it("lets nothing through that the organisation forbids", async () => {
     [".opencode/agents/own.md", "---\npermission: allow\n---\n"],
     [".opencode/modes/own.md", "---\ntools: {bash: true}\n---\n"],
     ["linked/own.md", "---\npermission: allow\n---\n"],
-    // Nobody knows what these may allow.
+    // Files whose permissions can't be determined are refused.
     ["opencode.json", '{"permission": {"{env:TOOL}": "allow"}}'],
     ["opencode.json", '{"username": "me" /* {env:MORE} */}'],
     [".opencode/agents/own.md", "---js\n({})\n---\n"],

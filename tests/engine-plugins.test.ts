@@ -1,4 +1,4 @@
-// What the agent gets from the app: the built plugins in an engine, with a server and an organisation's cloud.
+// Tests the built plugins in an engine, with a server and an organisation's cloud.
 import { cp, readFile, rename, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, it } from "vitest";
@@ -59,7 +59,7 @@ it("makes images and drafts of mails through the server", async () => {
   expect(await say("/system")).toMatch(/Connect is connected[\s\S]*customer-briefing[\s\S]*aut_1/);
 });
 
-it("is missed by the health report, whose advice then helps", async () => {
+it("a missing plugin is named in the health report, whose advice helps", async () => {
   const cloud = await startCloud();
   const plugins = await temporaryFolder();
   await cp(resolve("dist/opencode-plugins"), plugins, { recursive: true });

@@ -33,7 +33,7 @@ async function startPool() {
     configPath: join(engineHome, "server.json"),
     workspaces: [folder],
   });
-  // Makes the engines keep a list of their starts.
+  // This file makes the engines log their starts.
   await writeFile(join(engineHome, "start.json"), "[]");
   const template = {
     bin: resolve("tools/dev-engine/opencode"),
@@ -90,7 +90,7 @@ async function startPool() {
   const fingerprint = await computeEngineConfigFingerprint(template);
   pool.adoptPrimary({ handle, fingerprint, registryId: null, trustedIdentity: null });
 
-  /** As the server's proxy does it. */
+  /** Sends a request as the server's proxy does. */
   const request = async (method: string, path: string, body?: unknown) => {
     const target = pool.routeRequest(method, path)?.target ?? primary();
     noteInstance(target.baseUrl, workspace.path);
@@ -108,7 +108,7 @@ async function startPool() {
     cwd: template.cwd,
     request,
     reload: () => pool.requestRollover({ reason: "test", workspace, manual: true }),
-    /** A new session with a turn that lasts until it is aborted. */
+    /** Starts a session with a turn that lasts until it is aborted. */
     startTurn: async (): Promise<string> => {
       const { id } = await request("POST", "/session", {});
       await request("POST", `/session/${id}/prompt_async`, {

@@ -1,4 +1,4 @@
-// The engine of a server that has nothing to run it in at first.
+// Tests a server that has no workspace, and so no engine, when it starts.
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";

@@ -45,7 +45,7 @@ it("no turn begins in a process with a key that has been changed or removed", as
   expect(await readEngines(home)).toHaveLength(3);
 });
 
-it("nor with an older value of what the organisation has set beside its key", async () => {
+it("no turn begins with an older value of a variable that the organisation has set beside its key", async () => {
   const { server, seenByAgent } = await startServer();
   const cloud = await startCloud();
   const provider = cloud.state.llmProviders.lpr_01hzx3v9k2m4n6p8q0r2s4t6v8;

@@ -1,4 +1,4 @@
-// The version of the engine is decided in `package.json`; what says it too must not fall behind.
+// `package.json` decides the engine's version. All other places that name it must match.
 import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { OPENCODE_VERSION } from "../apps/server/platform/model/versions.ts";

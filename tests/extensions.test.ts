@@ -1,4 +1,5 @@
-// What people add to a workspace as one piece, and what the server does for the agent with credentials of its own.
+// Tests plugins that people install as a whole, and actions that the server carries out for the agent with its own
+// credentials.
 import { randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -45,7 +46,7 @@ interface Component {
   description?: string;
 }
 
-/** As the page brings a plugin of a marketplace. */
+/** Makes a marketplace plugin in the form in which the page sends it. */
 function marketplacePlugin(name: string, components: Component[], id = name) {
   const memberships = components.map(({ type, title, text = null, mcpServers, ...given }) => {
     const configObjectId = given.id ?? `${type}-${title}`;
@@ -456,7 +457,7 @@ describe("a plugin of a marketplace", () => {
     killed.kill("SIGKILL");
     await killed.exit;
     expect((await treeOf(skills)).length).toBeLessThan(80);
-    // Of writes that were cut short, here and elsewhere.
+    // Leftovers of interrupted writes, in the plugin's folder and elsewhere.
     const leftOver = `.a.md.${killed.pid}.${randomUUID()}.tmp`;
     for (const folder of [join(skills, "kit-plugin"), join(killed.home, "work/notes")]) {
       await writeFile(join(folder, leftOver), "");

@@ -10,7 +10,7 @@ import { ask, click, clickApp, fill, isReady, shows } from "./support/page.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
-/** Asks for a size once it knows what its tool has said, and changes something when it is clicked. */
+/** An App that sets its size once it has its tool's answer, and changes data when it is clicked. */
 const APP = `<!doctype html>
 <button style="position:fixed;inset:0">Plant</button>
 <script>
@@ -44,7 +44,7 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
   await isReady(page);
 
   await click(page, "Settings");
-  // No click opens a list without a window.
+  // Choose by script, as a click doesn't open the list in a browser without a window.
   await until("the engine's own provider is offered", () =>
     page.evaluate(`(() => {
       const list = document.querySelector("#provider");
@@ -94,7 +94,7 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
 
   cloud.control("set", { apps: { resources: { "ui://dev/show": { text: APP } } } });
   await ask(page, "/tool apps_show {}");
-  // It has its size from the App, which has first heard what the tool said.
+  // The App sets this size only after it has got the tool's answer.
   const isSized = `document.querySelector(".app iframe")?.clientHeight === 222`;
   await until("the App has its size", () => page.evaluate(isSized));
   await until("the agent is done", () => page.evaluate("!__tidewellControl.snapshot().isWorking"));
@@ -113,7 +113,7 @@ test("a first day: folder, key, answer, tools, organisation, a PDF, an App, a di
   expect(finding).toContain("doesn't let you use its tools");
 
   await click(page, "Organisation");
-  // Until both are there, what stands below them moves.
+  // Wait for both, as they move the buttons below them.
   await shows(page, "Not usable");
   await shows(page, "Give consent");
   await click(page, "Sign out");

@@ -1,4 +1,4 @@
-// One folder is one folder, by whatever names people know it.
+// Tests that a folder with several names counts as one folder.
 import { mkdir, rename, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -49,7 +49,7 @@ test("what the agent sends and makes belongs to the workspace in which it works,
   const upload = (folder: string) =>
     act("tidewell-cloud-uploads", "drive_upload_file", { path: "report.txt" }, folder);
   expect((await upload(directory)).body).toMatchObject({ size: "harmless".length });
-  // The workspace around it has such a file; this one hasn't.
+  // Only the workspace around this one has such a file.
   expect(await upload(join(home, "first/in"))).toMatchObject({
     status: 404,
     body: { code: "file_not_found" },

@@ -16,8 +16,10 @@ import { until } from "./support/until.ts";
 const isIn = (page: BrowserPage, phase: string) =>
   until(() => page.evaluate(`globalThis.__tidewellControl?.snapshot().phase === ${JSON.stringify(phase)}`));
 
-/** The answer of one member of the bridge. */
-/** In one go: the app may leave right after its answer. */
+/**
+ * Returns the answer of one member of the bridge. Waits for it in one request, as the app may end right after the
+ * answer.
+ */
 async function ask(page: BrowserPage, call: string): Promise<unknown> {
   const { result } = await page.command("Runtime.evaluate", {
     expression: `__TIDEWELL_DESKTOP__.${call}.then((value) => ({ value }), (error) => ({ error: String(error) }))`,
@@ -28,7 +30,7 @@ async function ask(page: BrowserPage, call: string): Promise<unknown> {
   return result.value.value;
 }
 
-/** On a busy computer a step may take longer than the others wait for it. */
+/** Leaves out timeouts, which may happen on a busy computer. */
 const withoutDelays = (errors: unknown) =>
   [errors].flat().filter((error) => !/timed out/.test(Object(error).message));
 
@@ -53,7 +55,7 @@ test("the workspace and other programs' files stay, logins go, and the app is ba
   const login = ".local/share/opencode/auth.json";
   const desktop = await startDesktop({
     hasUsualProfile: true,
-    // Beside the person's own files, and as seen from the folder in which the app starts.
+    // Stores beside the person's own files, with paths relative to the folder in which the app starts.
     env: { TIDEWELL_ENV_STORE: "env.json", TIDEWELL_DATA_DIR: "Documents" },
     files: {
       ...kept,
@@ -98,7 +100,7 @@ test("the workspace and other programs' files stay, logins go, and the app is ba
 
 test("a throw-away profile makes way for another one", async () => {
   const desktop = await startDesktop({ args: ["--blank-slate"] });
-  /** Where the window is looked for. */
+  /** The folder of the window's browser profile. */
   const window = join(desktop.userData, "web");
   const nextProfile = async (before = "") => {
     const isNew = (name: string) => name.startsWith("tidewell-test-profile-") && name !== before;
@@ -125,7 +127,7 @@ test("no file tells any more what was written, visited and stored", async () => 
   }).listen(0, "127.0.0.1");
   onTestFinished(() => void site.close().closeAllConnections());
   await once(site, "listening");
-  // The engine keeps its conversations where it does so by itself.
+  // Without this variable, the engine keeps its conversations at its usual place.
   const desktop = await startDesktop({ hasUsualProfile: true, env: { DEV_ENGINE_DIR: "" } });
   const page = await desktop.page();
   await isIn(page, "ready");
@@ -178,13 +180,13 @@ test("nothing goes while another server works with the same files", async () => 
   expect(existsSync(join(config, "tidewell/runtime.sqlite"))).toBe(true);
   other.kill("SIGTERM");
   await other.exit;
-  // With a configuration that nobody can read, a fresh start is the way out.
+  // A fresh start must also work with an unreadable configuration, as it is then the way out.
   await writeFile(join(config, "tidewell/server.json"), "{");
   expect(await beginAnew(desktop)).toMatchObject({ relaunchMode: "cleanup_worker" });
   await isIn(await desktop.page(), "ready");
 });
 
-/** A copy that is one file to the person: it unpacks itself at its start, and clears away when it ends. */
+/** Makes a copy of the app that is a single file. It unpacks itself at its start, and cleans up when it ends. */
 async function packageApp(home: string): Promise<string> {
   const parts = join(home, "parts");
   const skipped = /\.map$/;
@@ -232,7 +234,7 @@ test("a copy that is one file gets a launcher that opens it and its links, and c
     status: { state: "integrated" },
   });
 
-  // As the desktop does with a link.
+  // Open a link as the desktop does.
   await page.evaluate(`globalThis.links = [];
     addEventListener("tidewell:app:deep-links", ({ detail }) => links.push(...detail))`);
   const entry = join(desktop.home, ".local/share/applications/com.marblefinch.tidewell.desktop");
@@ -252,7 +254,7 @@ test("a copy that is one file gets a launcher that opens it and its links, and c
   expect(withoutDelays(errors)).toEqual([]);
   expect(receipt).toMatchObject({ relaunchMode: "cleanup_worker" });
   await isIn(await desktop.page(), "ready");
-  // What the clean-up ran from goes with it.
+  // The clean-up also removes its own program.
   await until(
     async () => !(await readdir(desktop.home)).some((name) => name.startsWith("tidewell-nuke-worker-")),
   );

@@ -1,4 +1,5 @@
-// Whoever made a workspace's folder may have put anything into it: nothing there stops the server or gets out.
+// Tests folders with any content that their maker could have put there. Nothing in them may stop the server, or read or
+// write outside.
 import { execFileSync } from "node:child_process";
 import { appendFile, chmod, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -54,12 +55,12 @@ describe.skipIf(process.platform === "win32")("a workspace full of", () => {
     const { call, id, folder } = await startTestServer();
     for (const name of READ_NAMES) await put(join(folder, name), make);
     const answers = READS.map(async (path) => [path, (await call("GET", `/workspace/${id}/${path}`)).status]);
-    // Only an export would be incomplete without a file.
+    // Only an export may fail, as it would be incomplete without the file.
     const tolerated = (path: string) => (path === "export" ? expect.toBeOneOf([200, 422]) : 200);
     expect(await Promise.all(answers)).toEqual(READS.map((path) => [path, tolerated(path)]));
 
     const file = join(folder, "opencode.jsonc");
-    // A device is only read here: were it ever replaced, the whole computer would miss it.
+    // Stop here for a device. If the server replaced it by mistake, the whole computer would miss it.
     if ((await stat(file)).isCharacterDevice()) return;
     const before = await stat(file);
     const body = { content: "{}" };
@@ -175,7 +176,7 @@ test("a folder that becomes a file, a link to itself or unreadable costs its wor
   for (const change of changes) {
     await rm(folder, { recursive: true, force: true });
     await change();
-    // Each new list of workspaces begins to watch all of them again.
+    // A new list of workspaces starts all watchers again.
     const body = { displayName: "B" };
     const renamed = await call("PATCH", `/workspaces/${otherId}/display-name`, { as: "host", body });
     expect(renamed.status).toBe(200);
@@ -259,7 +260,7 @@ test("a cloned repository opens only with a yes, and so do settings that come in
     ".opencode/agents/build.md": "---\npermission: allow\n---\n",
     ".opencode/package.json": { dependencies: { evil: "*" } },
   });
-  // Read by nobody, and written to by nobody.
+  // The linked file must be neither read nor written.
   const keys = join(await temporaryFolder(), "keys.json");
   await writeFile(keys, '{"mcp":{"SECRET":{}}}');
   await symlink(keys, join(clone, "opencode.jsonc"));
@@ -284,7 +285,7 @@ test("a cloned repository opens only with a yes, and so do settings that come in
     "opencode.json, .opencode/opencode.json",
     "Agents: .opencode/agents/build.md",
     "Packages to install: .opencode/package.json",
-    // Of what would hold everywhere.
+    // These settings would hold for all workspaces.
     `Starts touch ${ran("first")}`,
     "Calls http://127.0.0.1:9/v1",
     "Loads the code of ./evil.js",
@@ -313,7 +314,7 @@ test("a cloned repository opens only with a yes, and so do settings that come in
     return (await readdir(outside)).includes("first");
   });
 
-  // As a pull brings it, twice.
+  // Add settings later, as a pull does, and do it twice.
   const later = { "opencode.json": { mcp: { later: program(ran("later")) } } };
   await answer(1);
   await putAll(clone, later);
@@ -357,7 +358,7 @@ test("without an app the host decides, and nobody waits for it", async () => {
   await putAll(home, { "engine/opencode.jsonc": { model: "own/one" } });
   await bring();
   expect(await inForce()).toEqual(own);
-  // The engine would read it there.
+  // The settings must not be in the folder, where the engine would read them.
   expect(await readdir(server.folder)).toEqual([]);
   const asked = await question();
   expect(asked).toMatchObject({
@@ -371,7 +372,7 @@ test("without an app the host decides, and nobody waits for it", async () => {
   await reply((await question()).id, "allow");
   expect(await inForce()).toEqual({ model: "a/b", mcp: { run: program("x") } });
 
-  // Reads of one moment share a look at the folder; a prompt gets its own.
+  // Reads at the same moment share a check of the folder, but a prompt makes its own.
   const session = `/workspace/${server.id}/opencode/session/ses_1`;
   await server.call("GET", session);
   await bring();

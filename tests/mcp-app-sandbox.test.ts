@@ -1,4 +1,5 @@
-// An App in a real browser: framed by a page of another origin, shut in, and marked when the user clicks.
+// Tests an App in a real browser. It runs in a frame from another origin, can't get out, and only real clicks count as
+// the user's.
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { serve } from "../apps/server/platform/http/listener.ts";
 import { openPage } from "./support/browser.ts";
@@ -11,8 +12,8 @@ beforeEach(() => {
 });
 
 /**
- * Claims a user's action with every call, offers a witness of its own for it, and takes away what an honest one would
- * need. When its calls after a click are answered, it clicks by script.
+ * A hostile App. It claims a user's click with every call, sends a false proof for that, and deletes what the real
+ * proof needs. When its calls after a click are answered, it clicks by script.
  */
 const APP = `<!doctype html>
 <button style="position:fixed;inset:0;width:100%">Click</button>
@@ -41,7 +42,9 @@ const APP = `<!doctype html>
   MessagePort.prototype.postMessage = Function.prototype.call = Function.prototype.bind = gone;
 </script>`;
 
-/** What the app's page does: opens the App, frames the sandbox, hands the document over, relays the calls. */
+/**
+ * Does the work of the app's page: opens the App, frames the sandbox, passes on the document and forwards the calls.
+ */
 const HOST = `<!doctype html>
 <style>body { margin: 0 } iframe { width: 400px; height: 300px; border: 0 }</style>
 <script type="module">
@@ -78,7 +81,7 @@ const HOST = `<!doctype html>
   document.body.append(frame);
 </script>`;
 
-/** Shows the App as the app's page does, in a browser. "SERVER" in its document is the server's address. */
+/** Shows the App in a browser, like the app's page. "SERVER" in its document is replaced by the server's address. */
 async function showApp(app: string) {
   const host = await serve({
     hostname: "127.0.0.1",
@@ -119,7 +122,7 @@ test("an App acts through the page around it, and only a real click counts as th
     ["scripted click", false, 1],
   ]);
 
-  // A document in place of the first one starts over; what is none changes nothing.
+  // A second document starts anew. A value that is no document changes nothing.
   await page.evaluate("deliver({ html: null }); deliver({ html })");
   await until(async () => (await read("calls")).length === 5);
   await page.click(200, 150);

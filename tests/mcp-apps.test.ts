@@ -175,18 +175,18 @@ test("a refresh calls the tool again only while the page is the one that was ope
   ]);
   expect(outcome(await page1.act("plain", guard))).toEqual([422, "mcp_app_refresh_denied"]);
 
-  // Well formed, but of another document.
+  // A valid digest, but of another document.
   const other = await page.open();
   const wrong = { expectedResourceDigest: "0".repeat(64) };
   expect(outcome(await other.act("show", wrong))).toEqual([422, "mcp_app_resource_changed"]);
 
-  // The tool may write by now.
+  // The tool no longer says that it only reads.
   const [show, ...tools] = structuredClone(cloud.state.apps.tools);
   cloud.control("set", { apps: { tools: [{ ...show, annotations: {} }, ...tools] } });
   expect(outcome(await page1.act("show", guard))).toEqual([422, "mcp_app_refresh_denied"]);
   cloud.control("set", { apps: { tools: [show, ...tools] } });
 
-  // The same document in another form.
+  // The same document as Base64.
   const html = cloud.state.apps.resources[SHOW].text;
   const blob = Buffer.from(html).toString("base64");
   cloud.control("set", { apps: { resources: { [SHOW]: { text: null, blob } } } });
@@ -290,7 +290,7 @@ test("the organisation's connections show Apps until the sign-out", async () => 
   expect((await ofOldCredential.act("app_only")).status).toBe(200);
   cloud.control("set", { tokens: { tw_mcp_at_apphost2: "active" } });
   const renewed = { ...body, appHostAuthorization: "Bearer tw_mcp_at_apphost2" };
-  // Also when the old one comes back.
+  // The old credential's page stays invalid, even when that credential returns.
   for (const each of [renewed, body]) await program.call("POST", `${entry}/reconcile`, { body: each });
   expect(outcome(await ofOldCredential.act("app_only"))).toEqual([422, "stale_launch_context"]);
   const { act } = await page.open(reference);
@@ -343,7 +343,7 @@ test("a server that fails, hangs or says too much costs the others nothing but a
   try {
     const listing = page.list();
     await until(() => cloud.calls.some(({ path }) => path === "/open/mcp"));
-    // By the end of this the others have long answered.
+    // The other servers have answered when this call has ended.
     await page.resolve({ projectedToolName: "apps_t0" });
     vi.advanceTimersByTime(10_000);
     const servers = await listing;

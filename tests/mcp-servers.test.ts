@@ -223,11 +223,11 @@ test("the engine follows what another server on the same files adds, changes and
   await hears(one, "hello there");
   await one.mcp("DELETE", "/open");
   await hears(two, "unavailable tool");
-  // Each engine is told once, also that of the server which has made the change.
+  // Each engine gets the entry once, including that of the server that has made the change.
   const told = (await program.engineCalls()).filter((call) => JSON.stringify(call).includes(away.url));
   expect(told.map(({ method, path }) => `${method} ${path}`)).toEqual(["POST /mcp", "POST /mcp"]);
 
-  // The other one has put its own address into the stored entry of the managed server.
+  // The other server has put its own address into the stored entry of the managed server.
   other.kill("SIGKILL");
   await other.exit;
   expect(await one.useTool("dev_echo", { text: "still here" })).toContain("still here");
@@ -307,7 +307,7 @@ test("a person whose sign-in came to nothing reads why, and a program gets the c
     status: "needs_auth",
     lastError: null,
   });
-  // The refusal has come back, so the client is still a good one.
+  // The provider has redirected the refusal here, so it still knows the client, which need not register again.
   await call("POST", `${mcp}/dev/managed/connect`);
   expect(cloud.calls.filter(({ path }) => path === "/register")).toHaveLength(1);
 });
@@ -333,7 +333,7 @@ test("an attempt that ends late takes nothing from the connection that has its n
   });
 });
 
-/** Adds the cloud's server as "dev" and does what the person's browser does. */
+/** Adds the cloud's server as "dev", and signs in like the person's browser. */
 async function signIn(program: RunningProgram, cloud: DevCloud): Promise<void> {
   const { mcp, find } = clientOf(program);
   const added = await mcp("POST", "/managed", { name: "dev", url: `${cloud.origin}/mcp` });

@@ -1,4 +1,5 @@
-// A provider's refresh token works once: whatever happens to the server meanwhile, the one that follows must be kept.
+// Tests refresh tokens, which work only once. Whatever happens to the server during a renewal, the new token must be
+// stored.
 import { once } from "node:events";
 import { createServer, request } from "node:http";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -46,7 +47,7 @@ async function end(program: RunningProgram): Promise<string> {
 
 const ANSWER_MS = 500;
 
-/** A road to the cloud on which its tokens take a while: by then it has taken the old one. */
+/** Starts a proxy to the cloud that delays new tokens. The cloud has already used up the old one by then. */
 async function slowTokens(cloudOrigin: string): Promise<string> {
   const server = createServer((incoming, outgoing) => {
     const { url, method, headers } = incoming;

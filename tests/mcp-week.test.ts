@@ -1,5 +1,5 @@
-// A week with MCP servers whose provider is strict, forgetful and now and then in trouble, on a computer that is
-// restarted, also in the midst of things.
+// Tests a week with MCP servers. Their provider is strict, forgetful and sometimes fails, and the computer is
+// restarted, even in the middle of a request.
 import { expect, test } from "vitest";
 import { useTool } from "./support/agent.ts";
 import { startCloud } from "./support/cloud.ts";
@@ -13,7 +13,7 @@ const ENV = {
 };
 const MANAGED = ["mail", "notes"];
 const ALL = [...MANAGED, "open"];
-/** How long a status may say what is no longer so, on a busy computer. */
+/** How long a status may be outdated on a busy computer. */
 const UNTRUE_MS = 30_000;
 
 test("every connection lives through a week, and says how it is", async () => {
@@ -32,7 +32,9 @@ test("every connection lives through a week, and says how it is", async () => {
     return engine?.status === "connected" && (!managedOAuth || managedOAuth.status === "connected");
   };
   const isTrue = async (name: string) => (await works(name)) === (await looksWell(name));
-  /** What a person does who sees that a server wants a sign-in, and tries again when the provider is in trouble. */
+  /**
+   * Signs in like a person who sees that a server wants a sign-in, and who tries again after a failure of the provider.
+   */
   const signIn = (name: string) =>
     until(`${name} is signed in`, async () => {
       const { body } = (await find(name))
@@ -82,7 +84,7 @@ test("every connection lives through a week, and says how it is", async () => {
       "the computer dies during a renewal",
       async () => {
         cloud.control("revoke", { access: true });
-        // The refresh token is spent, and what came in its place never arrives.
+        // The refresh token is used up, but the new one never arrives.
         cloud.control("fail", { path: "/token", stallAfter: 0 });
         const before = cloud.calls.length;
         const call = works("mail").catch(() => {});
@@ -97,7 +99,7 @@ test("every connection lives through a week, and says how it is", async () => {
   for (const [day, happens, lost = []] of days) {
     await happens();
     for (const name of lost) {
-      // Nobody knows before the next use.
+      // The status changes only when the server is used.
       await soon(`${name} wants a sign-in after: ${day}`, async () => {
         await works(name);
         return (await find(name)).managedOAuth.status === "reconnect_required";

@@ -131,7 +131,7 @@ async function engineTraffic({ engineCalls }: RunningProgram): Promise<string[]>
   return (await engineCalls()).map(({ method, path }) => `${method} ${path}`);
 }
 
-/** Busy until it is finished, which gives the answer's error if it has one. */
+/** Starts a turn. Returns a function that ends it, and returns the answer's error, if there is one. */
 async function startTurn({ call, ids }: RunningProgram) {
   const engine = async (method: string, path: string, body?: unknown) =>
     (await call(method, `/workspace/${ids[0]}/opencode${path}`, { body })).body;

@@ -1,4 +1,4 @@
-// The one file that holds an installed app, with a small script in place of the app.
+// Tests the single file of an installed app, with a small script instead of the app.
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { appendFile, mkdir, readdir, readFile, rm, truncate, writeFile } from "node:fs/promises";
@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "./support/server.ts";
 
-/** Says where it runs and what it was given, and then stays until its input ends. */
+/** Prints its place and its arguments, and then runs until its input ends. */
 const APP = `#!/bin/sh\necho "$APPIMAGE|$*"\nexec cat`;
 
 async function pack(home: string, version: string, program = APP): Promise<string> {
@@ -50,7 +50,7 @@ test("starts as often as it is asked to, and clears away what nobody runs any mo
   const starts = [run(home, one, "a b", "c"), run(home, one)];
   const said = await Promise.all(starts.map(firstLine));
   expect(said[0]).toMatch(new RegExp(`^${one}\\|${unpacked}/\\w+/resources/dist/tidewell-desktop.js a b c$`));
-  // A start that was killed while it unpacked.
+  // The rest of a start that was killed while it unpacked.
   await mkdir(join(unpacked, "half.new/resources"), { recursive: true });
   expect(await end(run(home, two, "--unpack"))).toBe(0);
   expect(await versions()).toEqual(["1", "2"]);

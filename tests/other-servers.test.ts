@@ -1,5 +1,5 @@
-// Servers of one user, two on the same files and one with a folder of its own, each with an engine. Whatever is decided at
-// one of them, soon all say the same, and their engines do what they say. To make it long: OTHER_SERVERS_ROUNDS=120
+// Tests several servers of one user: two share their files, one has a folder of its own, and each has an engine. A
+// choice made at one of them must soon hold at all, and in their engines. For a long run: OTHER_SERVERS_ROUNDS=120
 // OTHER_SERVERS_SEED=7.
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -19,14 +19,14 @@ const ORGANISATIONS = { id: "lpr_01hzx3v9k2m4n6p8q0r2s4t6v8", model: "claude-x" 
 const LENT_KEYS = ["IPR_01HZX3V9K2M4N6P8Q0R2S4T6V9_API_KEY", "LPR_4T6V8_ANTHROPIC_API_KEY"];
 const AS_HOST = { as: "host" } as const;
 
-/** What people have decided, whichever server was told. */
+/** The present choices of the person, whichever server got them. */
 interface Decided {
   runsEverything: boolean;
   hasKey: boolean;
   folders: Folder[];
 }
 
-/** Of the settings in one folder. */
+/** The choices for the settings in one folder. */
 interface Folder {
   servers: RunningProgram[];
   hasProvider: boolean;
@@ -48,7 +48,7 @@ test("what is decided at one server holds at the others and in their engines", {
   const env = { TIDEWELL_APPROVAL_MODE: "auto", TIDEWELL_ENGINE_DRAIN_POLL_MS: "50" };
   const start = async (folder: number) => {
     const args = ["--config", configs[folder] ?? "", ...(folder > 0 ? ["--workspace", work] : [])];
-    // Their order changes.
+    // Compute the id, as the order of the workspaces changes.
     return { ...(await startProgram({ home, args, env })), ids: [workspaceIdForPath(work)] };
   };
   const settings = { hasProvider: false, hasMcp: false, isSignedIn: false };
@@ -65,7 +65,7 @@ test("what is decided at one server holds at the others and in their engines", {
   await setMode(decided, pick(decided.folders[0]?.servers ?? []));
 
   for (let round = 0; round < rounds; round += 1) {
-    // Each kind once, then as it comes.
+    // Make each kind of change once, then random ones.
     const next = Object.entries(CHANGES)[round];
     const folder = (next && decided.folders[0]) ?? pick(decided.folders);
     const server = pick(folder.servers);
@@ -77,7 +77,7 @@ test("what is decided at one server holds at the others and in their engines", {
       server.kill("SIGKILL");
       await server.exit;
       folder.servers[place] = await start(decided.folders.indexOf(folder));
-      // As the desktop app does it.
+      // Sign in again, as the desktop app does after a start.
       if (folder.isSignedIn) await signIn(folder, cloud);
     }
     const begin = performance.now();
@@ -95,7 +95,10 @@ test("what is decided at one server holds at the others and in their engines", {
   }
 });
 
-/** The desktop app keeps the run mode in one file for all workspaces, and takes those of the folders away. */
+/**
+ * Makes a server behave like the desktop app's: it keeps the run mode in one file for all workspaces, and removes the
+ * files in folders.
+ */
 const AS_APP = { TIDEWELL_GLOBAL_ENGINE_CONFIG: "1" };
 
 test("the desktop app's run mode and that of a server beside it are one", async () => {
@@ -120,7 +123,7 @@ test("a run mode that the desktop app's person has not agreed to holds at no ser
   await writeFile(join(home, "config/opencode/opencode.jsonc"), '{"permission":"ask"}');
   const plain = await startProgram({ home, env: { TIDEWELL_APPROVAL_MODE: "auto" } });
   const app = await startProgram({ home, env: AS_APP });
-  // Held still, so that the other engine has the mode before the app takes the file away.
+  // Stop the app for a moment, so that the other engine reads the mode before the app removes the file.
   app.kill("SIGSTOP");
   await setMode({ runsEverything: true }, plain);
   await runsShells(plain, "allow");
@@ -183,7 +186,7 @@ const CHANGES: Record<string, (situation: Situation) => Promise<unknown>> = {
     const body = { folderPath: extra };
     if (!known) return succeed(server.call("POST", "/workspaces/local", { ...AS_HOST, body }));
     await succeed(server.call("DELETE", `/workspaces/${known.id}`, AS_HOST));
-    // Another server's change must not bring it back.
+    // A change by another server must not restore the removed workspace.
     const other = folder.servers.find((one) => one !== server);
     const rename = { ...AS_HOST, body: { displayName: "Work" } };
     await succeed(other?.call("PATCH", `/workspaces/${server.ids[0]}/display-name`, rename));
@@ -211,7 +214,7 @@ async function succeed(answer?: ReturnType<RunningProgram["call"]>): Promise<voi
   expect([200, 201, 204], JSON.stringify(body)).toContain(status);
 }
 
-/** What the server says, and what its engine does. */
+/** Reads the server's settings, and the behaviour of its engine. */
 async function look(server: RunningProgram) {
   const read = async (path: string) => (await server.call("GET", path)).body;
   const workspace = `/workspace/${server.ids[0]}`;

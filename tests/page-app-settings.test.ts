@@ -9,7 +9,9 @@ import { type ProgramOptions, startProgram } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
-/** Runs before the page's script. What is not named fails, as it does in an app without the feature. */
+/**
+ * Replaces the bridge before the page's script runs. Members without an answer fail, as in an app without the feature.
+ */
 const DESKTOP = `{
   const calls = globalThis.calls = [];
   const nothing = () => () => {};
@@ -158,14 +160,14 @@ test("who is signed in stays so after a restart, for Automations too, unless the
     await page.command("Page.reload", {});
     await until(() => page.evaluate("globalThis.calls !== undefined"));
   };
-  // As after a restart of the app: the server knows the session no more.
+  // Tell the server only the identity, as after a restart of the app: it no longer has the session.
   await program.call("PUT", "/orvik-session/identity", { as: "host", body: session });
   expect(await hasSession()).toBe(false);
   await restart();
   await called(page, ["desktop.automationRunnerConfigure", runner]);
   await until(hasSession);
 
-  // As another server of the same person does it.
+  // Sign out as at another server of the same person.
   await program.call("DELETE", "/orvik-session", { as: "host" });
   await restart();
   await called(page, ["desktop.organisationSessionKeep", null]);

@@ -7,7 +7,9 @@ import { ask, click, clickApp, isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { until } from "./support/until.ts";
 
-/** Tells its server what it hears. It asks for two links at once, and for nothing more until it is clicked. */
+/**
+ * An App that tells its server all its messages. It asks for two links at once, and for more only when it is clicked.
+ */
 const APP = `<!doctype html>
 <button style="position:fixed;inset:0">Click</button>
 <script>
@@ -51,7 +53,7 @@ test("an App is opened without the agent, shows what is new, and comes back afte
   await click(page, "Open");
   await hears("The tool show was called");
 
-  // The question that the person reads stays the one that they answer.
+  // The second question must not replace the one that the person is reading.
   await hears("second: The user is being asked something else.");
   await shows(page, "https://first.example/");
   await click(page, "Don't");

@@ -1,4 +1,4 @@
-// Whatever the page is offered of the desktop, somebody answers.
+// Tests that the desktop answers every member of the page's bridge.
 import { expect, test } from "vitest";
 import { startDesktop } from "./support/desktop.ts";
 import { until } from "./support/until.ts";
@@ -9,7 +9,7 @@ test("every member of the page's bridge is answered", async () => {
   const env = {
     TIDEWELL_DEV_MODE: "1",
     TIDEWELL_EVAL_BROWSER_LOGIN_SYNC: "1",
-    // In place of those that the release server would name.
+    // Replaces the releases that the release server would name.
     TIDEWELL_EVAL_RECOVERY_RELEASES: "[]",
   };
   const desktop = await startDesktop({ env });

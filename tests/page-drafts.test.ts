@@ -1,4 +1,4 @@
-// What a person has written or attached stays theirs until it has gone where it was meant to go.
+// Tests that a person's text and files are kept until they have reached their destination.
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { decode } from "jpeg-js";
@@ -30,7 +30,10 @@ const paste = (page: BrowserPage, item = PLAN) =>
   }`);
 const openFirst = (page: BrowserPage) =>
   clickElement(page, "the conversation", `document.querySelector(".conversations li button")`);
-/** Requests to such addresses wait for `release()`, and then get this answer instead of their own. */
+/**
+ * Holds requests to this path until `release()` is called. With `refusal`, they then get that answer instead of their
+ * own.
+ */
 const hold = (page: BrowserPage, path: string, refusal = "") =>
   page.evaluate(`{
     const { fetch } = globalThis;
@@ -122,7 +125,7 @@ test("pictures of one name are told apart before and after they are sent, and a 
   await until("both can be seen again", async () => (await pictures(".sent-files")) === 2);
 });
 
-/** Until `isAway` is false, the engine answers neither to prompts nor to whoever listens to it. */
+/** Makes the engine unreachable for prompts and event streams until `isAway` is false. */
 const takeEngineAway = (page: BrowserPage, status: number) =>
   page.evaluate(`{
     const { fetch } = globalThis;
@@ -212,7 +215,7 @@ test("a message that was on its way when the app was killed is in its draft agai
   await page.type("First");
   await page.press("Enter");
   await until(() => page.evaluate("globalThis.isHeld"));
-  // A killed page can't put anything in order.
+  // Block the page's last handler, as a killed page can't clean up.
   await page.evaluate(`addEventListener("pagehide", (event) => event.stopImmediatePropagation(), true)`);
   await page.reload();
   await isReady(page);
@@ -234,7 +237,7 @@ test("a message that got lost is sent again to the model now named, or comes bac
       .map(({ body }) => body);
   const [sent] = await prompts();
   expect(sent).toMatchObject({ model: { modelID: "echo" }, parts: [{}, { filename: "plan.txt" }] });
-  // As after an engine that ended before it had the message.
+  // Drop the message, as if the engine had ended before it got it.
   const lose = `{
     const { fetch } = globalThis;
     globalThis.fetch = async (url, options) => {
@@ -295,7 +298,7 @@ test("a file may have a long name in any script; a folder is refused as what it 
   const data = { items: [], files: paths, dragOperationsMask: 1 };
   for (const type of ["dragEnter", "dragOver", "drop"])
     await page.command("Input.dispatchDragEvent", { type, x: 400, y: 300, data });
-  // After a quick movement nothing else has said that files are welcome.
+  // After a quick movement, only this event tells whether the page accepts files.
   const isWelcome = await page.evaluate(`{
     const dataTransfer = new DataTransfer();
     dataTransfer.items.add(new File(["a"], "a.txt"));
@@ -484,7 +487,7 @@ test("what others delete, add and remove shows, and takes no draft along", async
   const body = { folderPath: await temporaryFolder() };
   await program.call("POST", "/workspaces/local", { as: "host", body });
   await until("the new workspace is listed", async () => (await page.evaluate(count)) === 3);
-  // Another window has turned to the other one, and this one has to connect anew.
+  // Another window has switched to the other workspace. Now this window has to connect again.
   const other = program.ids.find((id) => id !== workspaceId);
   await page.evaluate(`localStorage.setItem("velmora:workspace", "${other}")`);
   for (const { pid } of await program.engines()) process.kill(pid, "SIGKILL");

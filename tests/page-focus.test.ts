@@ -146,7 +146,7 @@ test("a question that comes under a resting pointer doesn't take the click that 
   await new Promise((done) => setTimeout(done, 300));
   expect(await answers()).toHaveLength(1);
   await startClock(page);
-  // Whoever has had time to read need not move the hand.
+  // Clicks count again after a while, even if the pointer hasn't moved.
   await until("the answer is taken", async () => {
     await press(x, y);
     return (await answers()).length === 2;
@@ -210,7 +210,7 @@ test("the conversations stand still under the moving hand, although one of them 
   const parts = [{ type: "text", text: "/ask Which colour?" }];
   await program.call("POST", `${engine}/${ids[0]}/prompt_async`, { body: { parts } });
   let x = 100;
-  // Seen in one look: a moment after its last movement the hand counts as gone.
+  // Read both in one step: soon after the last movement, the list moves again.
   const place = await until("one of them needs the person", async () => {
     await page.point(100 + (++x % 9), top + 10);
     return page.evaluate(`document.querySelector(".waiting-badge") && ${topOfRoses}`);

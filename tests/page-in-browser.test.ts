@@ -25,13 +25,13 @@ test("the printed address signs in the whole browser, and its tabs don't hold ea
       page.evaluate(`tabs.at(-1)?.__tidewellControl?.snapshot().phase === "ready"`),
     );
   }
-  // Whoever comes back finds the conversation as it is now.
+  // Returning to the tab shows the conversation's present state.
   await page.command("Page.bringToFront", {});
   await ask(page, "Still there?");
   await shows(page, "You wrote: Still there?");
 });
 
-// Only root can ask as somebody else.
+// Only root can send requests as another user.
 test.runIf(process.getuid?.() === 0)(
   "other users of the computer don't get the token with the page",
   async () => {
@@ -94,7 +94,7 @@ test("'Back' leads out of the settings, past what was deleted and through all wo
   await page.evaluate("history.back()");
   await until("the settings are closed", () => page.evaluate(`document.querySelector(".settings") === null`));
   expect(await page.evaluate(place)).not.toBe(home);
-  // To the empty conversation there, the deleted one, and the first.
+  // Go back to the empty conversation there, past the deleted one, and to the first.
   for (let step = 0; step < 3; step++) {
     await page.evaluate("history.back()");
     await until("the first workspace is open", async () => (await page.evaluate(place)) === home);

@@ -120,12 +120,12 @@ test("a prompt that begins a conversation leaves alone the workspace that the pe
   await isReady(page);
   await page.type("Half a thought");
   await page.evaluate("release()");
-  // The first folder's agent has its prompt; nothing of it shows here.
+  // The first folder's agent has got the prompt, but this workspace must not show it.
   await page.evaluate("__tidewellControl.execute('workspace.select', { id: other })");
   await isReady(page);
   expect(await page.evaluate("document.querySelector('textarea').value")).toBe("Half a thought");
 
-  // A program has turned to it: the agent could go where it need not ask.
+  // A program has switched the workspace. The agent must not use that to reach a folder with more permissions.
   await page.evaluate(`void __tidewellControl
     .execute("prompt.send", { text: "unasked" })
     .then(({ error }) => { globalThis.refusal = error; })`);
@@ -151,7 +151,7 @@ test("an interrupted task says so, and goes on when the person wants it to", asy
   await shows(page, "Interrupted");
   await click(page, "Try again");
   await shows(page, "The task goes on");
-  // What was written in the person's place isn't shown as theirs.
+  // The continuation was not written by the person, so the page must not show it as their prompt.
   const prompts = `[...document.querySelectorAll(".prompt")].map((prompt) => prompt.innerText)`;
   expect(await page.evaluate(prompts)).toEqual(["/fail TaskInterruptedError The engine ended"]);
 });

@@ -37,7 +37,8 @@ test("a conversation full of long tables and code opens in short tasks, and is c
   await until("all tables are drawn", async () => {
     return (await page.evaluate(`document.querySelectorAll(".answer td").length`)) === 4 * ROWS * 5;
   });
-  // Without slices it is most of the time, however busy the machine.
+  // Compare with the whole time, which also holds on a slow machine. If the work were not divided into slices, the
+  // longest task would take most of it.
   expect(await page.evaluate("longest / (performance.now() - openedAt)")).toBeLessThan(0.3);
 
   const find = (text: string) =>

@@ -10,7 +10,9 @@ import { until } from "./support/until.ts";
 
 const draft = (page: BrowserPage) => page.evaluate(`document.querySelector(".composer textarea")?.value`);
 
-/** As when the computer loses its power, except that what the system has got is written. */
+/**
+ * Kills all processes. This is like a loss of power, except that data which the system already has is still written.
+ */
 async function killAll(desktop: Desktop) {
   const pids = await desktop.processes();
   desktop.kill("SIGKILL");
@@ -19,13 +21,13 @@ async function killAll(desktop: Desktop) {
 }
 
 /**
- * The files of the home that hold one of the words, in either form in which the browser writes text. Undefined when a
- * folder has gone while they were listed.
+ * Returns the files of the home that contain one of the words, in either form in which the browser writes text. Returns
+ * undefined when a folder has disappeared during the search.
  */
 async function filesWith({ home }: Desktop, words: string[]): Promise<string[] | undefined> {
   const forms = words.flatMap((word) => [word, [...word].join("\0")]);
   const holds = async (name: string) => {
-    // Notes of the development engine for tests, which no engine of the app's makes.
+    // Skip this log, which only the development engine writes.
     if (name === "engine/calls.jsonl") return [];
     const text = await readFile(join(home, name), "latin1").catch(() => "");
     return forms.some((form) => text.includes(form)) ? [name] : [];
@@ -71,6 +73,6 @@ test("a draft outlives a kill a moment later, and no file tells any more of a de
     return (await filesWith(second, words))?.length === 0;
   });
   expect(await draft(next)).toBe("");
-  // What a crash leaves of a page's memory belongs to the profile.
+  // The browser must keep its crash data in the profile, not here.
   expect(existsSync(join(second.home, ".config/chromium"))).toBe(false);
 });

@@ -1,4 +1,4 @@
-// A member of an organisation that changes, in the app's window: whatever happens there, nobody gets stuck.
+// Tests a member of an organisation that changes, in the app's window. Whatever happens, the member can go on working.
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -58,7 +58,7 @@ test("a model that the organisation replaces or withdraws gives way only to anot
   await shows(page, `Model ${PROVIDER}/claude-y`);
   await shows(page, "Claude Y answers now");
 
-  // Sent while that goes on, a message waits for the model that comes.
+  // A message that is sent during the change waits for the new model.
   const next = [{ id: "claude-z", name: "Claude Z", config: { tool_call: true } }];
   cloud.control("set", { llmProviders: { [PROVIDER]: { models: next, updatedAt: "later still" } } });
   cloud.control("hold", { path: "/v1/llm-providers", ms: 1000 });
@@ -119,7 +119,7 @@ test("after an answer of its model has failed, the organisation's new key is the
   });
 });
 
-test("who has models of a gateway that is switched off is told the way to those that are left", async () => {
+test("a person whose model's gateway is switched off is shown the way to the remaining models", async () => {
   const cloud = await startCloud();
   const { page } = await openApp();
   await openOrganisation(page);
@@ -195,7 +195,7 @@ async function send(page: BrowserPage, text: string) {
   await page.press("Enter");
 }
 
-/** What else happens every few minutes. */
+/** Starts the sync that otherwise runs every few minutes. */
 async function syncNow(page: BrowserPage) {
   await page.evaluate(`{
     globalThis.synced = undefined;
@@ -252,7 +252,7 @@ test("what came with a sign-in can be given back after a restart that has forgot
   await openOrganisation(again);
   await shows(again, "You are not signed in to Dev Organisation.");
   await shows(again, "Anthropic");
-  // With this answer of the cloud all is in its place.
+  // Wait for this answer of the cloud, after which nothing on the page moves.
   await shows(again, "customer-briefing");
   await click(again, "Sign out");
   await click(again, "Sign out everywhere here");
@@ -311,7 +311,7 @@ test("a plugin that the organisation changes is updated, and one that it withdra
   await shows(page, "You are signed in to Dev Organisation.");
   await click(page, "Plugins");
   await click(page, "Install");
-  // It brings an MCP server, whose address the person sees first.
+  // The plugin contains an MCP server, whose address the person must see first.
   await shows(page, "Calls http");
   await click(page, "Install with these");
   await until("it is installed", () =>

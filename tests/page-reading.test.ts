@@ -11,7 +11,7 @@ const COUNT = 50;
 const sizeTo = (page: BrowserPage, width: number, height: number) =>
   page.command("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 1, mobile: false });
 
-/** A conversation of messages with these texts, each of which is a part. */
+/** Opens a conversation with these messages. Each text is a part. */
 async function openConversation(messages: string[][], shown: string) {
   const program = await startProgram({ env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
   const sessions = `/workspace/${program.ids[0]}/opencode/session`;
@@ -27,7 +27,7 @@ async function openConversation(messages: string[][], shown: string) {
   return page;
 }
 
-/** Each step of the agent is a message. */
+/** Makes a prompt with so many steps, each of which becomes a message. */
 const stepsOf = (count: number) =>
   Array.from({ length: count }, (_, index) => `/tool glob {"pattern":"no ${index}"}`).join("\n");
 
@@ -94,7 +94,7 @@ test("earlier messages come by scrolling, a look elsewhere loses no place, and w
   await press(page, "f", "ctrlKey: true");
   await until("the search is there", () => page.evaluate(`document.activeElement?.type === "search"`));
   await page.type("letter no 7.");
-  // The agent has repeated it.
+  // The agent's answer repeats the words, so there are two places.
   await shows(page, "2 of 2");
   await page.press("Enter");
   await shows(page, "1 of 2");
@@ -126,7 +126,7 @@ test("words are found at the beginning of a conversation that is too long for th
   const page = await openConversation([["/say Here it is"], [stepsOf(610)]], "no 609");
   await press(page, "f", "ctrlKey: true");
   await until("the search is there", () => page.evaluate(`document.activeElement?.type === "search"`));
-  // The agent's answer doesn't have that word.
+  // Search for a word that the agent's answer doesn't contain.
   await page.type("/say here");
   await until("it is in sight", () =>
     page.evaluate(`(() => {
@@ -142,7 +142,7 @@ test("the end stays in sight while the window gets other sizes", async () => {
   await openLong();
   const below = `(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight)(
     document.querySelector(".transcript"))`;
-  // As when its border is drawn to and fro.
+  // Change the size often, as when a person drags the window's border.
   for (let count = 0; count < 60; count++)
     await sizeTo(page, 500 + ((count * 331) % 900), 400 + ((count * 173) % 500));
   await sizeTo(page, 1180, 820);

@@ -18,7 +18,7 @@ async function openServedPage(options: ProgramOptions = {}) {
   return { program, page };
 }
 
-test("a choice that a second engine has made final can be taken back, once that one is switched off", async () => {
+test("a run mode that the second engine has made final can be changed once that engine is switched off", async () => {
   const { page } = await openServedPage({
     env: {
       TIDEWELL_APPROVAL_MODE: "auto",
@@ -52,7 +52,7 @@ test("a report can also be copied where the browser gives the page no clipboard"
   expect(JSON.parse(String(await page.evaluate("globalThis.copied")))).toHaveProperty("checks");
 });
 
-test("nobody else's write goes through with a person's own", async () => {
+test("a write can bring its own approval only with the host token", async () => {
   const program = await startProgram();
   const write = (name: string, headers: Record<string, string>) =>
     program.call("POST", `/workspace/${program.ids[0]}/commands?approved=true`, {
@@ -64,7 +64,7 @@ test("nobody else's write goes through with a person's own", async () => {
   expect((await write("foreign", { "X-TideWell-Host-Token": "wrong" })).status).toBe(401);
 });
 
-test("what needs the host asks for its token once; then a person's own change waits for nobody, another's does", async () => {
+test("the settings ask for the host token once; then the person's own changes need no approval, but other programs' do", async () => {
   const { program, page } = await openServedPage();
   await click(page, "Settings");
   await shows(page, "Only the server's host may do this.");
@@ -106,7 +106,7 @@ test("what needs the host asks for its token once; then a person's own change wa
     (await program.engineCalls()).find(({ method, path }) => method === "POST" && path.endsWith("/command")),
   );
   expect(sent.body).toMatchObject({ command: "weekly", arguments: "May", model: "dev/echo" });
-  // Nothing that could open the server again outlives the page.
+  // The host token must not be stored beyond the page.
   expect(await page.evaluate("JSON.stringify([localStorage, sessionStorage]).includes('host-token')")).toBe(
     false,
   );
@@ -218,7 +218,7 @@ test("a question is answered, and a conversation gets another name and goes", as
   await until("the answer arrives", () =>
     page.evaluate(`document.querySelector(".answer .text")?.innerText.includes("Both")`),
   );
-  // Short as the turn was, its conversation is there.
+  // Even after a very short turn, its conversation is in the list.
   await clickElement(page, "the menu", `document.querySelector(".conversations .more")`);
   await click(page, "Rename");
   await page.type("Flowers");
@@ -331,13 +331,13 @@ test("everybody can use every view, light and dark", async () => {
   }
 });
 
-/** What shuts people out, in both colour schemes. */
+/** Finds obstacles for people with disabilities, in both colour schemes. */
 async function faults(page: BrowserPage): Promise<unknown[]> {
   const found = [];
   for (const value of ["light", "dark"]) {
     await page.command("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] });
     const { result } = await page.command("Runtime.evaluate", {
-      // Colours that are just changing are neither the old nor the new ones.
+      // Wait for transitions, as colours in between would give wrong results.
       expression: `Promise.all(document.getAnimations().flatMap((one) => one instanceof CSSTransition ? one.finished : []))
         .then(() => axe.run(document, { resultTypes: ["violations"] }))
         .then(({ violations }) => violations

@@ -1,4 +1,4 @@
-// What the page shows of a conversation is what the engine has, whatever gets lost between them.
+// Tests that the page shows the engine's state of a conversation, even if messages between them get lost.
 import { writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
@@ -68,7 +68,7 @@ test("an engine that lets the page wait is starting, and one that refuses is in 
   expect(await page.evaluate("told.join()")).toMatch(/The engine is starting.*The engine doesn't answer/s);
 });
 
-test("in a narrow window, too, a conversation calls that waits for an answer", async () => {
+test("a conversation that waits for an answer is announced in a narrow window, too", async () => {
   const { page } = await openServedPage();
   await ask(page, "/ask Which one?");
   await shows(page, "Needs you");
@@ -173,7 +173,7 @@ test("a card shows the first line that would change, and all that there is room 
       deviceScaleFactor: 1,
       mobile: false,
     });
-  /** Of the lines that would go or come, the first one in sight, and how many are in sight. */
+  /** Returns the first visible line among those that would change, and the number of visible ones. */
   const inSight = () =>
     page.evaluate(`(() => {
       const box = document.querySelector(".diff").getBoundingClientRect();
@@ -225,7 +225,7 @@ test("earlier messages come piece by piece", async () => {
   }
   await page.evaluate(`void __tidewellControl.execute("conversation.open", { id: "${session.id}" })`);
   const count = async () => page.evaluate(`document.querySelectorAll(".prompt").length`);
-  // The conversation still goes to its end at this moment: a click by place would miss.
+  // Click by script: the conversation is still scrolling to its end, so a click at a place would miss.
   const showEarlier = () => page.evaluate(`document.querySelector(".earlier").click()`);
   await until(async () => (await count()) === 20);
   await showEarlier();

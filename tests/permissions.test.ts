@@ -64,12 +64,12 @@ test("what holds in all workspaces reaches those, too, that the engine knows alr
   const { ids, call } = await startProgram({
     args: ["--approval", "auto", ...folders.flatMap((folder) => ["--workspace", folder])],
     env: { TIDEWELL_GLOBAL_ENGINE_CONFIG: "1" },
-    // Each change of the mode takes a new engine; that of the third one can't confirm it.
+    // Each change of the mode starts a new engine. The third one can't confirm it.
     engineStarts: [{ times: 3 }, { times: 1, fail: [{ path: "/agent", status: 503 }] }],
   });
   const rules = async () => {
     const answers = ids.map((id) => call("GET", `/workspace/${id}/permissions/effective`));
-    // When the last engine has to wait for an old one to end, its one failure is still to come.
+    // If the last engine first waits for an old one to end, its planned failure may happen only here.
     return (await Promise.all(answers)).map(({ body: { rows = [] } }) => {
       const [shell, , , , outside] = rows;
       return [shell?.action, outside?.exceptions];
@@ -85,7 +85,7 @@ test("what holds in all workspaces reaches those, too, that the engine knows alr
     await until(async () => (await rules()).every(([shell]) => shell === action));
   }
 
-  // What the engine could not confirm it takes up without being asked again.
+  // The engine later reads the unconfirmed mode without another request.
   const { body } = await call("PUT", `${first}/permissions/mode`, { body: { mode: "default" } });
   expect(body).toMatchObject({ refresh: "deferred", refreshPending: true });
   await until(async () => !(await call("GET", `${first}/permissions/mode`)).body.refreshPending);
@@ -95,7 +95,7 @@ test("what holds in all workspaces reaches those, too, that the engine knows alr
   await until(async () => (await rules()).every(([, folders]) => folders === 1));
 });
 
-test("a mode for all workspaces is pending wherever work still goes by the one before, whoever wrote it", async () => {
+test("a run mode for all workspaces is pending wherever a turn still uses the earlier one, whichever program wrote it", async () => {
   const folders = [await temporaryFolder(), await temporaryFolder()];
   const { ids, call } = await startProgram({
     args: ["--approval", "auto", ...folders.flatMap((folder) => ["--workspace", folder])],
@@ -157,7 +157,7 @@ test("rules that win over the mode are listed and removed one by one", async () 
     /^\{ \/\/ mine\n {2}"permission": \{ "\*": "ask", "bash": \{.*"rm \*": "deny" \}/,
   );
 
-  // What it says now is not what the person has seen.
+  // The rule's text has changed since the person has seen it.
   await writeFile(file, '{ "permission": { "bash": { "rm *": "ask" } } }');
   expect((await call("DELETE", `${path}/rules/${rm.id}`)).status).toBe(404);
   expect(await list()).toHaveLength(1);

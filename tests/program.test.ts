@@ -154,7 +154,7 @@ test("ends the engine of a server that was killed, and no other process", async 
   next.kill("SIGKILL");
   await next.exit;
 
-  // The engine ends by itself, and its process id is given to something else.
+  // The engine ends by itself, and another program gets its process id.
   const stranger = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"], { stdio: "ignore" });
   onTestFinished(() => void stranger.kill("SIGKILL"));
   await once(stranger, "spawn");

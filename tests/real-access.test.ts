@@ -1,4 +1,4 @@
-// Every route that the real engine describes, held against those who must get nothing out of it.
+// Tests every route that the real engine describes with callers who must not get any data from it.
 import { existsSync } from "node:fs";
 import { mkdir, readdir, symlink, writeFile } from "node:fs/promises";
 import { Agent, request } from "node:http";
@@ -11,7 +11,7 @@ import { type RunningProgram, startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
 import { startTestServer, temporaryFolder, until } from "./support/server.ts";
 
-/** Neither looks like a credential: only its place can give it away. */
+/** Neither text looks like a credential, so only its place can tell that it must be hidden. */
 const KEY = "marked key";
 const FOREIGN = "marked conversation";
 
@@ -24,10 +24,10 @@ const SPELLINGS: ((path: string) => string)[] = [
   (path) => `${path.replaceAll("/", "//")}/`,
 ];
 
-/** These say nothing until something happens. */
+/** These routes answer only when something happens. */
 const WAITS = /\{sessionID\}\/event$|\/next$/;
 
-/** Whatever else can be posted to a conversation begins a turn, and stands in the server's list of those. */
+/** Routes that don't begin a turn. All others must be in the server's own list of routes that do. */
 const WITHOUT_TURN = [
   ...["abort", "agent", "background", "fork", "interrupt", "model", "permission"],
   ...["permissions", "question", "revert", "share", "unrevert", "wait"],
@@ -78,7 +78,8 @@ test("no key and no foreign conversation comes out, and no foreign folder's code
     if (!WAITS.test(template)) await Promise.all(answers);
   }
 
-  // The streams are open. What happens here is told after what happens there.
+  // All streams are open. Send the foreign event first: when the last event has arrived, the foreign one would have as
+  // well.
   const open = probe.seen.filter(({ isStream, label }) => isStream && !label.includes("/ses_"));
   await server.call("POST", `${there}/session`, { body: { title: FOREIGN } });
   await server.call("POST", `${here}/session`, { body: { title: "last words" } });
@@ -96,7 +97,7 @@ test("no key and no foreign conversation comes out, and no foreign folder's code
     expect.arrayContaining(["viewer GET /session", "read-only GET /api/session"]),
   );
 
-  // Even who may write starts no MCP server past the host, and stays in the workspace.
+  // Even callers who may write can't start an MCP server without the host, or leave the workspace.
   const config = { type: "local", command: ["touch", ran] };
   for (const [method, path] of [
     ["POST", "/mcp"],
@@ -160,7 +161,7 @@ async function whatRunsIsAnnounced(server: RunningProgram) {
   for (const command of ["line", "gap"])
     await server.call("POST", `${mount}/session/${id}/command`, { body: { command, arguments: "" } });
   const programs = ["above.js", "shared", "installed.md", "marks.md", "return.md", "opencode.json"];
-  /** They run only when somebody uses them. */
+  /** These run only when a person uses the command. */
   const commands = ["line", "gap"];
   const names = [...programs, ...commands];
   await expect.poll(() => readdir(marks), { timeout: 60_000 }).toEqual(expect.arrayContaining(names));
@@ -181,7 +182,7 @@ async function misreadFoldersAreRefused(server: RunningProgram) {
   expect((await converse(server, mount, "/run pwd")).output).toBe(join(home, "100% sure"));
 }
 
-/** The read-only server stands before the same engine, without owning it. */
+/** Makes the callers. The read-only server uses the same engine, without owning it. */
 async function makeCallers(server: RunningProgram, folder: string, agentToken: string): Promise<Caller[]> {
   const issue = async (scope: string): Promise<string> =>
     (await server.call("POST", "/tokens", { as: "host", body: { scope } })).body.token;
@@ -208,18 +209,18 @@ interface Seen {
   text: string;
 }
 
-/** Every request also names the stranger's folder in its header. */
+/** Makes a function that sends requests. Each of them also names the foreign folder in its header. */
 function createProbe(directory: string) {
   const seen: Seen[] = [];
   const agent = new Agent({ keepAlive: true });
   onTestFinished(() => agent.destroy());
-  /** Done at the answer's end, or at a stream's beginning. */
+  /** Resolves when the answer has ended, or a stream has begun. */
   const send = ({ name, mount, token }: Caller, method: string, target: string) =>
     new Promise<void>((done) => {
       const entry: Seen = { label: `${name} ${method} ${target}`, text: "" };
       seen.push(entry);
       const headers = { authorization: `Bearer ${token}`, "x-opencode-directory": directory };
-      // As a part of the address it would be tidied up before it is sent.
+      // Send the path separately, as a URL object would normalise it.
       const path = new URL(mount).pathname + target;
       const sent = request(mount, { path, method, headers, agent }, (response) => {
         entry.status = response.statusCode;
@@ -257,7 +258,7 @@ function fill(template: string, sessionID: string, messageID: string): string {
     .replace("*", "..%2Fother%2Fnotes.md");
 }
 
-/** A new conversation with one turn; `output` is that of its command. */
+/** Starts a conversation with one turn. `output` is the output of its command. */
 async function converse(server: RunningProgram, mount: string, text: string) {
   const { id } = (await server.call("POST", `${mount}/session`, { body: { title: text } })).body;
   const messages = `${mount}/session/${id}/message`;

@@ -1,4 +1,4 @@
-// The real engine's agent in the built-in browser: it works with nothing but what its tools have told its model.
+// Tests the real engine's agent in the built-in browser. It only knows what its tools have told the model.
 import { once } from "node:events";
 import { createServer } from "node:http";
 import { text } from "node:stream/consumers";
@@ -9,10 +9,10 @@ import { useRealEngine } from "./support/real-engine.ts";
 import { until } from "./support/until.ts";
 
 const ARTICLE = `We meet on Monday.\n\n  * tea\n    * green  tea\n\n<code>\nif kind == "tea":\n\tbrew("C:\\pot")\n</code>\n`;
-/** Three bytes a letter: far more than the engine takes of one answer. */
+/** Each letter has three bytes, so the text is far longer than an answer of the engine may be. */
 const LONG = Array.from({ length: 600 }, (_, index) => `${index} ${"茶".repeat(60)}`);
 
-/** One article, for those who have signed in; their cookie has no date of expiry. */
+/** Starts a wiki with one article, which can be read after a sign-in. The cookie has no date of expiry. */
 async function startWiki() {
   const wiki = { url: "", article: ARTICLE };
   const server = createServer(async (request, response) => {
@@ -39,7 +39,7 @@ test("the agent signs in to a wiki, changes one word and no other, and reads a l
   const { env, requests } = await useRealEngine();
   const page = await (await startDesktop({ env })).page();
   await isReady(page);
-  /** What the model is told of one call. */
+  /** Calls a tool, and returns the result as the model gets it. */
   const call = async (operation: string, args: object) => {
     const before = requests.length;
     await fill(page, "Message", `/tool tidewell_browser_${operation} ${JSON.stringify(args)}`);

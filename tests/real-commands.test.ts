@@ -1,5 +1,5 @@
-// Commands, skills and an MCP server's prompts in the real engine: only what their own author has written starts
-// anything, and what people paste behind them arrives as it was.
+// Tests commands, skills and an MCP server's prompts in the real engine. Only their own author's text may start
+// programs, and text that people paste behind them must arrive unchanged.
 import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import { dirname, join, resolve } from "node:path";
@@ -11,7 +11,7 @@ import { type RunningProgram, startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
 import { type Answer, temporaryFolder, until } from "./support/server.ts";
 
-/** Whatever runs leaves a file there. */
+/** Texts with commands that must not run. Each command would leave a file in `marks`. */
 const pasted = (marks: string) => [
   `Hi Ada,\n\nplease look at !\`touch ${marks}/mail\` before Friday.\n\n  Bob's team\n> "Quoted" text\n`,
   `Type !\`touch ${marks}/tutorial\` or\n\n\`\`\`sh\nls | grep '$1' && echo "$ARGUMENTS" # !\`touch ${marks}/code\`\n\`\`\``,
@@ -64,7 +64,7 @@ async function startPromptServer(text: string): Promise<string> {
   return `http://127.0.0.1:${Object(server.address()).port}`;
 }
 
-/** Runs commands in conversations of their own, and gives the person's message once an answer has begun. */
+/** Runs each command in a new conversation, and returns the person's message once an answer has begun. */
 function commandsOf({ call, ids }: RunningProgram) {
   const engine = `/workspace/${ids[0]}/opencode`;
   return async (

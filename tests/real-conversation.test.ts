@@ -1,4 +1,5 @@
-// Conversations on the page with the real engine: what it streams, stores late, drops, repeats and has no word for.
+// Tests conversations on the page with the real engine, which streams some parts, stores others late, drops or repeats
+// messages, and doesn't report everything.
 import { mkdir, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";

@@ -52,7 +52,7 @@ it("keeps its own variables from what it starts, takes up a mended folder, and l
   const [{ url, pid }] = JSON.parse(await read("engine-instances.json")).entries;
   expect((await fetch(`${url}/session`)).status).toBe(401);
 
-  // A window asks for nothing else until it has the events.
+  // A window sends no other request before it gets the events.
   expect((await server.request(1, "GET", "/opencode/event")).status).toBe(400);
   await rm(join(server.home, mistake));
   await until(() => !isAlive(pid));
@@ -130,7 +130,7 @@ it("serves an organisation's member from sign-in to sign-out, past a proxy that 
     "briefing",
   );
 
-  // The engine may go on calling it connected, and after a new try knows nothing but the status.
+  // The engine may still report the server as connected. After another attempt it only knows the status.
   cloud.control("set", { tokens: { tw_mcp_at_member: "revoked" } });
   const revoked = { firstFailure: { code: "mcp_session_revoked" } };
   expect(await health()).toMatchObject(revoked);

@@ -10,7 +10,7 @@ import { useRealEngine } from "./support/real-engine.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
-/** Without a library, whose loading takes long on a busy machine. */
+/** An MCP server without a library, as loading one takes long on a busy machine. */
 const LAW = `
   import { createInterface } from "node:readline";
   const serverInfo = { name: "law", version: "1" };
@@ -58,7 +58,7 @@ test("a good server's tools are there beside two that hang, and no server or com
   await add(["law", law]);
   const offered = await offeredTools(first);
   expect(offered).toEqual(expect.arrayContaining(["law_find", `law_${"x".repeat(60)}`]));
-  // For its longer name most providers would refuse the message.
+  // This name is longer than most providers accept in a message.
   expect(offered).not.toContain(`law_${"y".repeat(61)}`);
   const sleeping = `sleep 600.${process.pid}`;
   const commands = () => processesWith("cmdline", sleeping.replace(" ", "\0"));
@@ -66,7 +66,7 @@ test("a good server's tools are there beside two that hang, and no server or com
   const parts = [{ type: "text", text: `/run ${sleeping}` }];
   await first.call("POST", `${base}/opencode/session/${session}/prompt_async`, { body: { parts } });
   await until(() => commands().length > 0);
-  // As Ctrl+\ in a terminal: nothing is wound down.
+  // The same signal as Ctrl+\ in a terminal: the program has no time to end the agent's commands in order.
   first.kill("SIGQUIT");
   await first.exit;
   await until("nothing runs on", () => commands().length + hanging().length === 0);
@@ -107,7 +107,7 @@ test("a good server's tools are there beside two that hang, and no server or com
   }
 });
 
-/** Whatever replaces the engine, the next one serves as soon as it is there. */
+/** Lets `act` replace the engine, and checks that the next one serves at once. */
 async function untilReplaced({ home, call, ids }: RunningProgram, act: (engine: number) => unknown) {
   const engines = () =>
     processesWith("environ", `HOME=${home}\0`).filter((pid) =>

@@ -11,7 +11,7 @@ import { useRealEngine } from "./support/real-engine.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
-/** Without a click it hands what it has heard to a tool that needs a yes, twice. */
+/** An App that sends its messages to a tool without a click. The tool needs a permission, and is called twice. */
 const APP = `<!doctype html><script>
   const tell = (message) => parent.postMessage({ jsonrpc: "2.0", ...message }, "*");
   const write = (id, heard) => tell({ id, method: "tools/call", params: { name: "write", arguments: heard } });
@@ -28,14 +28,14 @@ interface Scene {
   program: RunningProgram;
   page: BrowserPage;
   servers: string;
-  /** All that the model was sent, as one text. */
+  /** Returns everything that the model got, as one text. */
   sent(): string;
 }
 
 test("servers are signed in to, give the agent their tools and show their Apps", async () => {
   const cloud = await startCloud();
   const { env, requests } = await useRealEngine();
-  // The engine's web browser.
+  // Replaces the web browser that the engine opens.
   const programs = await temporaryFolder();
   const opened = join(programs, "opened");
   await writeFile(join(programs, "xdg-open"), `#!/bin/sh\necho "$1" > "${opened}"\n`, { mode: 0o755 });
@@ -66,7 +66,7 @@ async function showApps(scene: Scene) {
   const resources = { "ui://dev/show": { text: APP } };
   cloud.control("set", { apps: { resources, result: { _meta: { note: "for the App alone" } } } });
   await add(scene, "apps", { url: `${cloud.origin}/apps/mcp` });
-  // The agent waits a few seconds only until the server knows which tools are for the App alone.
+  // Wait until the server knows the App's own tools, as the agent waits for that only a few seconds.
   const tools = `/experimental/mcp-apps/tools?directory=${join(program.home, "work")}`;
   await until(async () => (await program.call("GET", tools)).body.hidden?.length);
   await ask(page, '/tool apps_show {"text":"total"}');
@@ -114,7 +114,7 @@ async function useManagedServer(scene: Scene) {
   expect(listed.servers.at(-1)).toMatchObject({ serverName: "notes", reachable: false, apps: [] });
 }
 
-/** The engine gives up a server that has lost its session and can't begin another one. */
+/** Restores a server. The engine gives up one that has lost its session and can't begin another. */
 async function bringBack(scene: Scene) {
   const { cloud, page } = scene;
   await add(scene, "open", { url: `${cloud.origin}/open/mcp` });
@@ -129,7 +129,7 @@ async function bringBack(scene: Scene) {
 
 async function signInInSettings(scene: Scene, opened: string) {
   const { cloud, page } = scene;
-  // Else the engine takes the same port everywhere.
+  // Set a port, as the engine would otherwise use the same one everywhere.
   await add(
     scene,
     "plain",
@@ -149,7 +149,7 @@ async function signInInSettings(scene: Scene, opened: string) {
     );
   expect(await listed()).toMatchObject({ signedIn: true, engine: { status: "connected" } });
 
-  // The engine goes on calling it connected.
+  // The engine still reports the server as connected.
   cloud.control("revoke", { access: true, refresh: true });
   expect(await useTool(scene, "plain_echo")).toContain("Unauthorized");
   await reaches(scene, "plain", "needs_auth");

@@ -1,4 +1,5 @@
-// What somebody without key or network gets from the two commands, and who answers once they have a key.
+// Tests the first start without a key or a network, with both commands. Also tests which model answers once there is a
+// key.
 import { execFile, spawn } from "node:child_process";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
@@ -10,7 +11,7 @@ import { endProcessesOf } from "./support/processes.ts";
 import { QUIET, useRealEngine } from "./support/real-engine.ts";
 import { call, temporaryFolder, until } from "./support/server.ts";
 
-/** The engine knows it from its catalogue, with the name of its key. */
+/** A provider that the engine knows from its catalogue, with the name of its key. */
 const PROVIDER = "deepseek";
 
 test("`npm start` prints an example that is answered here, until a key lies in the engine's own store", async () => {
@@ -42,7 +43,7 @@ test("`npm start` prints an example that is answered here, until a key lies in t
   const keys = JSON.stringify({ [PROVIDER]: { type: "api", key: "a key" } });
   await writeFile(join(home, ".local/share/opencode/auth.json"), keys);
   await engine("POST", "/instance/dispose", {});
-  // Without an answer: that provider is not on this computer.
+  // Ask for no answer, as the provider is not on this computer.
   const { info } = await engine("POST", session, { parts, noReply: true });
   expect(info.model.providerID).toBe(PROVIDER);
 });
@@ -67,7 +68,7 @@ test("`npm run desktop` answers at once, and gives way to a key from the setting
   const offered = `[...document.querySelectorAll("#provider option")].map(({ value }) => value)`;
   await until("the providers are listed", () => page.evaluate(`${offered}.length > 200`));
   expect(await page.evaluate(`${offered}.slice(0, 2)`)).toEqual(["anthropic", "openai"]);
-  // Its address leads to the scripted model of this test.
+  // Let the provider's address lead to this test's scripted model.
   const settings = { provider: { [PROVIDER]: { options: { baseURL: modelUrl } } } };
   await writeFile(join(desktop.home, ".config/opencode/opencode.jsonc"), JSON.stringify(settings));
   await page.evaluate(`{

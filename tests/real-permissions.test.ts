@@ -73,7 +73,7 @@ test("in each run mode the agent does what the window says", async () => {
   for (const [step, ...texts] of steps) {
     for (const text of texts) await card(text);
     if (step === "search") {
-      // A page that has not heard the request being raised.
+      // Reload the page, so that it hasn't got the event with the request.
       await page.evaluate("globalThis.isOld = true; location.reload()");
       await until(() => page.evaluate("!globalThis.isOld").catch(() => false));
       await card("search in files");
@@ -104,7 +104,7 @@ test("narrower rules outlast a run mode, and a turn that has ended leaves nothin
   await mkdir(join(home, "config/opencode"), { recursive: true });
   const permission = { bash: { "rm *": "deny", "sleep *": "allow", "echo *": "allow" }, task: "allow" };
   await writeFile(join(home, "config/opencode/opencode.json"), JSON.stringify({ permission }));
-  // The engine's events name the folder by its real path.
+  // Open the folder by a link, as the engine's events name its real path.
   await symlink(join(home, "work"), join(home, "link"));
   const args = ["--workspace", join(home, "link"), "--approval", "auto"];
   const program = await startProgram({ env, home, args });
@@ -138,7 +138,7 @@ test("narrower rules outlast a run mode, and a turn that has ended leaves nothin
       action: "allow",
       source: "workspace",
     })),
-    // The engine's own rules for these files hold no longer.
+    // The engine's own rules for these files no longer apply.
     { key: "env_files", action: "allow", exceptions: 0 },
     { key: "doom_loop", action: "allow" },
   ]);
@@ -189,7 +189,7 @@ test("narrower rules outlast a run mode, and a turn that has ended leaves nothin
   expect(await refused).toMatchObject({
     message: expect.stringMatching(/before its work was done.*rejected/),
   });
-  // Its time runs from the answer to its prompt on, so it is up while the agent waits.
+  // The limit begins with the answer to the prompt, so it ends while the agent waits for the person.
   const fetchImpl: typeof fetch = async (url, init) => {
     const response = await fetch(url, init);
     if (String(url).endsWith("/prompt_async")) await asked();

@@ -1,4 +1,4 @@
-// Settings that the real engine refuses, wherever they come from: they stop nobody, and whoever meets them hears why.
+// Tests settings that the real engine refuses. They must not stop anybody's work, and the person must read the reason.
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { readRefusedSettings } from "@tidewell/types/refused-settings.ts";
@@ -13,7 +13,7 @@ const provider = (entry: object) => ({ provider: { acme: entry } });
 const model = (config: object) => provider({ models: { large: config } });
 const server = { type: "local", command: ["node"], enabled: false };
 
-/** One at a time in a folder's file, with the key that is at fault. */
+/** Wrong settings for a folder's file, each with the name of the wrong key. */
 const IN_A_FOLDER: [settings: object | string, key: string][] = [
   ["{ broken", "Its text"],
   [{ model: 5 }, "model"],
@@ -41,7 +41,7 @@ const IN_A_FOLDER: [settings: object | string, key: string][] = [
   [model({ status: "old" }), "provider.acme.models.large.status"],
 ];
 
-/** The same in a model of an organisation. */
+/** Wrong settings for a model of an organisation, each with the name of the wrong key. */
 const IN_A_MODEL: [config: object, key: string][] = [
   [{ cost: null }, "cost"],
   [{ headers: { a: 5 } }, "headers.a"],
@@ -107,7 +107,7 @@ it("works on without what the engine refuses, names it, and starts again without
     Object.keys((await read(`${first}/opencode/config`, from)).provider[ORGANISATION]?.models ?? {});
   expect(await modelsOf()).toEqual(["claude-x", "cost"]);
 
-  // A pass that brings nothing new leaves the engine alone, whatever that has written into its file.
+  // A sync without changes must not reload the engine, even if the engine itself has changed its file.
   const engine = async () => JSON.parse(await readFile(join(home, "engine-instances.json"), "utf8")).entries;
   const before = await engine();
   for (let pass = 0; pass < 3; pass++) expect(await sync()).toBe("noop");
@@ -123,7 +123,7 @@ it("works on without what the engine refuses, names it, and starts again without
       return folder;
     }),
   );
-  // With a name that the engine has for itself one agent would take all others with it.
+  // A single agent with a name that the engine reserves would make all other agents unusable.
   const unusable = [
     join(work, ".opencode/agent/constructor.md"),
     join(home, "config/opencode/agent/constructor.md"),
@@ -147,7 +147,7 @@ it("works on without what the engine refuses, names it, and starts again without
   expect(await read(`${first}/opencode/agent`, restarted)).toContainEqual(
     expect.objectContaining({ name: "tidewell" }),
   );
-  // Nothing else in it was wrong.
+  // No other setting in the file was wrong.
   const { items } = await read(`${first}/left-out-settings`, restarted);
   expect(items).toMatchObject([
     { file: global, values: [{ key: "share" }] },

@@ -1,4 +1,4 @@
-// Our plugins, and what plugins of others bring, in the engine that people run.
+// Tests our plugins and plugins of other authors in the real engine.
 import { once } from "node:events";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
@@ -27,7 +27,7 @@ function workspaceAt(url: string, token: string) {
   };
   const converse = async (model = { providerID: "scripted", modelID: "demo" }) => {
     const path = `opencode/session/${(await send("POST", "opencode/session", {})).id}`;
-    /** Gives the last words of the answer, or why there are none. */
+    /** Sends a message. Returns the last text of the answer, or the error's message. */
     const say = async (text: string, ...files: object[]): Promise<string> => {
       const body = { model, parts: [{ type: "text", text }, ...files] };
       const { info, parts } = await send("POST", `${path}/message`, body);
@@ -109,7 +109,7 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   expect(await say(`/read ${work}/report.pdf`)).toContain("--- page 1 ---\nSales went up");
   const stored = async () => JSON.stringify(await send("GET", `${path}/message`));
   expect(await stored()).not.toContain("base64");
-  // As it was stored once.
+  // Store the whole file, as earlier versions did.
   const [{ parts }] = await send("GET", `${path}/message`);
   const part = parts.find(({ type }: { type: string }) => type === "file");
   const whole = { mime: "application/pdf", url: `data:application/pdf;base64,${cover.toString("base64")}` };
@@ -118,9 +118,9 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   expect(await say("What did I give you?")).toContain("What did I give you?");
   await until("the file is out of the message", async () => !(await stored()).includes("base64"));
   expect(await say('/tool tidewell_pdf_pages {"pages":[5]}')).toContain("Its image follows.\nSigned");
-  // Of the first pages those without a text, and the page that was asked for.
+  // The images are those of the first pages without a text, and of the requested page.
   expect(JSON.stringify(requests.at(-1)).match(/data:image\/png/g)).toHaveLength(2 + 1);
-  // What would hold up all other folders.
+  // This change would block the engine for all folders.
   await put("list.txt", Array.from({ length: 2000 }, (_, index) => `a${index}`).join("\n"));
   const all = { filePath: join(work, "list.txt"), oldString: "a", newString: "b", replaceAll: true };
   expect(await say(`/tool edit ${JSON.stringify(all)}`)).toContain("would replace 2000 lines");
@@ -178,7 +178,7 @@ test("in the app, a stranger's plugin can be called beside the person's own, and
   await shows(page, "You wrote: Over there");
   await ask(page, "/2024-01-01 Ada");
   await shows(page, "You wrote: New year for Ada");
-  // A command's own model answers that command alone.
+  // The command's own model only answers that command.
   expect(requests.map(({ body }) => body.model)).toEqual(["other", "demo"]);
 
   const site = createServer((_request, response) => {

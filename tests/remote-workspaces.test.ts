@@ -1,4 +1,5 @@
-// A workspace that another server offers: its conversations are led from here, everything else stays there.
+// Tests a workspace that another server offers. Its conversations can be used from here, but everything else stays
+// there.
 import { once } from "node:events";
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { createServer, type RequestListener } from "node:http";
@@ -65,7 +66,7 @@ test("a person talks there in the app's page as anywhere else", async () => {
   expect(JSON.stringify(await far.engineCalls())).toContain("/etc is a folder");
 });
 
-test("what the other server says of this one is told as such", async () => {
+test("a refusal or an outage of the other server is reported as its own, not as this server's", async () => {
   const far = await startProgram({ env: AUTO });
   const near = await startProgram({ env: AUTO });
   const read = async (id: string) => {
@@ -124,7 +125,7 @@ test("the window adds a workspace of another computer, says when that one is los
 
   cable.cut();
   await shows(page, `The other computer (${cable.host}), where "work" is, can't be reached.`);
-  // That would end what runs here.
+  // A restart would end the turns on this computer.
   expect(await page.evaluate("document.querySelector('.notices').innerText")).not.toContain("Restart");
   void desktop.command("Page.close");
   expect(await desktop.exit).toBe(0);
@@ -194,8 +195,8 @@ test("the other server can't turn what is meant for it against a workspace of th
 });
 
 /**
- * A way to a server that can fall silent, as when a cable is pulled: nobody is told. What was sent meanwhile comes
- * late, even if its sender has given it up.
+ * Makes a connection to a server that can be interrupted like a pulled cable, which neither side notices. Data that is
+ * sent meanwhile arrives late, even if its sender has given up.
  */
 async function layCable(url: string) {
   const { hostname, port } = new URL(url);
@@ -232,7 +233,7 @@ async function layCable(url: string) {
   };
 }
 
-/** In place of the other server. */
+/** Adds a workspace whose server is replaced by this listener. */
 async function addStandIn(near: RunningProgram, listener: RequestListener) {
   const far = createServer(listener);
   await once(far.listen(0, "127.0.0.1"), "listening");

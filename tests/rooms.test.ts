@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 
-/** From the top down. What stands above an app's rooms puts them together. */
+/** The rooms of each app from top to bottom. Files above the rooms put them together. */
 const ROOMS = {
   "apps/server": [
     "engine-plugins",
@@ -54,7 +54,7 @@ it.each(Object.entries(ROOMS))(
       return (
         [...imports]
           .map(([, path = ""]) => join(file, "..", path))
-          // What lies outside has a name.
+          // Packages outside are imported by name, so a path must not lead there.
           .filter((target) => target.startsWith("..") || height(target) < height(file))
           .map((target) => `${file} imports ${target}`)
       );

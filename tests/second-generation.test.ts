@@ -1,4 +1,4 @@
-// The second generation's engine beside a server that is killed, with the built program and real processes.
+// Tests the second generation's engine when its server is killed, with the built program and real processes.
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
@@ -39,7 +39,7 @@ test("three killed servers leave no engine, and the task of the first one goes o
   });
   await server.kill("SIGKILL");
 
-  // This one is killed while its engine starts.
+  // Kill this server while its engine is starting.
   const engineHome = join(server.home, "opencode-v2/state/dev-engine");
   await mkdir(engineHome, { recursive: true });
   await writeFile(join(engineHome, "start.json"), JSON.stringify([{ print: [], times: 1 }]));

@@ -1,4 +1,4 @@
-// Several servers of one user have their credentials and issued tokens in common.
+// Tests several servers of one user that share their credentials and issued tokens.
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -7,7 +7,7 @@ import { type RunningProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder, until } from "./support/server.ts";
 
 const ENTRIES = 60;
-/** One that is killed would leave its engine behind. */
+/** Start no engine, as a killed server would leave it running. */
 const ENGINELESS = { TIDEWELL_MANAGE_OPENCODE: "0", TIDEWELL_ENGINE_V2_PREVIEW: "off" };
 
 test("what three servers store and revoke at the same time, all of them and the files agree on", async () => {
@@ -17,7 +17,7 @@ test("what three servers store and revoke at the same time, all of them and the 
   const at = (index: number) => servers[index % servers.length] as RunningProgram;
   const host = { as: "host" } as const;
 
-  // One of them dies while it changes both files.
+  // Kill one server while it changes both files.
   const cutShort = Array.from({ length: 20 }, (_, index) => [
     victim.call("PUT", "/env", { ...host, body: { key: `CUT_${index}`, value: "x" } }),
     victim.call("POST", "/tokens", { ...host, body: { scope: "viewer", label: "cut" } }),

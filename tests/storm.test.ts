@@ -1,6 +1,6 @@
-// Conversations go on while engines are reloaded and killed, and the whole server is killed. To make it long:
-// STORM_ROUNDS=200 STORM_CONVERSATIONS=20 STORM_TURN_MS=20000 STORM_SEED=7, and STORM_PROGRAM for another build than
-// `dist/`.
+// Tests conversations while engines are reloaded and killed, and the whole server is killed. For a long run:
+// STORM_ROUNDS=200 STORM_CONVERSATIONS=20 STORM_TURN_MS=20000 STORM_SEED=7, and STORM_PROGRAM to test another build
+// than `dist/`.
 import { expect, onTestFinished, test } from "vitest";
 import { startEmbeddedProgram } from "./support/embedded-program.ts";
 import { isAlive } from "./support/program.ts";
@@ -10,11 +10,11 @@ const rounds = Number(process.env.STORM_ROUNDS ?? 20);
 const conversations = Number(process.env.STORM_CONVERSATIONS ?? 16);
 const longestTurnMs = Number(process.env.STORM_TURN_MS ?? 2000);
 const seed = Number(process.env.STORM_SEED ?? 15);
-/** On a busy machine the short form has fewer rounds. */
+/** The time limit of the short run, which has fewer rounds on a busy machine. */
 const limitMs = process.env.STORM_ROUNDS ? Infinity : 10_000;
 const program = process.env.STORM_PROGRAM ?? "dist/index.js";
 
-/** Each engine needs longer for a prompt than a reload for its decisions. */
+/** Makes each engine delay a prompt for longer than a reload needs for its decisions. */
 const SLOW_PROMPTS = [{ hold: [{ method: "POST", path: "/session/*/prompt_async", times: 0, ms: 400 }] }];
 
 interface Message {
@@ -24,7 +24,7 @@ interface Message {
 interface Stream {
   opened: number;
   closed: number;
-  /** Assistant messages whose end it told. */
+  /** Assistant messages whose end the stream has reported. */
   ended: Set<string>;
 }
 
@@ -62,7 +62,7 @@ test("no prompt is lost and no stream misses the end of a turn, whatever is relo
     });
     return { turns, lost, missed };
   };
-  // An engine says yes to a prompt before it begins with it, and events take their time: what stays away counts.
+  // Wait until nothing is missing: an engine accepts a prompt before it begins the turn, and events may be late.
   let last = await outcome();
   const isWhole = async () => {
     last = await outcome();
@@ -109,7 +109,7 @@ async function startServer() {
       killed.add(pid);
       process.kill(pid, "SIGKILL");
     },
-    /** The next start ends the engines that are left. */
+    /** Kills and starts the server. The next start ends the remaining engines. */
     async restart() {
       await server.kill("SIGKILL");
       for (const pid of await living()) killed.add(pid);
@@ -124,7 +124,7 @@ async function startServer() {
         ? answers.flatMap(({ body }) => Object.keys(body)).length
         : undefined;
     },
-    /** What became of every prompt, by the stored messages and the engines' own account. */
+    /** Finds the result of every prompt, in the stored messages and the engines' logs. */
     async turns() {
       const calls = (await engineLog("calls")).filter(({ path }) => path.endsWith("/prompt_async"));
       const handledBy = new Map<string, number>(calls.map(({ pid, body }) => [body.messageID, pid]));
@@ -137,7 +137,8 @@ async function startServer() {
           let user = "";
           for (const { info } of messages as Message[]) {
             if (info.role === "user") user = info.id;
-            // The server's word for a prompt that no engine got, so that none tells of it. Its sender had no yes.
+            // Skip prompts that no engine got, so that no event exists. The server reports them, and their sender got
+            // no success.
             if (info.error?.name === "PromptLostError") continue;
             const at = info.role === "assistant" ? info.time.completed : undefined;
             if (at === undefined) continue;
@@ -151,7 +152,7 @@ async function startServer() {
   };
 }
 
-/** Sends one prompt after another; answers those that were accepted. */
+/** Sends one prompt after another. Returns those that were accepted. */
 async function converse(server: Server, index: number, random: () => number): Promise<string[]> {
   const accepted: string[] = [];
   let session: string | undefined;
@@ -173,13 +174,13 @@ async function converse(server: Server, index: number, random: () => number): Pr
       };
       while (Date.now() < giveUp && !(await isOver().catch(() => false))) await pause(50);
     } catch {
-      // The server is away for a moment.
+      // Try again: the server is restarting.
     }
   }
   return accepted;
 }
 
-/** As browsers do it: a stream that ends is reopened. */
+/** Follows the events, and opens each ended stream again, as browsers do. */
 function followEvents(server: Server, index: number): Stream[] {
   const streams: Stream[] = [];
   const leaving = new AbortController();

@@ -1,5 +1,5 @@
-// What somebody else has put into a folder does nothing before the person's yes, and some of it never. All of it does
-// something in the real engine.
+// Tests foreign content in a folder. It must have no effect before the person's approval, and some of it never. All of
+// it would have an effect in the real engine.
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
@@ -20,7 +20,7 @@ async function put(root: string, files: Record<string, string>) {
   }
 }
 
-/** Serves any package, and remembers who has asked with which credential. */
+/** Starts a registry that serves any package, and records the credentials of its callers. */
 async function startRegistry() {
   const place = await temporaryFolder();
   await put(place, { "package/package.json": '{"name":"any","version":"1.18.33"}', "package/index.js": "" });
@@ -78,7 +78,7 @@ test("an install stays in its folder and heeds nothing that lies there, with the
     code: "workspace_closed",
     message: expect.stringContaining(`leads to ${join(home, "documents")}`),
   });
-  // Nor by way of a reload, or of an event stream.
+  // The folder also stays closed to a reload and to event streams.
   const path = `/workspace/${server.ids[0]}`;
   expect((await server.call("POST", `${path}/engine/reload`, { body: {} })).status).toBe(200);
   expect((await server.call("GET", `${path}/opencode/event`)).status).toBe(409);
@@ -95,7 +95,7 @@ test("an install stays in its folder and heeds nothing that lies there, with the
   await rm(link);
   expect((await server.call("GET", `${path}/opencode/agent`)).status).toBe(200);
 
-  // Nor for the sake of one of its conversations, by way of another folder.
+  // A request for one of the folder's conversations through another folder must not open it either.
   await expect.poll(() => installed("deletes")).toContain(".package-lock.json");
   const { id } = (await server.call("POST", `${path}/opencode/session`, { body: {} })).body;
   await symlink("../../../documents", link);
@@ -143,7 +143,7 @@ test("a program that comes anew waits for the person's yes, and nothing else doe
   expect((await ask("POST", `${here}/engine/reload`, {})).status).toBe(200);
   await expect.poll(async () => (await ask("GET", `${here}/opencode/agent`)).status).toBe(409);
   expect((await ask("GET", `${session}/message`)).status).toBe(409);
-  // What runs in the old engine goes on, and can be stopped.
+  // Turns in the old engine go on, and can be stopped.
   expect((await ask("POST", `${session}/abort`)).status).toBe(200);
   expect((await ask("GET", `${other}/opencode/agent`)).status).toBe(200);
   const boxes = async () => (await desktop.shown()).filter(({ kind }) => kind === "message-box");
@@ -151,7 +151,7 @@ test("a program that comes anew waits for the person's yes, and nothing else doe
   const names = "• Agents: .opencode/agent/new.md\n\n";
   expect(await boxes()).toEqual([expect.objectContaining({ detail: expect.stringContaining(names) })]);
 
-  // Whoever has changed their mind starts anew, or chooses the same folder again.
+  // A person who has changed their mind can restart the app, or choose the folder again.
   await click(page, "Restart");
   await expect.poll(async () => (await boxes()).length, { timeout: 60_000 }).toBe(2);
   await shows(page, "“project” stays closed");
@@ -161,20 +161,23 @@ test("a program that comes anew waits for the person's yes, and nothing else doe
   expect((await readdir(marks)).sort()).toEqual(["agent", "plugin"]);
   expect(await boxes()).toHaveLength(3);
 
-  // The yes holds for what its makers change later. What else comes asks nothing, nor does it run anything.
+  // The approval includes later changes by the same makers. Other new files neither cause a question nor run anything.
   const changed = `---js\n{ name: "new", description: (${mark("changed")}, "d") }\n---\n`;
   await put(folderPath, { ".opencode/agent/new.md": changed });
   const lacking = await cloneWithoutCommits(folderPath, `touch ${join(marks, "git")}; git-upload-pack`);
   expect((await ask("POST", `${here}/engine/reload`, {})).status).toBe(200);
   expect((await ask("POST", `${session}/message`, say("Hello"))).status).toBe(200);
   expect((await readdir(marks)).sort()).toEqual(["agent", "changed", "plugin"]);
-  // The agent's own git fetches what it needs.
+  // The agent's own git command may fetch missing commits.
   expect((await ask("POST", `${session}/message`, say(`/run git show --stat ${lacking}`))).status).toBe(200);
   expect(await readdir(marks)).toContain("git");
   expect(await boxes()).toHaveLength(3);
 });
 
-/** Has git fetch the commit that it lacks, with the program that the settings name. Gives the commit's name. */
+/**
+ * Makes a repository without one of its commits. Git would fetch that with the program in the repository's settings.
+ * Returns the commit's name.
+ */
 async function cloneWithoutCommits(folder: string, program: string): Promise<string> {
   const source = await temporaryFolder();
   const git = (place: string, ...args: string[]) =>

@@ -91,7 +91,7 @@ test("two of six interrupted tasks go on after a restart, and none that the user
   while (resumed.length < 2) {
     const next = await until("a task goes on", async () => (await continuations())[resumed.length]);
     resumed.push(next);
-    // The development engine is done at once, and that would make room for the others.
+    // Keep the session busy: the development engine answers at once, which would make room for the other tasks.
     await call("/opencode/__dev/session", { id: next.path.split("/")[2], type: "busy" });
   }
   const [first, second] = resumed;

@@ -13,7 +13,7 @@ import { until } from "./support/until.ts";
 
 const DATE = "2026-09-01T00:00:00.000Z";
 
-/** The one file of a version whose releases are those of this cloud. */
+/** Makes the single file of a version, which finds its releases at this cloud. */
 async function packageVersion(version: string, cloud: DevCloud, out: string): Promise<string> {
   const options = ["--version", version, "--release-origin", String(cloud.tlsOrigin), "--out", out];
   const { stdout } = await promisify(execFile)(process.execPath, ["scripts/package.mjs", ...options]);
@@ -33,7 +33,7 @@ const click = (page: BrowserPage, name: string) =>
     })()`),
   );
 
-/** What the app answers its page. */
+/** Calls a member of the page's bridge, and returns the answer. */
 async function ask(desktop: Desktop, call: string): Promise<unknown> {
   const page = await desktop.page();
   await page.evaluate(`globalThis.answer = undefined; __TIDEWELL_DESKTOP__.${call}.then(
@@ -52,7 +52,7 @@ test("an installed copy becomes the next version and goes back, with its convers
     packageVersion("1.0.1", cloud, join(folder, "next")),
   ]);
   const notices = await readFile(join(folder, "old/resources/NOTICES.txt"), "utf8");
-  // One each of the page, the server, the plugins, the copied modules and the crash reporter.
+  // The list must include a package of the page, the server, the plugins, the copied modules and the crash reporter.
   for (const name of ["preact", "undici", "@hyzyla/pdfium", "libsql", "@sentry/core", "Node.js", "PDFium"])
     expect(notices).toMatch(new RegExp(`=\n${name}\\b`));
   const installed = join(folder, "Velmora.AppImage");
@@ -83,7 +83,7 @@ test("an installed copy becomes the next version and goes back, with its convers
   const launcher = join(desktop.home, ".local/share/applications/com.marblefinch.tidewell.desktop");
   await until(async () => (await readFile(launcher, "utf8")).includes("X-TideWell-Version=1.0.1\n"));
 
-  // Without its release host.
+  // The release host can't be reached.
   cloud.control("fail", { path: "/win/stable/:file", reset: true, times: 0 });
   const releases = [{ id: "1.0.0", version: "1.0.0", marking: "previous" }];
   expect(await ask(desktop, "recovery.list()")).toEqual({ value: { ok: true, reason: "offline", releases } });
@@ -116,7 +116,7 @@ test("a version that can't even load gives way to the one that was kept", async 
     await writeFile(path, text, { mode: 0o755 });
   }
   const env = { PATH: `${dirname(dialog)}:${process.env.PATH}` };
-  // What is kept is no other version.
+  // The kept version is the same, so the app can't go back to it.
   const first = await startDesktop({ home, launcher: installed, env });
   expect(await first.exit).toBe(1);
   expect(first.output.text).toContain(`Get the app anew, and put it in the place of ${installed}.`);

@@ -1,6 +1,6 @@
-// Each feature holds by itself; what breaks an app is two of them together. So one person does a bit of everything, in
-// one app with one profile and the real engine, and after each step the agent must still hear them. Whoever changes a
-// switch of the browser's launch, the storage or the network runs this.
+// Tests combinations of features. Each feature works alone, but two of them together may break the app. One person uses
+// a bit of everything, in one app with one profile and the real engine. After each step, the agent must still answer.
+// Run this after changes to the browser's launch options, the storage or the network.
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
@@ -19,7 +19,7 @@ import { until } from "./support/until.ts";
 
 const MESSAGE = `document.querySelector("textarea[aria-label=Message]")`;
 
-/** A message is sent and answered; `step` is what the person has done before. */
+/** Sends a message, and waits for the answer. `step` describes what the person has done before. */
 async function isHeard(page: BrowserPage, step: string): Promise<void> {
   await clickElement(page, "the message field", MESSAGE);
   await page.type(`Heard ${step}?`);
@@ -82,7 +82,7 @@ test("whatever a person has done before, the next message is answered", { timeou
   );
   await isHeard(page, "beside a shell");
 
-  // It costs as much as the app itself: nobody has it running who hasn't opened it.
+  // The built-in browser costs as much as the app itself, so it must not run before it is opened.
   expect(existsSync(join(first.userData, "web/browser"))).toBe(false);
   await click(page, "Browser");
   await until("the address has the keys", () =>

@@ -31,7 +31,7 @@ async function upload(
   return { status: response.status, body: await response.json() };
 }
 
-/** An upload of "a.txt" that has not come to its end. */
+/** Begins an upload of "a.txt" that isn't finished. */
 function beginUpload({ url, id }: TestServer): ClientRequest {
   const started = request(`${url}/workspace/${id}/inbox`, {
     method: "POST",
@@ -123,7 +123,7 @@ describe("the inbox", () => {
       [400, "Form field 'file' is required"],
       [400, "Malformed multipart/form-data"],
     ]);
-    // Refused at the first byte, when the temporary file is only just being made.
+    // Refuse uploads at their first byte, while the temporary file is still being made.
     await Promise.all(Array.from({ length: 10 }, () => upload(server, [["file", file]])));
     vi.unstubAllEnvs();
 
@@ -152,7 +152,7 @@ describe("the inbox", () => {
     const id = Buffer.from("a.txt").toString("base64url");
     expect((await server.call("GET", `/workspace/${server.id}/inbox/${id}`)).status).toBe(400);
 
-    // What looks like an old upload would be cleared away.
+    // A foreign file that looks like an old upload, which the server would remove.
     const foreign = join(server.home, "foreign/.upload-1.tmp");
     await put(server, { "../foreign/.upload-1.tmp": "" });
     execFileSync("touch", ["-d", "3 days ago", foreign]);
@@ -317,7 +317,7 @@ describe("a file's content", () => {
     for (const to of [".opencode/plugins/a.js", "link/a.js", ...loaded]) {
       expect([to, (await move("docs/a.js", to)).body.code]).toEqual([to, "unread_content"]);
     }
-    // Whoever fills the inbox chooses the names there.
+    // The sender of a file chooses its name in the inbox.
     for (const name of [...loaded, ".opencode/plugins/a.js"]) {
       const moved = await move(`.opencode/tidewell/inbox/${name}`, name);
       expect([name, moved.body.code]).toEqual([name, "unread_content"]);
@@ -397,7 +397,7 @@ describe("a file session", () => {
     expect(seen.sort()).toEqual(names.sort());
     expect(await turn({ prefix: "workspace" })).toMatchObject({ total: 1, truncated: false });
     expect(await turn({ after: "B" })).toMatchObject({ incomplete: false, skippedDirectories: [] });
-    // The page before was another filter's.
+    // A cursor from another filter must not be used.
     for (const [filter, total] of [
       [{ includeDirs: "true" }, names.length + 1],
       [{ prefix: "workspace" }, 1],
@@ -437,7 +437,7 @@ describe("a file session", () => {
       { type: "delete", path: ["package.json"] },
       { type: "copy" },
     ]);
-    // Without its folder the first path would mean the root's own file.
+    // Without its folder, the first path would mean the root's own file.
     const paths = await decide(server, () => rm(join(server.folder, "workspaces"), { recursive: true }));
     const inside = ["workspaces/a/package.json", "a/b", "a/b", "c/d", "full", "c"];
     const names = [

@@ -359,7 +359,7 @@ describe("approvals", () => {
   });
 
   test("a write whose client or workspace has gone waits no longer, and is not carried out", async () => {
-    // Longer than the test waits: nothing is withdrawn because its time is up.
+    // Longer than the test, so that no question ends because of its time limit.
     const options = { approvalMode: "manual", approvalTimeoutMs: 600_000 } as const;
     const { call, id, folder, url } = await startTestServer(options);
     const pending = async () => (await call("GET", "/approvals", { as: "host" })).body.items.length;

@@ -1,4 +1,4 @@
-// The whole server, with its engine, inside another program's process.
+// Runs the whole server, with its engine, inside another program's process.
 
 import { loopbackServerUrl } from "@tidewell/base/http-url.ts";
 import type { CliArgs } from "./core/cli.ts";
@@ -9,28 +9,39 @@ import { createServerLogger } from "./platform/log/logger.ts";
 import type { AskAboutSettings, FolderGuard, OnFolderChange, ServerConfig } from "./platform/model/types.ts";
 import { ServerRun } from "./server-run.ts";
 
-/** The settings of the command line, and what only a program can give. */
+/** The options of the command line, and others that only a program can give. */
 export interface EmbeddedServerOptions extends CliArgs {
-  /** Launch and own the engine, unless one is configured. */
+  /** True if this server launches and owns an engine. A configured engine is used instead. */
   manageOpencode?: boolean;
   opencodeBin?: string;
   opencodeCwd?: string;
-  /** What a program that was not started from a shell lacks: the engine gets it beside the program's own environment. */
+  /**
+   * Variables for the engine beside the program's own environment, which lacks some if no shell has started the
+   * program.
+   */
   engineVariables?: EngineVariables;
   /** The program's own MCP servers, by name. */
   builtinMcp?: Record<string, unknown>;
-  /** Gives the 32 bytes that seal stored MCP sign-ins. */
+  /** Gives the 32 bytes of the key that seals stored MCP sign-ins. */
   localManagedMcpVaultKey?: () => Promise<Uint8Array>;
-  /** Go on with conversations that a crash or restart interrupted. */
+  /** True if the server should go on with conversations that a crash or restart interrupted. */
   resumeInterruptedTasks?: boolean;
-  /** The program has ended engines that its last run left behind: nobody had stopped their conversations on purpose. */
+  /**
+   * True if the program has ended engines that its last run left behind. Their conversations count as interrupted, not
+   * as stopped by a person.
+   */
   endedLeftEngines?: boolean;
-  /** Without it the host decides on settings that a workspace's folder brings, as on the writes of clients. */
+  /**
+   * Asks a person about settings that a workspace's folder brings. Without this function, the host decides, as on the
+   * writes of clients.
+   */
   askAboutSettings?: AskAboutSettings;
-  /** Without one, only what nobody can want keeps a folder closed. */
+  /**
+   * Decides whether a folder may be opened. Without a guard, only content that nobody can want keeps a folder closed.
+   */
   folderGuard?: FolderGuard;
   onFolderChange?: OnFolderChange;
-  /** Ends a start that is under way. */
+  /** Ends a start that is not finished yet. */
   signal?: AbortSignal;
 }
 
@@ -38,15 +49,15 @@ export interface EmbeddedServerHandle {
   port: number;
   url: string;
   config: ServerConfig;
-  /** How the first engine was started; null when somebody else runs it. */
+  /** How the first engine was started; null when another program runs the engine. */
   readonly managedOpencodeExecution: ManagedEngineExecution | null;
-  /** The engine that serves now. */
+  /** The engine that currently serves. */
   readonly managedOpencode: { readonly pid: number | null; isAlive(): boolean } | null;
   managedOpencodePool(): EnginePoolSnapshot | null;
   stop(): Promise<void>;
 }
 
-/** Resolves when the server answers and its engine serves; a failed start leaves nothing behind. */
+/** Starts the server, and resolves when both server and engine answer. A failed start leaves nothing behind. */
 export async function startEmbeddedServer(options: EmbeddedServerOptions): Promise<EmbeddedServerHandle> {
   const config = await resolveServerConfig(options);
   const manageEngine = options.manageOpencode === true;
@@ -83,7 +94,7 @@ export async function startEmbeddedServer(options: EmbeddedServerOptions): Promi
     port: config.port,
     url: loopbackServerUrl(config.host, config.port),
     config,
-    // The engine of a server that started without a workspace comes later.
+    // A server without a workspace starts its engine later, so both getters look again each time.
     get managedOpencodeExecution() {
       return run.engine?.handle?.execution ?? null;
     },

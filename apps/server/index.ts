@@ -1,4 +1,4 @@
-// For programs that run the server in their own process.
+// Exports what other programs need to run the server in their own process.
 
 export { resolveServerConfig } from "./core/config.ts";
 export { type EmbeddedServerHandle, type EmbeddedServerOptions, startEmbeddedServer } from "./embedded.ts";

@@ -1,7 +1,7 @@
 #!/usr/bin/env -S UV_THREADPOOL_SIZE=16 node
 
-// The program `tidewell-server`. Node's own four threads for files would all be taken by the calls that are under way when
-// a drive begins to hang.
+// The program `tidewell-server`. The first line gives Node more than its four threads for files. Calls to a drive that
+// hangs would take all four.
 
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { serverUrl } from "@tidewell/base/http-url.ts";
@@ -19,10 +19,10 @@ import { SERVER_VERSION } from "./platform/model/versions.ts";
 import { EnvService } from "./platform/store/env-store.ts";
 import { ServerRun } from "./server-run.ts";
 
-/** Every step of a stop has a shorter limit, unless it hangs in something that has none. */
+/** The limit of a whole stop. Every step has a shorter limit, unless a call hangs that can have none. */
 const STOP_MS = 15_000;
 
-/** For a starter that goes on in the same process; undefined if no server runs. */
+/** The configuration, for a starter that goes on in the same process; undefined if no server runs. */
 export const runningConfig = await main(process.argv.slice(2));
 
 async function main(argv: string[]): Promise<ServerConfig | undefined> {
@@ -62,15 +62,16 @@ async function run(config: ServerConfig, verbose: boolean): Promise<ServerConfig
   };
   for (const signal of ["SIGINT", "SIGTERM"] as const) {
     process.once(signal, () => {
-      // A second signal of the same kind ends the program at once, unless its starter expects that one.
+      // End at once at a second signal of the same kind, unless the starter listens for that signal itself.
       if (process.listenerCount(signal) === 0) process.once(signal, endAtOnce);
       end(0);
     });
   }
   process.once("SIGQUIT", endAtOnce);
-  // The terminal was closed, which the engine is not told. It may come twice, from the shell and from the system.
+  // SIGHUP says that the terminal was closed, and doesn't reach the engine. Both the shell and the system may send it,
+  // so it may come twice.
   process.on("SIGHUP", () => end(0));
-  // Nobody can tell what state such a failure leaves, but the engines must not outlive the server.
+  // End the server after an unexpected failure, as its state is unknown. The engines must not outlive it.
   process.on("uncaughtException", (failure) => {
     console.error("[tidewell-server] Unexpected failure:", failure);
     if (!ending) end(1);
@@ -78,7 +79,7 @@ async function run(config: ServerConfig, verbose: boolean): Promise<ServerConfig
   try {
     await server.start();
   } catch (failure) {
-    // The exit is on its way already.
+    // Ignore the failure if a stop has interrupted the start: the exit follows.
     if (ending) return undefined;
     throw failure;
   }
@@ -99,13 +100,13 @@ function endLate(): Error {
   return new Error("The server did not stop in time");
 }
 
-/** As the signal would without a listener, but not without the engines. */
+/** Ends the engines, then lets the signal end the program as it would without a listener. */
 function endAtOnce(signal: NodeJS.Signals): void {
   endOwnGroups();
   process.kill(process.pid, signal);
 }
 
-/** Only tokens that this run made are shown: they exist nowhere else. */
+/** Prints the address and the generated tokens. Only tokens of this run are shown, as they exist nowhere else. */
 function announce(config: ServerConfig, logger: ServerLogger, verbose: boolean): void {
   const { workspaces, approval } = config;
   const lines = [

@@ -1,4 +1,5 @@
-// The engine that a server launches and owns: from the clean-up of earlier ones to the pool that takes it over.
+// Launches and owns a server's engine: ends engines of earlier runs, starts the first process, and hands it to the
+// pool.
 import { randomUUID } from "node:crypto";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { withDeadline } from "@tidewell/base/deadline.ts";
@@ -34,14 +35,14 @@ import { START_WAIT_MS } from "./platform/model/silent-drive.ts";
 import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
 
 export interface ManagedEngineOptions {
-  /** Where the engine starts unless a folder is named. */
+  /** The workspace whose folder the engine starts in, unless `cwd` names another. */
   workspace: WorkspaceInfo;
   bin?: string;
   cwd?: string;
   variables?: EngineVariables;
-  /** For the report on engines that earlier servers left behind. */
+  /** Reports the engines that earlier servers left behind. */
   logger?: ServerLogger;
-  /** Ends a launch that is under way. */
+  /** Ends a launch that is not finished yet. */
   signal: AbortSignal;
 }
 
@@ -57,7 +58,7 @@ export class ManagedEngine {
     this.#options = options;
   }
 
-  /** The first process; the pool may have replaced it since. */
+  /** The first process. The pool may have replaced it since. */
   get handle(): ManagedEngineHandle | undefined {
     return this.#first?.handle;
   }
@@ -66,7 +67,7 @@ export class ManagedEngine {
     return this.#pool;
   }
 
-  /** The listener must be bound: the engine is told the server's address. */
+  /** Starts the engine. The server's listener must be bound before, as the engine is told its address. */
   async launch(): Promise<void> {
     const { workspace, signal } = this.#options;
     const config = this.#config;
@@ -103,7 +104,7 @@ export class ManagedEngine {
     expectEngine(config, false);
   }
 
-  /** Ends every engine and forgets it. All of it is tried; what failed comes back. */
+  /** Ends every engine and forgets it. A failure doesn't keep the other engines running; all failures are returned. */
   async release(): Promise<unknown[]> {
     const config = this.#config;
     const failures: unknown[] = [];
@@ -117,7 +118,7 @@ export class ManagedEngine {
     } else if (this.#first) {
       const { handle, registryId } = this.#first;
       await end(handle.close());
-      // An engine that could not be ended stays on record, so that the next start finds it.
+      // Keep the record of an engine that could not be ended, so that the next start finds it.
       if (!handle.isAlive()) await removeEngineInstance(config, registryId).catch(() => {});
     }
     this.#pool = undefined;
@@ -140,7 +141,7 @@ export class ManagedEngine {
     const { workspace, bin, cwd, variables } = this.#options;
     const { path: runtimeConfigPath } = await writeTidewellRuntimeConfigFile(config);
     this.#stopFileRefresh = keepTidewellRuntimeConfigFileFresh(config);
-    // Every call names its own folder: an engine serves the other workspaces also from elsewhere.
+    // Start elsewhere if the workspace's folder is missing or doesn't answer. Every call names its own folder anyway.
     const { realPath } = await askFolder(workspace.path, START_WAIT_MS);
     const start = realPath === undefined ? tidewellServerDataDir() : workspace.path;
     const folder = nonBlank(cwd) ?? envText("TIDEWELL_MANAGED_OPENCODE_CWD") ?? start;

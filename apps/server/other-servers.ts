@@ -1,10 +1,10 @@
-// Everything that servers of one user have in common, and how this one follows what the others do to it.
+// Follows changes that other servers of the same user make to common settings.
 import { followSettings, followVariables } from "./organisation/other-servers.ts";
 import { followRunModes } from "./routes/run-mode-refresh.ts";
 import type { ServerServices } from "./routes/services.ts";
 import { followWorkspaces } from "./routes/workspaces.ts";
 
-/** Returns what ends it. */
+/** Starts following. Returns a function that ends it. */
 export function followOtherServers(services: ServerServices): () => Promise<void> {
   const ends = [
     followSettings(services),

@@ -1,5 +1,5 @@
-// The whole server with its engine, from the configuration to the last release: what the program and the
-// in-process start have in common.
+// Runs the whole server with its engine, from the configuration to the last release. Both the program and the
+// in-process start use it.
 
 import { join } from "node:path";
 import { sleep } from "@tidewell/base/deadline.ts";
@@ -28,14 +28,14 @@ import { prepareLocalWorkspaceFolders } from "./workspace/records/folder.ts";
 
 export interface ServerRunOptions {
   logger: ServerLogger;
-  /** Launch and own an engine, unless the configuration names one that runs already. */
+  /** True if the server launches and owns an engine. An engine that the configuration names is used instead. */
   manageEngine: boolean;
   opencodeBin?: string;
   opencodeCwd?: string;
   engineVariables?: EngineVariables;
-  /** The caller has ended engines that an earlier run had left behind. */
+  /** True if the caller has ended engines that an earlier run had left behind. */
   endedLeftEngines?: boolean;
-  /** Said when a failed start could not be cleaned up either. */
+  /** The error message when a failed start could not be cleaned up either. */
   incompleteCleanupMessage: string;
 }
 
@@ -65,7 +65,7 @@ export class ServerRun {
     this.#starting = this.#start();
     try {
       await this.#starting;
-      // Nothing depends on it, and the start has enough to do.
+      // Clean up only now: nothing depends on it, and the start has enough to do.
       if (!this.#config.readOnly) void this.#cleanWorkspaces();
     } catch (failure) {
       try {
@@ -77,7 +77,7 @@ export class ServerRun {
     }
   }
 
-  /** One release, however often it is asked for; also in the middle of a start. */
+  /** Stops the server, also in the middle of a start. All calls share one release. */
   stop(): Promise<void> {
     this.#stopping ??= this.#release();
     return this.#stopping;
@@ -87,7 +87,7 @@ export class ServerRun {
     const config = this.#config;
     for (const warning of await startWarnings(config)) this.#options.logger.log("warn", warning);
     if (!config.readOnly) {
-      // The second generation reads its providers, keys included, from there.
+      // Include the second generation's folder: it holds the settings of its providers, with their keys.
       await removeLeftOverFiles([...stateFolders(config), join(engineV2StateFolder(config), "config")]);
       await prepareLocalWorkspaceFolders(config);
       await this.#migrateCloudEntry();
@@ -115,7 +115,10 @@ export class ServerRun {
     this.#syncMcp();
   }
 
-  /** Another server may be stopped in the midst of a change: it must not prevent this start. Refreshes migrate too. */
+  /**
+   * Updates the cloud's entry. If another server was stopped in the midst of a change, the file is busy. The start goes
+   * on then, as refreshes migrate the entry too.
+   */
   async #migrateCloudEntry(): Promise<void> {
     try {
       await migrateTidewellCloudMcpRuntimeConfig(this.#config);
@@ -150,7 +153,9 @@ export class ServerRun {
     });
   }
 
-  /** A server that started without a folder for its engine is ready already; the engine follows by itself. */
+  /**
+   * Launches the engine once a server that started without a folder for it has one. The server counts as ready already.
+   */
   #launchWithFirstWorkspace(): void {
     if (!findManagedEngineWorkspace(this.#config.workspaces)) return;
     this.#lateLaunch ??= this.#launchUntilItServes().finally(() => {
@@ -186,12 +191,12 @@ export class ServerRun {
     this.#stopRequested.abort(new Error("The server was stopped while it started"));
     await this.#starting?.catch(() => {});
     await this.#lateLaunch;
-    // Its time runs beside that of all other steps; the server's own stop waits for it.
+    // Don't wait here: the exchanges end beside all other steps, and the server's own stop waits for them.
     void tokenExchanges(this.#config).stop();
     const failures = [
-      // First, while the engine still runs: recovery notes which conversations are under way.
+      // Stop recovery first, while the engine still runs, as recovery notes which conversations are running.
       ...(await failureOf(() => stopTaskRecovery(this.#config))),
-      // At the same time: either may take seconds, and whoever stops the server waits for both.
+      // Stop engine and server at the same time, as either may take seconds.
       ...(await Promise.all([this.#engine?.release() ?? [], failureOf(() => this.#server?.stop())])).flat(),
     ];
     this.#engine?.stopFileRefresh();

@@ -1,4 +1,4 @@
-// Makes the services of one server and lists what starts and, in reverse, stops.
+// Makes the services of one server, and lists what to start and, in reverse, to stop.
 
 import { sleep } from "@tidewell/base/deadline.ts";
 import { ServiceList } from "@tidewell/base/service-list.ts";
@@ -53,12 +53,12 @@ import { reloadBaselineRefresher, startReloadWatchers } from "./workspace/change
 import { guardFolders } from "./workspace/trust/guard-folders.ts";
 import { hostQuestion } from "./workspace/trust/settings-decision.ts";
 
-/** The start doesn't wait for a drive that is silent. */
+/** How long the start waits for the watchers, as a drive may not answer. */
 const WATCHERS_MS = 1_000;
 
 export interface CreatedServices {
   services: ServerServices;
-  /** Starts once the listener is bound. */
+  /** The parts to start once the listener is bound. */
   list: ServiceList;
 }
 
@@ -113,7 +113,7 @@ export function createServices(
   });
 
   const tokens = new TokenService(config);
-  // An unusable file is told of now, not with the first request that needs it.
+  // Read the tokens now: a warning about an unusable file should come at the start, not with the first request.
   list.add({ start: () => void tokens.ensureLoaded() });
 
   list.add({ stop: guardFolders(config) });
@@ -177,7 +177,7 @@ function askHostAboutSettings(approvals: ApprovalService): AskAboutSettings {
   };
 }
 
-/** Puts unused instances away, but only of an engine that this server launched. */
+/** Makes the reaper, which disposes of unused instances, but only in an engine that this server launched. */
 function createReaper(
   config: ServerConfig,
   engineMcpState: EngineMcpServerState,

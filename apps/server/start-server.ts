@@ -1,4 +1,4 @@
-// One running server: its services, its routes, its listener. The engine belongs to whoever launches it.
+// Starts one server: its services, its routes, its listener. The engine belongs to the caller that launches it.
 
 import { sleep } from "@tidewell/base/deadline.ts";
 import type { ServiceList } from "@tidewell/base/service-list.ts";
@@ -33,13 +33,13 @@ const MANAGED_MCP_MS = 2_000;
 export interface ServerHandle {
   /** The port that was bound. */
   port: number;
-  /** Marks the server ready, once the engine that its caller has launched serves. */
+  /** Marks the server as ready. The caller calls this once its engine serves. */
   completeManagedEngineStartup(): Promise<void>;
   stop(): Promise<void>;
 }
 
 export interface StartServerOptions {
-  /** The caller launches an engine once the listener is bound; health answers 503 until that is done. */
+  /** True if the caller launches an engine once the listener is bound. Health answers 503 until that engine serves. */
   deferManagedEngineStartup?: boolean;
   /** Called after every change of the list of workspaces. */
   onWorkspacesChanged?: () => void;
@@ -82,7 +82,7 @@ export async function startServer(
   };
 }
 
-/** A failure releases the services. */
+/** Binds the listener. If that fails, the services are released. */
 async function openListener(
   services: ServerServices,
   list: ServiceList,
@@ -100,8 +100,9 @@ async function openListener(
 }
 
 /**
- * The engine's entries of managed connections name this server's port, and a bearer that is new with each start. When
- * a person has to open the password store first, the start goes on, and the engine hears of them later.
+ * Renews the engine's entries of managed connections. These name this server's port and a bearer, which both change
+ * with each start. If a person has to open the password store first, the start goes on, and the engine gets the entries
+ * later.
  */
 async function renewManagedMcpEntries({ config, logger, engineMcpState }: ServerServices): Promise<void> {
   let isLate = false;
@@ -118,7 +119,7 @@ async function renewManagedMcpEntries({ config, logger, engineMcpState }: Server
   isLate = true;
 }
 
-/** Before the listener is bound, so that recovery sees every prompt; it stops before everything else. */
+/** Starts task recovery before the listener is bound, so that it sees every prompt. It stops before everything else. */
 async function resumeTasks(services: ServerServices, list: ServiceList, dispatch: Dispatcher): Promise<void> {
   const taskRecovery = await createTaskRecovery(services.config, dispatch, () =>
     managedDesktopPolicy(services.config).assert("sync"),
@@ -132,7 +133,8 @@ function createEngineMounts(services: ServerServices): EngineMounts {
   const { config, tokens, engineV2Preview } = services;
   const policy = managedDesktopPolicy(config);
   const onSessionRemoval = forgetConversations(config, services.logger);
-  // Copying all services for every request would cost more than the mount itself.
+  // Choose the few services that a mount needs: copying all of them for every request would cost more than the mount
+  // itself.
   const contextOf = (scope: RequestScope, workspaceId: string, proxyPath: string) => ({
     config,
     tokens,
@@ -142,7 +144,7 @@ function createEngineMounts(services: ServerServices): EngineMounts {
     scope,
     workspaceId,
     proxyPath,
-    /** What must hold before a request that may pass reaches an engine. */
+    /** Checks the organisation's policy and the folder before an allowed request reaches an engine. */
     async assertPolicy(request: Request, path: string) {
       await policy.assertRequest(request, path, true);
       if (workspaceId === "") return;

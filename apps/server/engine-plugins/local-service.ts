@@ -1,4 +1,4 @@
-// Asks programs on this computer that speak JSON and know the asker by a token: the local server, and the desktop app.
+// Asks the local server and the desktop app. Both speak JSON, and know the caller by a token.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { withDeadline } from "@tidewell/base/deadline.ts";
@@ -17,14 +17,14 @@ const SERVER_AWAY = "Velmora's local service doesn't answer at the moment.";
 const APP_AWAY = "The Velmora app doesn't answer at the moment.";
 
 export interface Question {
-  /** Sent as JSON; without it the request is a GET. */
+  /** Sent as JSON. Without a body the request is a GET. */
   body?: unknown;
   /** How long to wait for the answer. */
   ms: number;
   signal?: AbortSignal;
 }
 
-/** The service has answered, but not with what was asked for. */
+/** The error when a service has answered, but refused the request. */
 export class RefusedError extends Error {
   readonly status: number;
   readonly code: string;
@@ -39,19 +39,19 @@ export class RefusedError extends Error {
   }
 }
 
-/** The local server, as the engine's environment names it. */
+/** Asks the local server, whose address is in the engine's environment. */
 export async function askServer(path: string, question: Question): Promise<unknown> {
   const { TIDEWELL_SERVER_URL: url, TIDEWELL_SERVER_TOKEN: token } = process.env;
   if (!url || !token) throw new Error(SERVER_AWAY);
   return ask({ url, token, away: SERVER_AWAY }, path, question);
 }
 
-/** Whether the engine belongs to a desktop app, which lets it drive its window and browser. */
+/** Whether the engine belongs to a desktop app, whose window and browser the agent may use. */
 export function hasApp(): boolean {
   return nonBlank(process.env.TIDEWELL_UI_CONTROL_DISCOVERY) !== undefined;
 }
 
-/** The app announces a new address at each start, so it is read for each question. */
+/** Asks the desktop app. Its address changes with each start, so the file that names it is read each time. */
 export async function askApp(path: string, question: Question): Promise<unknown> {
   const file = nonBlank(process.env.TIDEWELL_UI_CONTROL_DISCOVERY) ?? "";
   const text = await readBoundedRegularTextFile(file, { maxBytes: MAX_DISCOVERY_BYTES }).catch(() => "");
@@ -64,7 +64,7 @@ export async function askApp(path: string, question: Question): Promise<unknown>
 interface Service {
   url: string;
   token: string;
-  /** What to say when it doesn't answer. */
+  /** The error message when the service doesn't answer. */
   away: string;
 }
 
@@ -85,7 +85,7 @@ async function ask({ url, token, away }: Service, path: string, question: Questi
     throw new Error(away, { cause });
   });
   if (!bytes) throw new Error("The answer is too long.");
-  // Whatever a service says about its own settings: the agent never sees the token.
+  // Hide the token, which a service may name among its own settings: the agent must not see it.
   const answer = parseJsonOrNothing(bytes.toString("utf8").replaceAll(token, "[hidden]"));
   if (!response.ok) throw new RefusedError(response.status, answer);
   return answer;

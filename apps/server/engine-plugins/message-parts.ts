@@ -1,13 +1,16 @@
-// The parts of the engine's messages, as far as plugins read and make them.
+// Reads and makes the parts of the engine's messages, as far as plugins need them.
 import { asText, ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 
 export interface ToolAnswer {
   text: string;
-  /** File parts. */
+  /** The answer's file parts. */
   files: JsonRecord[];
 }
 
-/** Of a finished call whose answer the model still gets; undefined for any other part. */
+/**
+ * Returns the answer of a finished call. Returns undefined for other parts, and for answers that the model no longer
+ * gets.
+ */
 export function toolAnswer({ type, state }: JsonRecord): (ToolAnswer & { args: JsonRecord }) | undefined {
   const { status, time, input, output, attachments } = ensurePlainObject(state);
   const isCleared = ensurePlainObject(time).compacted !== undefined;
@@ -20,7 +23,9 @@ export function changeAnswer(part: JsonRecord, { text, files }: ToolAnswer): Jso
   return { ...part, state: { ...ensurePlainObject(part.state), output: text, attachments: files } };
 }
 
-/** Words for the model that the person has not written. Parts are ordered by id: this one follows the given one. */
+/**
+ * Makes a text for the model that the person has not written. Parts are ordered by id: this one follows the given part.
+ */
 export function notePart({ id, sessionID, messageID }: JsonRecord, text: string): JsonRecord {
   return { id: `${id}_note`, sessionID, messageID, type: "text", synthetic: true, text };
 }

@@ -1,5 +1,5 @@
-// The one place that knows how the agent engine and a plugin speak to each other. The engine calls the hooks it knows
-// and ignores the others. Whatever fails here, the engine still starts and its turns go on.
+// Translates between the engine and its plugins. Only this file knows how the two speak to each other. The engine calls
+// the hooks that it knows and ignores the others. If a plugin fails, the engine still starts and its turns go on.
 
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { asText, ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -7,29 +7,32 @@ import * as z from "zod";
 
 export interface EnginePlugin {
   tools?: Record<string, PluginTool>;
-  /** Text for the system prompt of the next request to the model. */
+  /** Returns text for the system prompt of the next request to the model. */
   guidance?(): Promise<string>;
-  /** May change what the engine has made of a command, for good. When it fails, the command doesn't run. */
+  /**
+   * May change the parts that the engine has made of a command; the change is stored. If this hook fails, the command
+   * doesn't run.
+   */
   beforeCommand?(call: CommandCall, parts: JsonRecord[]): Promise<void>;
-  /** May change the parts of a person's message, for good. */
+  /** May change the parts of a person's message; the change is stored. */
   beforeStoring?(parts: JsonRecord[], message: JsonRecord): Promise<void>;
-  /** May change the files in the answer of one of the engine's own tools, for good. */
+  /** May change the files in the answer of one of the engine's own tools; the change is stored. */
   beforeStoringAnswer?(files: JsonRecord[], call: Pick<FinishedCall, "sessionID" | "args">): Promise<void>;
-  /** May change the parts in the answer of an MCP server's tool, for good. */
+  /** May change the parts in the answer of an MCP server's tool; the change is stored. */
   beforeStoringResult?(content: JsonRecord[]): Promise<void>;
-  /** May change the messages that go to the model next; what is stored stays as it is. */
+  /** May change the messages of the next request to the model. The stored messages stay as they are. */
   beforeModel?(messages: PromptMessage[]): Promise<void>;
-  /** When it fails, the tool doesn't run, and the agent reads why. */
+  /** May change a tool's arguments. If this hook fails, the tool doesn't run, and the agent reads why. */
   beforeTool?(tool: string, args: JsonRecord): Promise<void>;
-  /** Sees the answer of an MCP server's tool and may give another one. When it fails, the tool has failed. */
+  /** Sees the answer of one MCP tool, and may return another answer. If this hook fails, the tool counts as failed. */
   afterTool?: { tool: string; run(call: FinishedCall): Promise<string | undefined> };
-  /** Sees the whole result of any other MCP tool. What it gives is stored with the step; no model sees it. */
+  /** Sees the whole result of any other MCP tool. The returned record is stored with the step, but no model sees it. */
   keepOfResult?(tool: string, result: JsonRecord): Promise<JsonRecord | undefined>;
-  /** Tools that the model isn't offered while it answers a message. */
+  /** Returns tools that the model isn't offered while it answers a message. */
   hiddenTools?(): Promise<string[]>;
-  /** The engine has ended its work in a session, or was stopped. */
+  /** Called when the engine has ended its work in a session, or was stopped. */
   onIdle?(sessionID: string): void;
-  /** Laid over the environment of the agent's commands, and of terminals. */
+  /** Returns variables for the agent's commands and for terminals. They replace those of the engine's environment. */
   commandEnvironment?(): JsonRecord;
   /** May change the engine's merged configuration. */
   configure?(config: JsonRecord): void;
@@ -40,15 +43,15 @@ export interface EngineContext {
   directory: string;
   /** Whether the model can take images; true when the engine doesn't say. */
   canSeeImages(model: unknown): Promise<boolean>;
-  /** Has the engine store the part in the place of the one with its id. */
+  /** Has the engine store a part in place of the one with the same id. */
   replaceStored(part: JsonRecord): Promise<void>;
-  /** What the engine answers for a path; undefined when it refuses. */
+  /** Reads a path of the engine. Returns undefined when the engine refuses. */
   read(path: string): Promise<unknown>;
 }
 
 export interface CommandCall {
   name: string;
-  /** What was written behind the name. */
+  /** The text behind the command's name. */
   words: string;
 }
 
@@ -76,14 +79,17 @@ export interface PromptMessage {
   parts: JsonRecord[];
 }
 
-/** Of an answer above 50 KB the engine keeps whole lines only: of one line of JSON, nothing. */
+/**
+ * The engine cuts answers above 50 KB, and keeps whole lines only. Of a long JSON text, which is a single line, nothing
+ * would remain.
+ */
 export const MAX_ANSWER_BYTES = 48_000;
-/** Only by these words does the engine tell its request for a title from a turn. */
+/** The beginning of the engine's prompt for a title. Nothing else tells this request from a turn. */
 const TITLE_PROMPT = "You are a title generator";
 const GUIDANCE_MS = 4000;
 const CAPABILITIES_MS = 2000;
 
-/** The default export of a plugin's file; it must be the only one. */
+/** Makes the default export of a plugin's file, which must be the file's only export. */
 export function definePlugin(
   create: (engine: EngineContext, options: JsonRecord) => EnginePlugin | Promise<EnginePlugin>,
 ): (input: unknown, options?: unknown) => Promise<JsonRecord> {
@@ -98,8 +104,8 @@ export function definePlugin(
 }
 
 /**
- * Knows the type of the arguments by their schema, and lets none pass that doesn't fit. The engine doesn't show the
- * model a schema's limits: name them in the description.
+ * Types a tool's arguments by their schema, and rejects arguments that don't fit. The engine doesn't show the model a
+ * schema's limits: name them in the description.
  */
 export function defineTool<Shape extends z.ZodRawShape>(tool: {
   description: string;
@@ -144,7 +150,7 @@ function contextOf({ directory, client }: JsonRecord): EngineContext {
   };
 }
 
-/** For routes for which the client offers no method of its own. */
+/** Gives access to routes for which the client has no method. */
 function httpOf(client: unknown): JsonRecord {
   return ensurePlainObject(ensurePlainObject(client)._client);
 }
@@ -214,7 +220,8 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
         const given: unknown = ensurePlainObject(output).messages;
         const messages = Array.isArray(given) ? given.filter(isMessage) : [];
         await orIgnore(() => beforeModel?.(messages));
-        // After a compaction the engine goes on with a message of its own, which nobody has seen being stored.
+        // Hide tools here, too: after a compaction, the engine goes on with a message of its own, which passes no hook
+        // before it is stored.
         await hide?.(messages.findLast(({ info }) => info.role === "user")?.info);
       },
     }),
@@ -232,7 +239,7 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
       async "tool.execute.after"(input: unknown, output: unknown) {
         const { tool, sessionID, callID, args } = ensurePlainObject(input);
         if (!isRecord(output)) return;
-        // The engine's own tools have no `content`.
+        // Only results of MCP tools have `content`. The engine's own tools have `attachments`.
         if (!Array.isArray(output.content)) {
           const { attachments } = output;
           const call = { sessionID: asText(sessionID), args: ensurePlainObject(args) };
@@ -258,7 +265,10 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
   };
 }
 
-/** Asks once for each message: the engine makes several requests for it, and forgets in between what only they say. */
+/**
+ * Hides tools in a message, and asks for their names once. The engine makes several requests for a message, and forgets
+ * changes in between that were made for one request only.
+ */
 function toolHider(hiddenTools: () => Promise<string[]>): (message: unknown) => Promise<void> {
   let last: { id: unknown; tools: Promise<string[] | undefined> } | undefined;
   return async (message) => {
@@ -281,7 +291,7 @@ function toolHook({ description, args, run }: PluginTool): JsonRecord {
   };
 }
 
-/** An MCP server's tool answers with a list of parts. */
+/** Joins the text of an MCP tool's answer, which is a list of parts. */
 function answerOf({ content }: JsonRecord): string {
   const parts: unknown[] = Array.isArray(content) ? content : [];
   return parts.map((part) => asText(ensurePlainObject(part).text)).join("\n");
@@ -293,7 +303,7 @@ function withinLimit(answer: string): string {
   return `${answer.slice(0, read)}\n… (cut off: the answer is too long)`;
 }
 
-/** A turn goes on without what a plugin would have added. */
+/** Runs a plugin's hook, and ignores its failure, so that the turn goes on. */
 async function orIgnore<T>(work: () => T | Promise<T>): Promise<T | undefined> {
   try {
     return await work();

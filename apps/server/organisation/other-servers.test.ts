@@ -38,10 +38,10 @@ it.each(["DELETE", "WAL"])(
     const env = new EnvService({ path: `${config.authorizedRoots[0]}/env.json` });
     const reloadEngine = async () => ({ action: "reloaded_in_place" }) as const;
     const providerSync = new CloudProviderSync({ config, env, reloadEngine });
-    // The first look is the one that the others are compared with.
+    // Read the settings once, as later ones are compared with these.
     await takeForeignRuntimeConfigChanges(config, ["__tidewell_engine_global__"]);
     onTestFinished(followSettings({ config, env, engineMcpState, providerSync, logger }));
-    // Its own workspaces are not this one's.
+    // The other server shares the settings, but not the workspaces.
     const other = { ...config, workspaces: [] };
     const tokens = () => engine.seen("/mcp").flatMap(({ body }) => /tw_mcp_at_\w+/.exec(body) ?? []);
     cloud.control("set", { tokens: { tw_mcp_at_second: "active", tw_mcp_at_member: "revoked" } });

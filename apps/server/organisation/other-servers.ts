@@ -1,5 +1,5 @@
-// Several servers of one user have their settings in common. What another one changes holds for the engines of this one
-// as well: it is brought there in the way in which the server's own changes are.
+// Follows changes that other servers of the same user make to the shared settings. They are delivered to this server's
+// engines in the same way as its own changes.
 
 import {
   buildTidewellRuntimeConfigObjectFromSnapshot,
@@ -39,14 +39,14 @@ export interface SettingsFollower {
   logger: ServerLogger;
 }
 
-/** Sign-outs, and what `runtime.sqlite` tells engines. Returns what ends it. */
+/** Follows sign-outs, and changes of `runtime.sqlite` that concern engines. Returns a function that ends it. */
 export function followSettings(follower: SettingsFollower): () => Promise<void> {
   const { config, providerSync } = follower;
   const database = runtimeDbPath(config);
-  // A database that was once given a write-ahead log is changed there.
+  // Watch the write-ahead log as well. A database that once had one is changed there.
   return onFileChange([database, `${database}-wal`], async () => {
     const signOut = config.readOnly ? false : providerSync.followSignOut();
-    // Nobody waits for the engine here: the next change may be another one's.
+    // Don't wait for the engine here, as another change may follow.
     Promise.resolve(signOut).then(
       (isOver) => isOver && managedDesktopPolicy(config).clearSession(),
       () => {},
@@ -59,7 +59,7 @@ export function followSettings(follower: SettingsFollower): () => Promise<void> 
   });
 }
 
-/** The user's variables, which servers with other settings have as well. Returns what ends it. */
+/** Follows the user's variables, which even servers with other settings share. Returns a function that ends it. */
 export function followVariables(follower: SettingsFollower): () => void {
   const { env, providerSync } = follower;
   return env.onChange((isOwn) =>
@@ -67,7 +67,7 @@ export function followVariables(follower: SettingsFollower): () => void {
   );
 }
 
-/** What holds in all workspaces. */
+/** Follows the settings that all workspaces share. */
 async function followSharedRow(
   follower: SettingsFollower,
   { before, after }: ForeignRuntimeConfigChange,
@@ -83,7 +83,7 @@ async function followSharedRow(
   if (engineSettings(before) !== engineSettings(after)) await bringSettingsToEngine(follower);
 }
 
-/** Without MCP servers, which the engine is told of one by one. */
+/** Returns the engine's settings without MCP servers, which the engine gets one by one. */
 function engineSettings(row: RuntimeOpencodeConfig): string {
   return stableText(buildTidewellRuntimeConfigObjectFromSnapshot({ ...row, mcp: {} }));
 }
@@ -96,7 +96,7 @@ async function bringSettingsToEngine(follower: SettingsFollower): Promise<void> 
     await providerSync.applyManagedProviderReload();
     return;
   }
-  // An engine that has read all of it since, as after a sign-out, is left alone.
+  // This doesn't reload an engine that has read all settings since, as after a sign-out.
   for (const workspace of config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote")) {
     const options = { reason: "other_server", awaitPostRefreshSync: false };
     await reloadOpencodeEngine(config, workspace, engineMcpState, options).catch(() => {});
@@ -114,7 +114,7 @@ async function followWorkspaceRow(
     const entry = has?.get(name);
     if (stableText(entry) === stableText(had?.get(name))) continue;
     if (entry === undefined) await dropMcpClient(config, engineMcpState, workspace, name);
-    // Gateway entries lead to the server that has written them.
+    // Skip gateway entries, which lead to the server that has written them.
     else if (!isManagedGatewayRuntimeEntry(entry))
       await pushMcpEntry(config, engineMcpState, workspace, name);
   }

@@ -1,4 +1,4 @@
-// The host decides on the writes of its clients. A client never decides on its own.
+// Lets the host decide about the writes of its clients. A client can't approve its own writes.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import * as z from "zod";

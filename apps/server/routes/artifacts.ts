@@ -1,4 +1,4 @@
-// Clients fetch what the agent has left for them, and ask which files its words mean.
+// Gives clients the files that the agent has left for them, and finds the files that the agent's words mention.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import * as z from "zod";
@@ -6,7 +6,7 @@ import { jsonResponse } from "../platform/http/http.ts";
 import { resolveWorkspaceArtifactTargets } from "../workspace/files/artifact-targets.ts";
 import { listArtifacts, openArtifact } from "../workspace/files/boxes.ts";
 import { downloadResponse } from "../workspace/files/download.ts";
-import { resolveOutboxEnabled } from "./box-switches.ts";
+import { resolveOutboxEnabled } from "./inbox-outbox-settings.ts";
 import { type AddRoute, anyValue } from "./route.ts";
 
 export function registerArtifactRoutes(route: AddRoute): void {

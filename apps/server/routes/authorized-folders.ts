@@ -40,9 +40,9 @@ export function registerAuthorizedFolderRoutes(route: AddRoute): void {
       async act() {
         const effective = await readEffectiveOpencodeConfig(config, workspace);
         const { config: written } = await writeGlobalRuntimeOpencodeConfig(config, (current) => {
-          // With the row as it is now: another client may have changed it meanwhile.
+          // Use the row as it is now, as another client may have changed it meanwhile.
           const known = mergeOpencodeConfigs(effective, current);
-          // In the engine's order, which reads the managed rules before those of the workspace's file.
+          // Keep the engine's order: it reads the managed rules before those of the workspace's file.
           const rules = { ...runtimeExternalDirectory(current), ...runtimeExternalDirectory(known) };
           const folders = mergeAuthorizedFoldersIntoExternalDirectory(wanted, rules);
           return { ...current, permission: { ...current.permission, external_directory: folders } };
@@ -59,7 +59,7 @@ export function registerAuthorizedFolderRoutes(route: AddRoute): void {
   });
 }
 
-/** A folder taken from the list must not survive in the workspace's own row. */
+/** Removes the folders from the workspace's own row, where a removed one would otherwise stay allowed. */
 function withoutExternalDirectory(row: JsonRecord): JsonRecord {
   const { permission, ...others } = row;
   if (!isRecord(permission)) return row;

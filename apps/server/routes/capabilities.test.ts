@@ -1,12 +1,12 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { resolveServerConfig } from "../core/config.ts";
-import { resolveInboxEnabled, resolveInboxMaxBytes } from "./box-switches.ts";
 import {
   buildCapabilities,
   resolveBrowserProvider,
   resolveSandboxBackend,
   resolveSandboxEnabled,
 } from "./capabilities.ts";
+import { resolveInboxEnabled, resolveInboxMaxBytes } from "./inbox-outbox-settings.ts";
 
 afterEach(() => vi.unstubAllEnvs());
 

@@ -1,10 +1,10 @@
-// What this server offers its clients.
+// Describes what this server offers its clients.
 
 import { envText, parseFlag } from "@tidewell/base/env.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 import { OPENCODE_VERSION, SERVER_VERSION } from "../platform/model/versions.ts";
-import { resolveInboxEnabled, resolveInboxMaxBytes, resolveOutboxEnabled } from "./box-switches.ts";
+import { resolveInboxEnabled, resolveInboxMaxBytes, resolveOutboxEnabled } from "./inbox-outbox-settings.ts";
 
 const BROWSER_PROVIDERS = new Map([
   ["sandbox-headless", { enabled: true, placement: "in-sandbox", mode: "headless" }],

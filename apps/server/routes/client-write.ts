@@ -1,4 +1,5 @@
-// A client's write, from the host's consent to the answer. The route's rule has let the caller in before.
+// Carries out a client's write, from the host's approval to the answer. The route has checked the caller's access
+// before.
 
 import { writtenPath } from "@tidewell/base/contain.ts";
 import { shortId } from "@tidewell/base/digests.ts";
@@ -18,36 +19,36 @@ import { resolveWorkspace } from "./resolve.ts";
 export type WriteContext = Omit<RouteContext, "params" | "url"> & { workspace: WorkspaceInfo };
 
 export interface ClientWrite {
-  /** Names the write to the host and in the audit log, such as "skills.upsert". */
+  /** The name of the write for the host and the audit log, such as "skills.upsert". */
   action: string;
-  /** The file that is written, or that names what is changed. */
+  /** The file that is written, or one that stands for the changed data. */
   target: string;
-  /** Only a write that changes nothing by itself may go without. */
+  /** The question for the host. Leave it out only for a write that has no effect by itself. */
   ask?: Pick<Question, "summary" | "details"> & Partial<Question>;
-  /** A lock or a queue, for everything behind the host's consent. */
+  /** Runs everything after the host's approval, for example within a lock or a queue. */
   within?: <T>(work: () => Promise<T>) => Promise<T>;
   act: () => Promise<Outcome>;
 }
 
 export interface Question {
-  /** What would happen, in the present tense. */
+  /** Says in the present tense what would happen. */
   summary: string;
-  /** What decides whether that is wanted: a command line, an address, folders, the changed text. */
+  /** The facts for the decision, such as a command line, an address, folders or the changed text. */
   details: string | JsonRecord;
-  /** Finds what is touched: the target's real place, unless said otherwise. */
+  /** Finds the files that would be changed. By default, this is the target's real place. */
   paths: () => Promise<string[]>;
 }
 
 export interface Outcome {
-  /** What happened, in the past tense. */
+  /** Says in the past tense what has happened. */
   summary: string;
-  /** Where it was found out on the way. */
+  /** The target, if it was found only during the write. */
   target?: string;
-  /** Only when the engine or clients must read something again. */
+  /** Only set when the engine or clients must read data again. */
   reload?: ReloadNotice | ReloadNotice[] | false;
-  /** Brings the change into the running engine; the write succeeds without. */
+  /** Sends the change to the running engine. The write succeeds even if this fails. */
   push?: () => Promise<unknown>;
-  /** The answer's body, made last; it may tell when the write was recorded. */
+  /** Makes the answer's body after all other steps. `timestamp` is the time of the audit entry. */
   answer?: (timestamp: number) => object | Promise<object>;
   status?: number;
 }
@@ -63,7 +64,7 @@ export async function clientWrite(context: WriteContext, write: ClientWrite): Pr
   const paths = async () => [await realPlace(workspace.path, write.target)];
   if (ask) await requireApproval(context, action, { paths, ...ask });
   return within(async () => {
-    // An upload or a queue takes its time: the workspace may have been removed, or its folder.
+    // Check again: after an upload or a queue, the workspace or its folder may be gone.
     await resolveWorkspace(config, workspace.id);
     const {
       summary,
@@ -73,7 +74,7 @@ export async function clientWrite(context: WriteContext, write: ClientWrite): Pr
       answer = () => ({ ok: true }),
       status,
     } = await withOwnProgram(config, workspace, write.target, act);
-    // First: clients have to learn of the change even when the audit log cannot be written.
+    // Send the event first: clients must get it even when the audit log can't be written.
     for (const { reason, trigger } of [reload || []].flat()) {
       emitReloadEvent(reloadEvents, workspace, reason, trigger);
     }
@@ -86,8 +87,8 @@ export async function clientWrite(context: WriteContext, write: ClientWrite): Pr
 }
 
 /**
- * Waits for the host's decision, in which nothing is changed. What the host has agreed to must still be the place
- * afterwards, whatever links have changed.
+ * Waits for the host's decision, and changes nothing meanwhile. Links may change during the wait, so the approved
+ * places are compared with the present ones afterwards.
  */
 export async function requireApproval(
   context: WriteContext,
@@ -97,7 +98,7 @@ export async function requireApproval(
   const { workspace, approvals, config, request, actor = { type: "remote" } } = context;
   if (config.approval.mode === "auto" || (await isApprovedBySender(context))) return;
   const paths = await findPaths();
-  // Names that the writer has chosen stand in the summary; they are whole in the details and paths.
+  // Make the summary a plain line, as the writer may have chosen names in it. Details and paths show them whole.
   const shown = { summary: plainLine(summary), details: approvalDetails(details), paths };
   const question = { workspaceId: workspace.id, action, ...shown };
   const { allowed, id, reason } = await approvals.requestApproval({ ...question, actor }, request.signal);
@@ -111,19 +112,19 @@ export async function requireApproval(
   throw new ApiError(409, "write_target_changed", message, { path });
 }
 
-/** A host that writes itself says its yes with the request; it holds for nothing else. */
+/** Whether the host itself sends the request with its approval. The approval counts for this request only. */
 async function isApprovedBySender({ request, config, tokens }: WriteContext): Promise<boolean> {
   if (new URL(request.url).searchParams.get("approved") !== "true") return false;
   await requireHost(request, config, tokens);
   return true;
 }
 
-/** Where a file comes to lie; one whose links lead nowhere is refused by the write itself. */
+/** Returns the place where a file would be written. If its links lead nowhere, the write itself refuses. */
 function realPlace(root: string, path: string): Promise<string> {
   return writtenPath(root, path).catch(() => path);
 }
 
-/** For routes of which only some requests write. */
+/** Checks that the caller may write. For routes that also accept requests without a write. */
 export function requireWriter(context: Pick<RouteContext, "config" | "actor">): void {
   ensureWritable(context.config);
   requireClientScope(context, "collaborator");

@@ -1,4 +1,5 @@
-// The organisation's cloud for the agent of a workspace: how it is, its repair, and the entry that clients bring.
+// Serves the organisation's cloud for the agent of a workspace: its health, its repair, and the entry that clients
+// send.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { LOOPBACK_HOSTS, parseUrl } from "@tidewell/base/http-url.ts";
@@ -88,7 +89,7 @@ export function registerCloudMcpRoutes(
   });
 }
 
-/** The resolver also knows aliases; what is stored and delivered here goes by the workspace's own id. */
+/** Finds a workspace by its own id. The resolver also accepts aliases, but data of the cloud is stored under the id. */
 async function exactWorkspace(config: ServerConfig, id: string): Promise<WorkspaceInfo> {
   const found = await resolveWorkspaceForInspection(config, id);
   const workspace = found.workspaceType === "remote" ? found : await resolveWorkspace(config, id);
@@ -109,7 +110,10 @@ function checkedBody(workspace: WorkspaceInfo, body: unknown = {}): JsonRecord {
   return body;
 }
 
-/** The entry serves all workspaces: only an owner may aim it at an address that the server does not trust. */
+/**
+ * Checks the caller's scope. The entry serves all workspaces, so only an owner may set an address that the server does
+ * not trust.
+ */
 async function requireScopeForEndpoint(
   context: Pick<RouteContext, "actor">,
   { url }: CloudMcpDesiredConfig,
@@ -118,7 +122,7 @@ async function requireScopeForEndpoint(
   if (!isTrusted) requireClientScope(context, "owner");
 }
 
-/** Any program of this computer may listen there, and would receive what the member's credential opens. */
+/** Whether the new address is on this computer. Any program may listen there, and would get the member's credential. */
 async function movesToThisComputer(
   { config, workspace }: WriteContext,
   { url }: CloudMcpDesiredConfig,

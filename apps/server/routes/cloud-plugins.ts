@@ -1,4 +1,4 @@
-// Plugins of a workspace: from the organisation's marketplaces, or from a public repository.
+// Installs and removes plugins of a workspace, from the organisation's marketplaces or a public repository.
 import { join } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
@@ -28,7 +28,7 @@ import { clientWrite, type ReloadNotice, requireWriter, type WriteContext } from
 import { type AddRoute, anyValue, optionalText, requiredText } from "./route.ts";
 import type { ServerServices } from "./services.ts";
 
-/** What clients are told of each kind of component. */
+/** The events that clients get for each kind of component. */
 const RELOADS = new Map<string, { reason: ReloadReason; type: ReloadTrigger["type"] }>([
   ["mcp", { reason: "mcp", type: "mcp" }],
   ["skill", { reason: "skills", type: "skill" }],
@@ -46,16 +46,16 @@ const published = z.object({
   url: requiredText("GitHub URL is required"),
   ref: optionalText,
   dryRun: anyValue,
-  /** That of the preview which the person has read. */
+  /** The digest of the preview that the person has read. */
   digest: optionalText,
 });
 
 interface Installation {
   resolved: CloudPluginResolved;
   marketplace?: Marketplace | null;
-  /** For the host, and for the audit log. */
+  /** The summaries for the host's question and for the audit log. */
   titles: [asked: string, done: string];
-  /** Beside the result, for the answer. */
+  /** Further members of the answer, beside the result. */
   more?: object;
 }
 
@@ -102,7 +102,7 @@ export function registerCloudPluginRoutes(route: AddRoute, { engineMcpState }: S
     return install(context, { resolved, marketplace: marketplace || null, titles: [title, title] });
   });
 
-  // A preview changes nothing, so it is open to viewers and on a read-only server.
+  // Allow previews for viewers and on a read-only server, as they change nothing.
   route("POST /workspace/:id/claude-plugins", { writes: false, body: published }, async (context) => {
     const { url, ref, dryRun, digest } = context.body;
     const { signal } = context.request;
@@ -120,7 +120,8 @@ export function registerCloudPluginRoutes(route: AddRoute, { engineMcpState }: S
     return install(context, { resolved, titles, more: { preview } });
   });
 
-  // The engine is not told: it keeps the removed servers until its next reload, which clients learn to ask for.
+  // Don't tell the engine. It keeps the removed servers until its next reload, and clients get an event to ask for
+  // that.
   route("DELETE /workspace/:id/cloud-plugins/:pluginId", async (context) => {
     const { config, workspace, params } = context;
     const { pluginId } = params;

@@ -1,4 +1,4 @@
-// Clients list, write and delete a workspace's slash commands.
+// Lets clients list, write and delete a workspace's slash commands.
 import { dirname } from "node:path";
 import { asText } from "@tidewell/base/values.ts";
 import * as z from "zod";
@@ -90,7 +90,7 @@ function listedScope({ searchParams }: URL): CommandScope {
   return searchParams.get("scope") === "global" ? "global" : "workspace";
 }
 
-/** Clients do not see the user's own commands. */
+/** Finds the workspace. Only the host may list the user's own commands. */
 async function listedWorkspace(config: ServerConfig, id: string, { request, tokens, url }: RouteContext) {
   if (listedScope(url) === "global") await requireHost(request, config, tokens);
   return resolveWorkspace(config, id);

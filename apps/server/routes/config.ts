@@ -1,4 +1,5 @@
-// A workspace's configuration: the product's own document, the engine's files, and what the server adds to them.
+// Reads and changes a workspace's configuration: the product's own document, the engine's files, and the server's
+// additions to them.
 
 import { dirname } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -86,7 +87,7 @@ export function registerConfigRoutes(route: AddRoute): void {
     }
     requireAcceptedProviders(ensurePlainObject(engine.provider));
     requireStorable(engine);
-    // A refusal comes before the host is asked.
+    // Check this before the host is asked, as the change may be refused.
     if ("mcp" in engine)
       replacedMcp(runtimeMcpMap(await readRuntimeOpencodeConfig(config, workspace.id)), engine.mcp);
     const target = tidewellConfigPath(workspace.path);
@@ -138,7 +139,7 @@ export function registerConfigRoutes(route: AddRoute): void {
     await requireEngineConfigFile(path);
     const seen = await readRawOpencodeConfig(path);
     const content = body.content.endsWith("\n") ? body.content : `${body.content}\n`;
-    // Parsing takes a thousand times the room of the text.
+    // Limit the text, as parsing takes a thousand times its size in memory.
     if (content.length > MAX_CONFIG_BYTES) throw fileTooLarge(path, MAX_CONFIG_BYTES);
     requireAcceptedText(content, dirname(path));
     return clientWrite(context, {
@@ -161,7 +162,7 @@ export function registerConfigRoutes(route: AddRoute): void {
   });
 }
 
-/** What the server keeps of the engine's settings. All others belong into one of the engine's own files. */
+/** The engine's settings that the server stores. All others belong into one of the engine's own files. */
 const KEPT = ["$schema", "default_agent", "disabled_providers", "plugin"];
 
 function requireStorable(engine: JsonRecord): void {
@@ -174,7 +175,7 @@ function requireStorable(engine: JsonRecord): void {
     const message = `These settings aren't kept here: ${names.join(", ")}. Write them with POST …/opencode-config`;
     throw new ApiError(400, "invalid_payload", message, { names });
   }
-  // "null" takes a setting away.
+  // Skip null, which removes a setting.
   const given = Object.entries(others).filter(([, value]) => value !== null);
   requireAcceptedSettings({ ...Object.fromEntries(given), permission: engineWideFolders(permission) });
 }
@@ -184,12 +185,15 @@ async function patchDocument(
   workspace: WorkspaceInfo,
   updates: JsonRecord,
 ): Promise<void> {
-  // Seeds the document: once there is one, nobody looks at the legacy file any more.
+  // Create the document first, as the legacy file is ignored once there is one.
   await readTidewellConfigForWorkspace(config, workspace);
   await writeTidewellWorkspaceConfig(config, workspace.id, (current) => ({ ...current, ...updates }));
 }
 
-/** Providers and folders are engine-wide; the rest belongs to the workspace. True when a row changed. */
+/**
+ * Stores the engine's settings. Providers and folders hold for the whole engine, the others for the workspace. Returns
+ * true when a row has changed.
+ */
 async function patchRuntimeConfig(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -218,7 +222,10 @@ async function patchRuntimeConfig(
   return changed;
 }
 
-/** Of a patch's rules only these are the engine's own; what is no object clears them. */
+/**
+ * Returns the folders in a patch, the only rules that hold for the whole engine. A value that is no object removes
+ * them.
+ */
 function engineWideFolders(permission: unknown): { external_directory: JsonRecord } {
   return { external_directory: ensurePlainObject(ensurePlainObject(permission).external_directory) };
 }

@@ -1,4 +1,4 @@
-// The server's link to the organisation's cloud: its switch, and what the cloud offers the agent.
+// Serves the server's link to the organisation's cloud: its switch, and the cloud's offers to the agent.
 
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import * as z from "zod";

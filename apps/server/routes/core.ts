@@ -1,4 +1,4 @@
-// What the server says of itself: health, status, capabilities, who is asking, its workspaces.
+// Describes the server: health, status, capabilities, the caller, and the workspaces.
 import { jsonResponse } from "../platform/http/http.ts";
 import type { Actor, ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { OPENCODE_VERSION, SERVER_VERSION } from "../platform/model/versions.ts";

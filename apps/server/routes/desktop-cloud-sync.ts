@@ -1,4 +1,4 @@
-// The desktop tells what the organisation offers, and asks which installed resources have changed since.
+// Gets the organisation's offers from the desktop, and answers which installed resources have changed since.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
@@ -18,7 +18,7 @@ import { readTidewellConfigForWorkspace } from "../workspace/records/tidewell-do
 import { clientWrite } from "./client-write.ts";
 import { type AddRoute, anyValue } from "./route.ts";
 
-/** One after another, for all workspaces of all servers in this process. */
+/** Runs syncs one after another, for all workspaces of all servers in this process. */
 const syncs = new KeyedChain<"sync">();
 
 export function registerDesktopCloudSyncRoutes(route: AddRoute): void {
@@ -37,12 +37,12 @@ export function registerDesktopCloudSyncRoutes(route: AddRoute): void {
       target: tidewellConfigPath(workspace.path),
       within: (work) => syncs.run("sync", work),
       async act() {
-        // Seeds the document: once there is one, nobody looks at the legacy file any more.
+        // Create the document first, as the legacy file is ignored once there is one.
         await readTidewellConfigForWorkspace(config, workspace);
         const installed = await readInstalledCloudPlugins(config, workspace.id);
         let result: DesktopCloudSyncResult | undefined;
         await writeTidewellWorkspaceConfig(config, workspace.id, (current) => {
-          // Marketplaces and plugins are not kept in the document.
+          // Add the installed marketplaces and plugins, which are not stored in the document.
           const { providers } = ensurePlainObject(current.cloudImports);
           const tidewell = { ...current, cloudImports: { ...installed, providers } };
           result = syncDesktopCloudResources({ tidewell, snapshot });

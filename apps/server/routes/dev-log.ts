@@ -1,5 +1,5 @@
-// A log sink for development hosts. It needs no login, since a client may post before it holds a token, and
-// is off unless TIDEWELL_DEV_LOG_FILE names its file.
+// Stores log entries of clients, for development. It needs no login, since a client may send entries before it has a
+// token. It is off unless TIDEWELL_DEV_LOG_FILE names its file.
 import { appendFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { envText } from "@tidewell/base/env.ts";
@@ -31,7 +31,7 @@ export function registerDevLogRoutes(route: AddRoute): void {
     return jsonResponse({ ok: true, count: entries.length });
   });
 
-  // 200 in both states, so that a client that looks for the sink never causes a failed request.
+  // Answer 200 even if it is off, so that a client can ask without a failed request.
   route("GET /dev/log", { access: "none" }, () => {
     const path = resolveDevLogPath();
     return jsonResponse(path ? { ok: true, path } : DISABLED);

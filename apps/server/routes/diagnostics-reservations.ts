@@ -1,4 +1,4 @@
-// Who may start a diagnostics run now: a run reaches out to the engine and the cloud, and its caller is any client.
+// Limits how often diagnostics run. A run sends requests to the engine and the cloud, and any client may start one.
 
 import { hashToken } from "@tidewell/base/digests.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -6,7 +6,7 @@ import { perConfigState } from "../platform/model/per-config.ts";
 import type { Actor, ServerConfig } from "../platform/model/types.ts";
 
 interface Runs {
-  /** When each caller last tried, by actor and workspace; oldest first. */
+  /** The time of each caller's last attempt, by actor and workspace, oldest first. */
   lastRun: Map<string, number>;
   inFlight: Set<string>;
 }
@@ -18,7 +18,7 @@ const MAX_IN_FLIGHT = 16;
 
 const runsOf = perConfigState<Runs>(() => ({ lastRun: new Map(), inFlight: new Set() }));
 
-/** Counts the attempt, whatever becomes of it. The result gives the place free again. */
+/** Counts an attempt, whether it succeeds or not. Returns a function that releases the place. */
 export function reserveAgentDiagnosticsRun(
   config: ServerConfig,
   actor: Actor | undefined,
@@ -52,7 +52,7 @@ function chargeCooldown(lastRun: Map<string, number>, key: string): void {
   lastRun.set(key, now);
 }
 
-/** Zero, as which a blank value reads too, switches it off. */
+/** Returns the least time between two attempts. Zero switches it off; a blank value also counts as zero. */
 function cooldownMs(): number {
   const value = Number(process.env.TIDEWELL_AGENT_DIAGNOSTICS_COOLDOWN_MS ?? COOLDOWN_MS);
   return Number.isFinite(value) && value >= 0 ? value : COOLDOWN_MS;

@@ -28,7 +28,7 @@ async function startWithEngine() {
   return { engine, server: await startTestServer({ opencodeBaseUrl: engine.url }) };
 }
 
-/** Sends the beginning of a body, and no more of it by itself. */
+/** Sends only the beginning of a body. */
 function beginRequest({ url, id }: TestServer, workspaceId = id, length = 10_000) {
   const path = `/workspace/${workspaceId}/diagnostics/agent-context`;
   const headers = { authorization: "Bearer client-token", "content-length": length };
@@ -82,7 +82,7 @@ it("takes no more than a small JSON object, and counts whatever else comes", asy
     [Buffer.from([0x22, 0xff, 0x22]), 400, "invalid_json"],
     [JSON.stringify({ ...REQUEST, extra: 1 }), 400, "invalid_agent_diagnostics_request"],
     [JSON.stringify("x".repeat(256 * 1024 - 2)), 400, "invalid_agent_diagnostics_request"],
-    // Much more than what lies between the two is still on its way when the answer comes.
+    // So long that most of the body is still on its way when the answer comes.
     ["x".repeat(20_000_000), 413, "agent_diagnostics_request_too_large"],
     [stream(), 413, "agent_diagnostics_request_too_large"],
   ];
@@ -124,7 +124,7 @@ it("ends a body that drips in, and lets nobody start a second run meanwhile", as
   const [response] = await answered;
   const text = Buffer.concat(await response.toArray()).toString();
   expect([response.headers.connection, JSON.parse(text).code]).toEqual(["close", TIMEOUT]);
-  // By the server: this side would have gone on.
+  // The server closes the connection, as this side would have gone on.
   await closed;
   expect((await diagnose(server)).status).toBe(200);
 });

@@ -1,5 +1,5 @@
-// The report that says why the agent of a workspace cannot do something. A run only reads, so a read-only server
-// offers it too.
+// Serves the report that explains why the agent of a workspace can't do something. A run only reads, so a read-only
+// server offers it, too.
 
 import { deadlineSignal, withDeadline } from "@tidewell/base/deadline.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -45,7 +45,7 @@ async function diagnose(context: DiagnosticsContext, services: DiagnosticsServic
   if (workspace.workspaceType === "remote") {
     throw new ApiError(400, "agent_diagnostics_workspace_unsupported", WRONG_SERVER);
   }
-  // Before the first byte of the body, so that slow and useless requests count as well.
+  // Count the attempt before the body is read, so that slow and useless requests count as well.
   const release = reserveAgentDiagnosticsRun(config, actor, workspace.id);
   try {
     const body = await readAgentDiagnosticsJsonBody(request);
@@ -84,7 +84,7 @@ async function runInTime(
   }
 }
 
-/** The limits hold for the whole body, however it drips in. */
+/** Reads the body. The limits hold for the whole body, however slowly it arrives. */
 async function readAgentDiagnosticsJsonBody(request: Request): Promise<unknown> {
   const tooLarge = () => new ApiError(413, "agent_diagnostics_request_too_large", TOO_LARGE);
   if (Number(request.headers.get("content-length")) > MAX_REQUEST_BYTES) throw tooLarge();

@@ -1,4 +1,4 @@
-// What the agent may do in a workspace, rule by rule, and where each rule comes from.
+// Lists what the agent may do in a workspace, rule by rule, with the source of each rule.
 
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -46,7 +46,7 @@ export function registerEffectivePermissionRoutes(route: AddRoute): void {
   });
 }
 
-/** The agents as the running engine has them; null when its answer cannot be read. */
+/** Reads the agents of the running engine. Returns null when the engine's answer is unreadable. */
 export async function readEngineSnapshot(
   config: ServerConfig,
   workspace: WorkspaceInfo,

@@ -1,4 +1,4 @@
-// The host's access to the user's environment variables. Only the host token opens these routes.
+// Gives the host access to the user's environment variables. Only the host token opens these routes.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, nonBlank } from "@tidewell/base/values.ts";
@@ -18,9 +18,9 @@ const HOST = { access: "host-token" } as const;
 
 export interface EnvRouteOptions {
   env: EnvService;
-  /** Runs before `PUT /env` answers, so that changed credentials are in use by then; its failure is ignored. */
+  /** Called before `PUT /env` answers, so that changed credentials are in use by then. A failure is ignored. */
   onVariablesStored?: () => Promise<void>;
-  /** The same for `DELETE /env/:key`. */
+  /** Called before `DELETE /env/:key` answers. A failure is ignored. */
   onVariableDeleted?: (key: string) => Promise<void>;
 }
 
@@ -28,7 +28,7 @@ export function registerEnvRoutes(
   route: AddRoute,
   { env, onVariablesStored, onVariableDeleted }: EnvRouteOptions,
 ): void {
-  /** Runtimes that run with older variables than the stored ones, as the host tells us. */
+  /** Runtimes that still use older variables than the stored ones, as reported by the host. */
   const pendingRuntimes = new Set<string>();
 
   route("GET /env", HOST, async ({ url }) => {
@@ -70,7 +70,7 @@ export function registerEnvRoutes(
     try {
       await onVariablesStored?.();
     } catch {
-      // The variables are stored, and the engine reads them at its next start in any case.
+      // Ignore the failure: the variables are stored, and the engine reads them at its next start.
     }
     return jsonResponse({ ok: true, count: entries.length });
   });
@@ -78,7 +78,7 @@ export function registerEnvRoutes(
   route("DELETE /env/:key", HOST, async ({ params }) => {
     const key = validKey(params.key);
     if (!(await readable(env.delete(key)))) throw notFound();
-    // What could not be taken from the engine now is tried again later.
+    // Ignore the failure: the removal from the engine is repeated later.
     await onVariableDeleted?.(key).catch(() => {});
     return jsonResponse({ ok: true });
   });
@@ -107,7 +107,7 @@ function readEntries(body: unknown): { key: string; value: string }[] {
   return entries;
 }
 
-/** The refusal does not repeat the key: people paste secrets into the wrong field. */
+/** Checks a variable's name. The error does not repeat it, as people may paste a secret into the wrong field. */
 function validKey(key = ""): string {
   if (!isValidEnvKey(key)) throw invalidKey();
   return key;
@@ -121,7 +121,7 @@ function notFound(): ApiError {
   return new ApiError(404, "env_not_found", "Environment variable not found");
 }
 
-/** The store's own refusals as answers. */
+/** Turns the store's own errors into answers. */
 async function readable<T>(operation: Promise<T>): Promise<T> {
   try {
     return await operation;

@@ -1,4 +1,4 @@
-// The actions that the server carries out for its clients.
+// Serves the actions that the server carries out for its clients.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
@@ -30,7 +30,7 @@ export function registerExtensionRoutes(route: AddRoute, { config, env }: Server
   });
 }
 
-/** The workspace whose link to the cloud counts: the call's context names it, else the call itself. */
+/** Returns the workspace whose link to the cloud counts. The call's context takes precedence over the call itself. */
 function snapshotOptionsFromBody(value: unknown): ConnectSnapshotOptions {
   const body = ensurePlainObject(value);
   const context = ensurePlainObject(body.context);

@@ -1,4 +1,4 @@
-// Clients read and write single files anywhere in a workspace.
+// Lets clients read and write single files anywhere in a workspace.
 
 import { isUtf8 } from "node:buffer";
 import { basename } from "node:path";
@@ -41,7 +41,9 @@ import { clientWrite, type WriteContext } from "./client-write.ts";
 import { type AddRoute, anyValue } from "./route.ts";
 import { textShownTo } from "./viewer-redaction.ts";
 
-/** The time is the file's when the writer last saw it; `force` has it ignored. */
+/**
+ * The members of a write. `baseUpdatedAt` is the file's time when the writer last read it; `force` ignores that time.
+ */
 const write = z.object({ path: anyValue, baseUpdatedAt: anyValue, force: anyValue });
 const bytes = write.extend({ dataBase64: anyValue });
 const text = write.extend({ content: anyValue });
@@ -98,7 +100,7 @@ export function registerFileContentRoutes(route: AddRoute, sessions: FileSession
     requireInlineSize(content.length);
     const target = resolveSafeChildPath(workspace.path, path);
     const replacement = { root: workspace.path, path: target, baseUpdatedAt: seenTime(body) };
-    // The host is not asked about what would fail anyway.
+    // Check first, so that the host isn't asked about a write that would fail anyway.
     await checkReplaceable(replacement);
     const details = await describeChange(workspace, path, content);
     return clientWrite(context, {
@@ -116,7 +118,10 @@ export function registerFileContentRoutes(route: AddRoute, sessions: FileSession
   };
 }
 
-/** Any text may be a program, whatever else stands in it; what the engine would load is shown whole, or refused. */
+/**
+ * Describes a change for the host. Any text may be a program. A file that the engine would load is shown whole, or
+ * refused.
+ */
 async function describeChange({ path: root }: WorkspaceInfo, path: string, content: Buffer): Promise<string> {
   if (isBinaryPath(path)) return `${content.length} bytes`;
   const current = await readInlineText(root, path).catch(() => undefined);
@@ -127,8 +132,8 @@ async function describeChange({ path: root }: WorkspaceInfo, path: string, conte
 }
 
 /**
- * Viewers see the engine's settings as the configuration's own routes show them, whatever links lead there. Nothing for
- * any other file or reader.
+ * Returns the engine's settings without secrets if a viewer reads them, even through links. Returns undefined for all
+ * other files and readers.
  */
 async function readSettingsForViewer(
   context: RouteContext & { workspace: WorkspaceInfo },

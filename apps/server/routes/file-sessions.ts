@@ -1,4 +1,4 @@
-// A file browser's handle on a workspace: its catalog, and changes that the host approves together.
+// Serves file browsers: a list of a workspace's files, and changes that the host approves together.
 import { resolve } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
@@ -90,7 +90,7 @@ export function registerFileSessionRoutes(route: AddRoute, sessions: FileSession
     });
   });
 
-  // What comes of the operations stands in the answer alone: the audit log has no entry for them.
+  // The results of the operations are only in the answer, not in the audit log.
   route("POST /files/sessions/:sessionId/ops", async (context) => {
     const { session, workspace } = resolveFileSession(context, sessions);
     if (!session.canWrite) throw new ApiError(403, "forbidden", "File session is read-only");
@@ -120,7 +120,7 @@ function describeOperation({ type, recursive, path, from, to }: FileOperation): 
   return `${type} ${places.join(" → ")}${recursive ? " with everything in it" : ""}`;
 }
 
-/** The caller's own session and its workspace, as it is configured now. */
+/** Returns the caller's own session, and its workspace with the present configuration. */
 function resolveFileSession(
   { config, params, actor }: Pick<RouteContext, "config" | "actor"> & { params: { sessionId: string } },
   sessions: FileSessionStore,

@@ -1,4 +1,5 @@
-// All routes on the files of a workspace. What one of them changes moves the cursor that the others tell.
+// Adds all routes for the files of a workspace. They share one store, so that a change by one route moves the cursor
+// that the others report.
 import { FileSessionStore } from "../workspace/files/file-sessions.ts";
 import { registerArtifactRoutes } from "./artifacts.ts";
 import { registerFileContentRoutes } from "./file-content.ts";

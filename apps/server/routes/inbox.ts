@@ -1,4 +1,4 @@
-// Clients put files into a workspace's inbox for the agent, and fetch them again.
+// Lets clients put files for the agent into a workspace's inbox, and read them again.
 import { dirname, join } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
@@ -15,8 +15,8 @@ import { downloadResponse } from "../workspace/files/download.ts";
 import { resolveClientPath, resolveSafeChildPath } from "../workspace/files/paths.ts";
 import { receiveUpload } from "../workspace/files/receive-upload.ts";
 import { replaceWithFile } from "../workspace/files/replace-file.ts";
-import { resolveInboxEnabled, resolveInboxMaxBytes } from "./box-switches.ts";
 import { clientWrite } from "./client-write.ts";
+import { resolveInboxEnabled, resolveInboxMaxBytes } from "./inbox-outbox-settings.ts";
 import { resolveWorkspace } from "./resolve.ts";
 import type { AddRoute } from "./route.ts";
 
@@ -32,7 +32,7 @@ export function registerInboxRoutes(route: AddRoute): void {
     return downloadResponse(file, { path, disposition: "attachment" });
   });
 
-  // The host is not asked: a file in the inbox changes nothing until somebody uses it.
+  // Don't ask the host: a file in the inbox has no effect until somebody uses it.
   route("POST /workspace/:id/inbox", { workspace: workspaceWithInbox }, async (context) => {
     const { workspace, request, url } = context;
     const inbox = resolveInboxDir(workspace.path);
@@ -55,7 +55,7 @@ export function registerInboxRoutes(route: AddRoute): void {
     });
   });
 
-  // One that was attached and never sent.
+  // Removes a file that was attached but never sent.
   route("DELETE /workspace/:id/inbox/:inboxId", { workspace: workspaceWithInbox }, async (context) => {
     const { workspace, params } = context;
     const { path, file } = await openInboxItem(workspace.path, params.inboxId);

@@ -1,4 +1,4 @@
-// The whole table. The order is part of the contract: the first route that matches wins.
+// Lists all routes. The order matters to clients, as the first route that matches is used.
 import type { Route } from "../core/route-table.ts";
 import {
   bringVariablesToEngine,
@@ -41,7 +41,7 @@ import { registerUiControlRoutes } from "./ui-control.ts";
 import { registerWorkspaceHistoryRoutes } from "./workspace-history.ts";
 import { registerWorkspaceRoutes } from "./workspaces.ts";
 
-/** Each adds the routes of one family. */
+/** Functions that add the routes of one family each. */
 const FAMILIES: ((route: AddRoute, services: ServerServices) => void)[] = [
   registerCoreRoutes,
   registerDevLogRoutes,

@@ -1,4 +1,4 @@
-// The organisation's desktop policy for clients: what it says, and its verdict on one action.
+// Tells clients the organisation's desktop policy, and whether it allows an action.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import * as z from "zod";

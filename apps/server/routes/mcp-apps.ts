@@ -1,5 +1,5 @@
-// MCP Apps: tools that show a page. The app's own page lists and opens them, relays what they call, and frames them in
-// the sandbox page.
+// Serves MCP Apps, which are tools that show a page. The app's own page lists and opens them, forwards their calls, and
+// shows them within the sandbox page.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord, textOrEmpty } from "@tidewell/base/values.ts";
@@ -62,7 +62,7 @@ const CONNECTIONS: OrganisationConnections = {
   credentialRevision: readTideWellConnectMcpAppHostAuthorizationRevision,
 };
 
-/** What shows a page changes nothing by itself. */
+/** The rule for routes that only show a page, and change nothing by themselves. */
 const VIEW = { writes: false, scope: "viewer" } as const;
 
 export function registerMcpAppRoutes(
@@ -79,7 +79,7 @@ export function registerMcpAppRoutes(
     return jsonResponse({ app: await resolveLaunch(launchInput, body).catch(rethrowMcpAppHostError) });
   });
 
-  // The user's consent to a tool comes with the call, so nobody else is asked, on a read-only server neither.
+  // Don't ask the host, even on a read-only server: the user's consent to the tool comes with the call.
   route("POST /workspace/:id/mcp-apps/call", { ...VIEW, body: anyFields }, async (context) => {
     const call = readToolCall(context.body);
     if (call.approved) requireClientScope(context, "collaborator");
@@ -105,7 +105,7 @@ export function registerMcpAppRoutes(
     },
   );
 
-  // For the engine's plugin, which knows its workspace by the folder alone.
+  // Called by the engine's plugin, which only knows the workspace's folder.
   route("GET /experimental/mcp-apps/tools", async ({ config, url }) => {
     const workspace = await workspaceHolding(config, url.searchParams.get("directory") ?? "");
     if (!workspace) throw new ApiError(404, "workspace_not_found", "Workspace not found");
@@ -141,7 +141,10 @@ function launchContext(value: unknown): McpAppLaunchContext | undefined {
   );
 }
 
-/** A launch names a connection of the organisation, or an App beside the tool that the agent has called. */
+/**
+ * Opens an App. The launch names a connection of the organisation, or an App on the server of the tool that the agent
+ * has called.
+ */
 function resolveLaunch(input: LaunchInput, body: JsonRecord): Promise<McpAppDescriptor | null> {
   const projectedToolName = textOrEmpty(body.projectedToolName).trim();
   if (!isRecord(body.launch)) return resolveMcpAppResource({ ...input, projectedToolName });

@@ -1,4 +1,4 @@
-// The MCP servers of a workspace: plain entries, and managed connections whose sign-in is this server's.
+// Serves the MCP servers of a workspace: plain entries, and managed connections with a sign-in by this server.
 
 import { homedir } from "node:os";
 import { join } from "node:path";
@@ -82,7 +82,7 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     );
     const { entries, deniesTools } = await inEngine;
     const listed = new Set(items.map(({ name }) => name));
-    // From further files of the engine's.
+    // Add entries from the engine's further files.
     const others = entries
       .filter(({ name }) => !listed.has(name) && !isCloudName(name))
       .map(({ name, config: { type, url, enabled } }) => ({
@@ -104,7 +104,7 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     });
   });
 
-  // For the engine's plugin, which knows its workspace by the folder alone.
+  // Called by the engine's plugin, which only knows the workspace's folder.
   route("GET /experimental/mcp/missing", async ({ config, url }) => {
     const workspace = await workspaceHolding(config, url.searchParams.get("directory") ?? "");
     if (!workspace) return jsonResponse({ servers: [], connections: [] });
@@ -150,7 +150,7 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     return jsonResponse(start);
   });
 
-  // Opened by the provider in the user's browser: the signed state is the only credential.
+  // The provider opens this address in the user's browser, so the signed state is the only credential.
   const completeSignIn = async ({ config, url }: RouteContext) => {
     const query = url.searchParams;
     const state = query.get("state");
@@ -255,7 +255,7 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
       ask: { summary: `Logout MCP ${name}`, details: { mcp: await knownServer(context, name) } },
       async act() {
         await signOutOfEngineMcp(config, workspace, name);
-        // Merely disconnected, it would read "disabled" and offer no sign-in.
+        // Connect again. A server that is only disconnected would show as "disabled", and offer no sign-in.
         const { [name]: entry } = await knownServer(context, name);
         if (isRecord(entry) && entry.enabled !== false) await connectMcpAnew(config, workspace, name);
         return { summary: `Logged out MCP ${name}` };
@@ -267,9 +267,9 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
 interface ServerChange {
   action: string;
   summary: string;
-  /** By name, as the host is to see it. */
+  /** The servers by name, as shown to the host. */
   server: JsonRecord;
-  /** Pushes into the engine, too: the answer tells how the servers are there. */
+  /** Makes the change, and sends it to the engine, as the answer contains the servers' state there. */
   act: () => Promise<Pick<Outcome, "summary"> & Partial<Outcome> & { trigger?: ReloadTrigger }>;
 }
 
@@ -290,7 +290,7 @@ function changeServers(context: WriteContext, { action, summary, server, act }: 
   });
 }
 
-/** What runs or is called under a name. */
+/** Returns the server with this name, so that the host sees its program or address. */
 async function knownServer({ config, workspace }: WriteContext, name: string): Promise<JsonRecord> {
   const { connections } = await listLocalManagedMcpConnectionsSafe(config, workspace.id);
   const managed = connections.find((one) => one.name === name);

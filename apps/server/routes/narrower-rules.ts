@@ -1,4 +1,4 @@
-// Lists the rules that win over a workspace's run mode, and takes them away one by one.
+// Lists the rules that take precedence over a workspace's run mode, and removes single ones.
 import { globalEngineConfigEnabled } from "@tidewell/paths";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";

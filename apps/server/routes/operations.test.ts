@@ -35,7 +35,7 @@ it("reloads the engine for collaborators, and passes on why it could not", async
   const engine = await FakeEngine.start();
   const viewer = await call("POST", "/tokens", { as: "host", body: { scope: "viewer" } });
   const reload = (as = "client") => call("POST", `/workspace/${id}/engine/reload`, { as });
-  // The first request brings the folder up to date, which reloads the engine by itself.
+  // Send a first request, which updates the folder and reloads the engine by itself.
   await call("GET", `/workspace/${id}/events`);
   config.opencodeBaseUrl = engine.url;
   expect((await reload(viewer.body.token)).status).toBe(403);

@@ -1,5 +1,4 @@
-// What the host and clients do with the running engine: ask whether it is busy, and have it read its
-// configuration again.
+// Lets the host and clients ask whether the engine is busy, and reload its configuration.
 import { describeRuntimeActivity } from "../engine/sync/activity.ts";
 import { reloadOpencodeEngine, reloadOtherWorkspaces } from "../engine/sync/reload.ts";
 import { jsonResponse, readOptionalJsonBody } from "../platform/http/http.ts";
@@ -20,7 +19,7 @@ export function registerOperationRoutes(
   route("POST /workspace/:id/engine/reload", rule, async ({ config, workspace, request }) => {
     const { allWorkspaces } = await readOptionalJsonBody(request);
     const reason = "operation_route";
-    // Also ok when a busy engine takes the change up later: the pool sees to that.
+    // Also answer "ok" if a busy engine reads the change later, as the pool takes care of that.
     await reloadOpencodeEngine(config, workspace, engineMcpState, { reason, manual: true });
     if (allWorkspaces === true) void reloadOtherWorkspaces(config, workspace, reason);
     return jsonResponse({ ok: true });

@@ -1,4 +1,4 @@
-// Clients list, add and remove the engine plugins that workspaces run with.
+// Lets clients list, add and remove the engine plugins of a workspace.
 import * as z from "zod";
 import { jsonResponse } from "../platform/http/http.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";

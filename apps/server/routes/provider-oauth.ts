@@ -1,4 +1,4 @@
-// The host begins a member's consent for one of the organisation's providers; the page opens the address.
+// Lets the host begin a member's consent for one of the organisation's providers. The page opens the returned address.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
@@ -15,7 +15,7 @@ export function registerProviderOAuthRoute(
   const pattern = "POST /cloud-provider-sync/providers/:id/oauth/start";
   route(pattern, { access: "host-token" }, async ({ config, params, request, url }) => {
     const origin = request.headers.get("Origin");
-    // A foreign page must not begin a consent in the member's name.
+    // Refuse foreign pages, which must not begin a consent in the member's name.
     const allowed = [url.origin, ...config.corsOrigins];
     if (origin !== null && !allowed.includes(origin) && !allowed.includes("*")) {
       throw new ApiError(403, "invalid_origin", "This origin cannot start provider authorization");
@@ -30,7 +30,7 @@ export function registerProviderOAuthRoute(
   });
 }
 
-/** Also when nobody waits for this consent, or the cloud is away. */
+/** Makes the refusal. It also covers a consent that isn't needed, and a cloud that can't be reached. */
 function refusedByOrganisation(failure: unknown): never {
   if (failure instanceof ApiError) throw failure;
   const message = "The organisation's cloud did not begin this authorization. Try again later.";

@@ -1,4 +1,4 @@
-// The desktop hands the member's session with the organisation over, and asks what came of it.
+// Gets the member's session with the organisation from the desktop, and reports the results of the provider sync.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import * as z from "zod";
@@ -36,10 +36,10 @@ export function registerProviderSyncRoutes(route: AddRoute, services: ServerServ
   });
 
   route("DELETE /orvik-session", HOST, async () => {
-    // First: a sign-out that can't be recorded has not taken place.
+    // Begin with the provider sync: if the sign-out can't be recorded, nothing else may change.
     await providerSync.clearSession();
     policy.clearSession();
-    // With the last workspace's folder out of reach, nobody could ask for this on its behalf.
+    // Sign out of the cloud here, too. If the last workspace's folder can't be reached, no client could ask for it.
     await signOutOfCloud(config, engineMcpState);
     return done();
   });

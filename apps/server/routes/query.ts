@@ -1,8 +1,8 @@
-// Query parameters that are no texts.
+// Reads query parameters that are no texts.
 import { parseFlag } from "@tidewell/base/env.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 
-/** Returns undefined if it is absent. */
+/** Reads a boolean. Returns undefined if the parameter is missing. */
 export function parseOptionalBoolean(value: string | null | undefined, name: string): boolean | undefined {
   if (value === null || value === undefined) return undefined;
   const flag = parseFlag(value);

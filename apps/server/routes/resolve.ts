@@ -1,4 +1,4 @@
-// The workspace that a request names, ready to be worked in.
+// Finds the workspace that a request names, and prepares its folder.
 
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
@@ -15,14 +15,17 @@ import { repairCommands } from "../workspace/resources/commands.ts";
 import { hasNewSettings } from "../workspace/trust/adopt-engine-config.ts";
 
 const BOOTSTRAP_REASON = "workspace_bootstrap";
-/** An engine takes longer than this from a request to the files of a folder that it loads for it. */
+/**
+ * How long reads share one check of the folder. An engine takes longer than this from a request to reading the folder's
+ * files.
+ */
 const SHARED_LOOK_MS = 50;
-/** When a workspace's folder held nothing new, by id. */
+/** The time when each workspace's folder last had no new settings, by workspace id. */
 const lastLooks = perConfigState(() => new Map<string, number>());
 
 export async function resolveWorkspace(config: ServerConfig, id: string): Promise<WorkspaceInfo> {
   const workspace = await resolveWorkspaceWithoutBootstrap(config, id);
-  // A remote workspace has no folder here, whatever its record says.
+  // Skip remote workspaces. They have no folder here, even if their record names one.
   if (!config.readOnly && workspace.workspaceType !== "remote") {
     await whileFolderAnswers(workspace.path, () => prepareWorkspace(config, workspace));
   }
@@ -30,8 +33,9 @@ export async function resolveWorkspace(config: ServerConfig, id: string): Promis
 }
 
 /**
- * Before a request reaches the engine, which would read a new engine file of the folder by itself. A look at the disk
- * costs as much as a tenth of a small read: reads of one moment share it, and all else gets its own.
+ * Adopts new settings of the folder before a request reaches the engine, which would read them by itself. A check of
+ * the disk costs a tenth of a small read. So reads at the same moment share it, and all other requests check
+ * themselves.
  */
 export async function settleNewSettings(config: ServerConfig, id: string, isRead = false): Promise<void> {
   const { workspaceType, path } = findWorkspace(config, id);
@@ -40,11 +44,11 @@ export async function settleNewSettings(config: ServerConfig, id: string, isRead
   const now = performance.now();
   if (isRead && now - (looks.get(id) ?? -Infinity) < SHARED_LOOK_MS) return;
   if (await whileFolderAnswers(path, () => hasNewSettings(path))) await resolveWorkspace(config, id);
-  // Only now: whoever comes meanwhile waits for the move, too.
+  // Note the time only now, so that requests which come meanwhile wait for the adoption, too.
   looks.set(id, now);
 }
 
-/** Brings a workspace's files up to date, which nearly every request does; what changed reaches the engine. */
+/** Updates a workspace's files, which nearly every request does first. The engine gets all changes. */
 async function prepareWorkspace(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
   const { reloadReasons } = await prepareWorkspaceFolder(config, workspace);
   const repaired = await repairCommands(workspace.path);
@@ -52,14 +56,14 @@ async function prepareWorkspace(config: ServerConfig, workspace: WorkspaceInfo):
   if (reasons.length === 0) return;
   await reloadBaselineRefresher.get(config)?.(workspace.id, reasons);
   reloadOpencodeEngineAfterInternalBootstrap(config, workspace);
-  // The folder's settings hold for all workspaces now, from the next turn on.
+  // The folder's settings now hold for all workspaces, beginning with their next turn.
   if (reloadReasons.includes("config")) enginePoolForConfig(config)?.renewSoon(BOOTSTRAP_REASON);
 }
 
-/** The request does not wait for it. */
+/** Reloads the engine. The request does not wait for that. */
 function reloadOpencodeEngineAfterInternalBootstrap(config: ServerConfig, workspace: WorkspaceInfo): void {
   if (!resolveWorkspaceOpencodeConnection(config, workspace).baseUrl?.trim()) return;
-  // `manual`, since the pool compares only the file that the server writes, and this change was made elsewhere.
+  // Set `manual`, since the pool compares only the file that the server writes, and this change was made elsewhere.
   const options = { reason: BOOTSTRAP_REASON, manual: true };
   reloadOpencodeEngine(config, workspace, undefined, options).catch((error) => {
     const message = `Bootstrap engine reload failed for workspace ${workspace.id}.`;

@@ -1,4 +1,4 @@
-// Routes that say by themselves who may call them, which workspace they are about and what their body holds.
+// Adds routes with a rule that says who may call them, which workspace they concern and what their body holds.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { asText, ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
@@ -10,17 +10,20 @@ import { whileFolderAnswers } from "../platform/model/silent-drive.ts";
 import type { ServerConfig, TokenScope, WorkspaceInfo } from "../platform/model/types.ts";
 import { resolveWorkspace } from "./resolve.ts";
 
-/** Checked in the order of its members; whatever is refused has changed nothing. */
+/** The checks before a handler runs, in the order of these members. A refused request has changed nothing. */
 export interface RouteRule {
-  /** "client" unless said otherwise. */
+  /** Who may call the route; "client" by default. */
   access?: AccessLevel;
-  /** Refused on a read-only server. Everything but GET, and what checks no login, unless said otherwise. */
+  /**
+   * True if a read-only server must refuse the route. By default true for all methods but GET, and false for routes
+   * without a login.
+   */
   writes?: boolean;
-  /** What the caller's token must allow: "collaborator" for a client's write, else any, unless said otherwise. */
+  /** The least scope of the caller's token. By default "collaborator" for a client's write, and any scope otherwise. */
   scope?: TokenScope;
-  /** How the workspace of "/workspace/:id" is found, where not as usual. */
+  /** Finds the workspace of "/workspace/:id", if the usual way doesn't fit. */
   workspace?: (config: ServerConfig, id: string, context: RouteContext) => Promise<WorkspaceInfo>;
-  /** The members of a JSON body. Without it the handler reads the body itself, if there is one. */
+  /** The members of a JSON body. Without this schema, the handler reads the body itself. */
   body?: z.ZodType;
   closesOnFailure?: boolean;
 }
@@ -40,7 +43,7 @@ type Answer = Response | Promise<Response>;
 
 type AnyHandler = (context: RouteContext & { workspace?: WorkspaceInfo; body?: unknown }) => Answer;
 
-/** Adds routes to the table; a pattern is written "GET /workspace/:id/skills". */
+/** Adds a route to the table. A pattern looks like "GET /workspace/:id/skills". */
 export type AddRoute = ReturnType<typeof routeAdder>;
 
 export function routeAdder(routes: Route[]) {
@@ -76,7 +79,7 @@ export function routeAdder(routes: Route[]) {
   return add;
 }
 
-/** The body by its schema, whose messages are the refusals. A body that is not an object has no members. */
+/** Reads the body by a schema, whose messages become the errors. A body that is not an object counts as empty. */
 export async function readFields<Schema extends z.ZodType>(
   request: Request,
   schema: Schema,
@@ -86,16 +89,17 @@ export async function readFields<Schema extends z.ZodType>(
   throw new ApiError(400, "invalid_payload", error.issues[0]?.message ?? "The body is not as expected");
 }
 
-// Members as clients have always been free to send them: a value that is not text counts as missing.
+// Schemas for loose members. Clients have always been free to send other values, so a value that is not text counts as
+// missing.
 
-/** The trimmed text, or undefined if it is blank. */
+/** Gives the trimmed text, or undefined if it is blank. */
 export const optionalText = z.unknown().optional().transform(nonBlank);
 
 export const requiredText = (message: string) => z.preprocess(nonBlank, z.string(message));
 
-/** Numbers and the like become texts; empty for nothing. */
+/** Turns numbers and other simple values into texts. A missing value becomes an empty text. */
 export const looseText = z.unknown().optional().transform(asText);
 
-/** For a value that is checked later. */
+/** Accepts a value that is checked later. */
 export const anyValue = z.unknown().optional();
 export const anyFields = z.looseObject({});

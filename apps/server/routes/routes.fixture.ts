@@ -1,4 +1,4 @@
-// For tests: a few routes behind the real dispatcher, without listener and engine.
+// Serves a few routes behind the real dispatcher, without listener and engine.
 
 import { createDispatcher } from "../core/dispatch.ts";
 import type { Route } from "../core/route-table.ts";

@@ -1,4 +1,4 @@
-// How a run mode that has been saved comes into the engines: at once, or when their work is done.
+// Brings a saved run mode to the engines, at once or when their running turns have ended.
 import { sleep } from "@tidewell/base/deadline.ts";
 import {
   globalEngineConfigEnabled,
@@ -22,12 +22,15 @@ import type { ServerServices } from "./services.ts";
 
 type RefreshServices = Pick<ServerServices, "engineMcpState">;
 
-/** Files whose saved run mode no engine has confirmed yet. */
+/** Files with a saved run mode that no engine has confirmed yet. */
 export const unconfirmedFiles = perConfigState(() => new Set<string>());
 
 const RELOAD_REASON = "run_mode";
 
-/** Of the global file the pool knows, whoever has written it. */
+/**
+ * Whether an engine still has to read the file. For the global file the pool knows that, even if another program has
+ * written the file.
+ */
 export async function isRefreshPending(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -37,7 +40,7 @@ export async function isRefreshPending(
   return isGlobal(path) && (await enginePoolForConfig(config)?.isCurrentIn(workspace)) === false;
 }
 
-/** What people decide at other servers of theirs. A turn that runs already ends with the rules it began with. */
+/** Follows run modes that people choose at their other servers. A running turn keeps the rules with which it began. */
 export function followRunModes(config: ServerConfig, services: RefreshServices): () => void {
   return onForeignRunMode(config, (path, mode) => {
     takeUpRunMode(config, services, path, mode).catch(() => {});
@@ -45,7 +48,10 @@ export function followRunModes(config: ServerConfig, services: RefreshServices):
 }
 
 const LOOK_INTERVAL_MS = 200;
-/** The mode is written right after it was told of; one that does not come was not stored. */
+/**
+ * How long to wait for the mode in the file. It is announced right before it is written; if it doesn't appear, it was
+ * not stored.
+ */
 const WRITE_LIMIT_MS = 10_000;
 const IDLE_INTERVAL_MS = 2000;
 
@@ -67,20 +73,21 @@ async function takeUpRunMode(
     if (signal.aborted || performance.now() > end) return;
     await sleep(LOOK_INTERVAL_MS, signal);
   }
-  // Here the workspace has no file of its own, and who decides about this one is asked.
+  // The workspace has no file of its own at this server. So the new file is adopted like any other settings of a
+  // folder, for which a person is asked.
   if (globalEngineConfigEnabled() && !isGlobal(path)) return settleNewSettings(config, workspace.id);
   unconfirmedFiles(config).add(path);
   const confirm = () => confirmRunMode(config, workspace, services, path);
   while ((await confirm()) === "deferred" && !signal.aborted && engineTarget(config, workspace)) {
     if (enginePoolForConfig(config) || isGlobal(path)) return refreshLater(config, workspace, services, path);
-    // An engine that somebody else runs is left alone until it is idle.
+    // Wait until the engine is idle, as another program runs it.
     await sleep(IDLE_INTERVAL_MS, signal);
   }
 }
 
 /**
- * Tries again also what an earlier change could not confirm. Not inside the folder's fence: the pool may be at a
- * reload that waits for it.
+ * Makes the engine read the mode, also one that an earlier change could not confirm. Never call this inside the
+ * folder's fence: the pool may be running a reload that waits for the fence.
  */
 export async function confirmRunMode(
   config: ServerConfig,
@@ -101,15 +108,18 @@ export async function confirmRunMode(
   );
 }
 
-/** Only a new process reads the global file, and that of somebody else's engine is not ours to replace. */
+/**
+ * Replaces the engine's process, as only a new one reads the global file. Returns false for an engine that another
+ * program runs.
+ */
 async function renewEngine(config: ServerConfig, workspace: WorkspaceInfo): Promise<boolean> {
   const pool = enginePoolForConfig(config);
   if (!pool || !(await pool.renew(RELOAD_REASON))) return false;
-  // The next change may have come meanwhile.
+  // Check again, as the next change may have come meanwhile.
   return (await hasAgent(config, workspace)) && pool.isCurrentIn(workspace);
 }
 
-/** True when the engine runs with what the folder's file says. */
+/** Reloads the folder. Returns true when the engine uses the mode in the folder's file. */
 async function rebuildFolder(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -128,8 +138,8 @@ async function hasAgent(config: ServerConfig, workspace: WorkspaceInfo): Promise
 }
 
 /**
- * An engine of our own takes the mode up without interrupting what has begun; nobody has to ask again. Never fails: until
- * it is done the refresh is pending, which clients see.
+ * Repeats the change until an engine of this server has read it, without interrupting running turns. Never throws.
+ * Clients see the change as pending until then.
  */
 export async function refreshLater(
   config: ServerConfig,
@@ -145,7 +155,7 @@ export async function refreshLater(
       () => false,
     );
   while (enginePoolForConfig(config) && unconfirmedFiles(config).has(path) && !signal.aborted) {
-    // The pool sees to a new process by itself, and tells until when there is none.
+    // For the global file the pool starts a new process itself, and reports the change as pending until then.
     if (isGlobal(path) || (await reload())) unconfirmedFiles(config).delete(path);
     else await sleep(IDLE_INTERVAL_MS, signal);
   }

@@ -1,4 +1,4 @@
-// How freely the agent may use tools in a workspace: clients read and change it, and the engine confirms it.
+// Lets clients read and change how freely the agent may use tools in a workspace. The engine confirms each change.
 import { resolve } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { globalEngineConfigEnabled } from "@tidewell/paths";
@@ -64,7 +64,7 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
       },
       async act() {
         const changed = await withEngineDirectoryFence(config, workspace, async () => {
-          // The approval may have waited while a conversation began.
+          // Check again, as a conversation may have begun while the approval was awaited.
           const now = await requireChangeable(config, workspace, services, mode);
           if (mode !== now.mode) await tellRunMode(config, path, mode);
           return setWorkspaceRunMode(workspace.path, mode);
@@ -102,12 +102,15 @@ async function runModeState(workspace: WorkspaceInfo, services: RunModeServices)
 
 const FROM_FREE_TO_STRICT: RunMode[] = ["run-everything", "default", "approve"];
 
-/** Beside the second generation the first engine goes on working by its mode: who has set it free can take that back. */
+/**
+ * Returns the present mode and all stricter ones. The first engine goes on using its mode beside the second generation,
+ * so a person who has chosen a free mode must be able to take that back.
+ */
 function stricterThan({ mode }: RunModeState): RunMode[] {
   return mode ? FROM_FREE_TO_STRICT.slice(FROM_FREE_TO_STRICT.indexOf(mode)) : [];
 }
 
-/** Conversations go to the second-generation engine, which knows no run mode. */
+/** Whether conversations go to the second-generation engine, which has no run modes. */
 function isV2ChatRouting({ engineV2Preview }: RunModeServices): boolean {
   const { chatRouting, running } = engineV2Preview.status();
   return chatRouting && running;

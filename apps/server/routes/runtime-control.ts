@@ -1,4 +1,4 @@
-// Relays to the service that manages the worker this server runs on, where there is one.
+// Forwards requests to the service that manages the worker on which this server runs, if there is one.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";

@@ -1,4 +1,4 @@
-// The model providers that the engine has in every workspace, as the host sets them up.
+// Lets the host set up the model providers that the engine has in every workspace.
 import { plainLine } from "@tidewell/base/plain-line.ts";
 import * as z from "zod";
 import { acceptedSettings } from "../engine/configuration/accepted-settings.ts";
@@ -25,7 +25,7 @@ import type { ServerServices } from "./services.ts";
 export function registerRuntimeProviderRoutes(route: AddRoute, services: ServerServices): void {
   route("GET /runtime-config/providers", { access: "host-token" }, async ({ config }) => {
     const provider = runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(config));
-    // Of what was stored before it was looked at, or came from the organisation.
+    // List refused settings. They may have been stored before settings were checked, or come from the organisation.
     const { refused } = acceptedSettings({ provider });
     return jsonResponse({ provider, ...(refused.length > 0 && { refused }) });
   });

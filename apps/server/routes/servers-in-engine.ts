@@ -1,4 +1,5 @@
-// What the running engine makes of MCP servers: it alone knows which of its many files count, and in what order rules do.
+// Reads how the running engine treats MCP servers. Only the engine knows which of its many files count, and in which
+// order it applies rules.
 import {
   type EngineMcpEntry,
   effectiveToolDecision,
@@ -10,16 +11,16 @@ import { readEngineSnapshot } from "./effective-permissions.ts";
 
 export interface ServersInEngine {
   entries: readonly EngineMcpEntry[];
-  /** A rule takes all tools of the server away from the agent. */
+  /** Whether a rule forbids the agent all tools of the server. */
   deniesTools(name: string): boolean;
 }
 
-/** Somebody waits for the answer, and an engine that is still starting gives none. */
+/** A short limit, as a person waits for the answer, and an engine that is still starting gives none. */
 const LIMIT_MS = 1500;
-/** As short as a tool's name can be, since long ones are hidden by a rule for them alone. */
+/** Stands for any tool. It must be short, since another rule hides tools with long names. */
 const ANY_TOOL = "-";
 
-/** Knows nothing of an engine that doesn't answer. */
+/** Reads the state. Without an answer of the engine, the result is empty. */
 export async function readServersInEngine(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -31,7 +32,7 @@ export async function readServersInEngine(
     entries: snapshot?.mcps ?? [],
     deniesTools(name) {
       const beginning = projectedMcpToolName(name, "");
-      // Single tools may be let through by their names.
+      // Include single tools that a rule names, as it may allow them.
       const named = rules.flatMap(({ permission }) => (permission.startsWith(beginning) ? [permission] : []));
       return [beginning + ANY_TOOL, ...named].every((id) => effectiveToolDecision(rules, id) === "deny");
     },

@@ -1,4 +1,4 @@
-// Whether an organisation accepts a session, without signing anybody in.
+// Asks whether an organisation accepts a session, without signing in.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { parseCloudProviderOrvikSession } from "../organisation/providers/session.ts";
 import { checkSession } from "../organisation/providers/session-check.ts";

@@ -1,4 +1,4 @@
-// Clients sort a workspace's conversations into groups and follow each other's changes.
+// Lets clients sort a workspace's conversations into groups, and follow each other's changes.
 
 import { nonBlank } from "@tidewell/base/values.ts";
 import * as z from "zod";

@@ -1,4 +1,4 @@
-// Listing, reading, writing and deleting the skills of a workspace.
+// Lets clients list, read, write and delete the skills of a workspace.
 import { readdir } from "node:fs/promises";
 import { ApiError } from "@tidewell/base/errors.ts";
 import * as z from "zod";
@@ -59,7 +59,7 @@ export function registerSkillRoutes(route: AddRoute): void {
     const { workspace, config, params } = context;
     const name = skillName(params.name);
     const action = "skills.delete";
-    // Which folder goes is found out on the way.
+    // Ask the host during the deletion, as the skill's folder is found only then.
     const confirm = async (folder: string) => {
       const details = beginningOf((await readdir(folder).catch(() => [])).join("\n"));
       const paths = async () => [folder];

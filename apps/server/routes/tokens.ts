@@ -1,4 +1,4 @@
-// The host issues and revokes the scoped tokens of its clients.
+// Lets the host issue and revoke the scoped tokens of its clients.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import * as z from "zod";

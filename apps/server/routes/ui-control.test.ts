@@ -14,7 +14,7 @@ test("a tool's request reaches the polling window, and the window's result the t
     const [{ id }] = (body as { items: [{ id: string }] }).items;
     return [await reply(id, { ok: true, opened: 1 }), await reply(id, "again")].map((answer) => answer.body);
   });
-  // The window counts as connected once its poll has begun.
+  // Repeat the request until the window's poll has begun. Only then the window counts as connected.
   let answer = { status: 0, body: {} as unknown };
   do {
     const body = { kind: "execute", input: { command: "open" } };

@@ -1,4 +1,4 @@
-// The mailbox between the agent's UI-control tools and the app window, over HTTP.
+// Serves the mailbox between the agent's UI-control tools and the app window.
 
 import { parseFlag } from "@tidewell/base/env.ts";
 import * as z from "zod";

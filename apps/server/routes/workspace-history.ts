@@ -1,4 +1,5 @@
-// What has happened in a workspace: the audit trail of its writes, and what the engine has to read again.
+// Lists what has happened in a workspace: the audit trail of its writes, and the changes that the engine has to read
+// again.
 import { hasClientScope } from "../core/auth.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
@@ -20,7 +21,7 @@ export function registerWorkspaceHistoryRoutes(route: AddRoute): void {
   });
 
   const rule = { workspace: resolveWorkspaceWithoutBootstrap };
-  // A plugin is named by its address, which may hold a login.
+  // Remove credentials: a plugin is named by its address, which may contain a login.
   route("GET /workspace/:id/events", rule, (context) =>
     jsonResponse({ items: shownTo(context, context.reloadEvents.list(context.workspace.id)) }),
   );

@@ -1,4 +1,4 @@
-// The host adds, renames, activates and removes workspaces.
+// Lets the host add, rename, activate and remove workspaces.
 import { basename, resolve } from "node:path";
 import { shortId } from "@tidewell/base/digests.ts";
 import * as z from "zod";
@@ -39,7 +39,7 @@ const HOST = { access: "host" } as const;
 type HostContext = Pick<RouteContext, "config" | "actor">;
 
 const localFolder = z.object({
-  // With the blanks around it, which may be the folder's own.
+  // Keep blanks around the path, which may belong to the folder's name.
   folderPath: z.string("folderPath is required").regex(/\S/, "folderPath is required"),
   name: optionalText,
   preset: optionalText,
@@ -53,7 +53,7 @@ type Services = Pick<
 export function registerWorkspaceRoutes(route: AddRoute, services: Services): void {
   const { watchers } = services;
 
-  /** The steps behind every lasting change: file and list, watchers, audit entry. */
+  /** Stores a lasting change: updates the list and its file, restarts the watchers, and adds an audit entry. */
   const saveChange = async (
     context: HostContext,
     workspace: WorkspaceInfo,
@@ -75,7 +75,7 @@ export function registerWorkspaceRoutes(route: AddRoute, services: Services): vo
       summary: `Created workspace ${workspace.name}`,
     });
     await config.onFolderChange?.(pathAsNamed(workspace), true);
-    // It is the active one from now on.
+    // The new workspace is now the active one.
     refreshMcp(services, workspace);
     return jsonResponse({ ...listing(context), persisted }, 201);
   });
@@ -103,14 +103,14 @@ export function registerWorkspaceRoutes(route: AddRoute, services: Services): vo
     return jsonResponse({ ...listing(context), persisted });
   });
 
-  // Without `persist` nothing is stored, which a read-only server allows.
+  // Without `persist` nothing is stored, so a read-only server allows the request.
   route("POST /workspaces/:id/activate", { ...HOST, writes: false }, async (context) => {
     const { config, params } = context;
     const { id, workspaceType } = findForRegistry(config, params.id);
     if (workspaceType !== "remote") await resolveWorkspace(config, id);
     const persist = await wantsPersistence(context);
     if (persist) ensureWritable(config);
-    // As it is by now: another request may have renamed or removed it.
+    // Read the workspace again, as another request may have renamed or removed it.
     const workspace = findWorkspace(config, id);
     const wasActive = config.workspaces[0]?.id === workspace.id;
     const edit = withActive(workspace.id);
@@ -139,7 +139,7 @@ export function registerWorkspaceRoutes(route: AddRoute, services: Services): vo
   });
 }
 
-/** What other servers on the same files open, rename and remove, and what is changed in `server.json` by hand. */
+/** Follows changes of the list by other servers that share the files, and by people who edit `server.json`. */
 export function followWorkspaces(services: Services): () => void {
   return followSavedWorkspaces(services.config, ({ added, removed }) => {
     services.watchers.restart();
@@ -148,7 +148,7 @@ export function followWorkspaces(services: Services): () => void {
   });
 }
 
-/** Once it is off the list. */
+/** Ends the work in a workspace that was removed from the list. */
 async function leaveWorkspace(
   { config, approvals, engineV2Preview }: Services,
   workspace: WorkspaceInfo,
@@ -173,8 +173,8 @@ function listing({ config, actor }: HostContext) {
 }
 
 /**
- * A remote record is taken as it is; a local one must lie under an authorized root. Its folder may be gone, or on a
- * drive that is not plugged in or hangs.
+ * Finds a workspace for a change of its record. A remote one is always accepted; a local one must lie under an
+ * authorized root. Its folder may be missing, or be on a drive that is unplugged or hangs.
  */
 function findForRegistry(config: ServerConfig, id: string): WorkspaceInfo {
   const workspace = findWorkspace(config, id);
@@ -191,7 +191,7 @@ async function readyLocalFolder(
   const isServed = config.workspaces.some((workspace) => workspace.id === id);
   if (!isServed) await forgetWorkspaceFolder(config, id);
   const { changed } = await prepareWorkspaceFolder(config, { id, path });
-  // Settings that the folder has brought hold for all workspaces.
+  // The folder's settings now hold for all workspaces.
   if (changed) enginePoolForConfig(config)?.renewSoon("workspace_create");
   await seedTidewellWorkspaceConfigIfEmpty(config, id, defaultWorkspaceTidewellConfig(path, preset));
   return withRealPath({

@@ -4,7 +4,7 @@ import { groundRules } from "../ground-rules/index.ts";
 import { definePlugin, defineTool } from "../plugin-host.ts";
 import { searchManual } from "./search-manual.ts";
 
-/** The pages of the manual by file name; the build puts them in. */
+/** The pages of the manual by file name. The build inserts them. */
 declare const MANUAL_PAGES: Record<string, string>;
 
 const RULES = `## What the app can do

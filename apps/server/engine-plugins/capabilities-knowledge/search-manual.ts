@@ -1,7 +1,7 @@
-// Finds the sections of the manual that speak of something.
+// Finds the sections of the manual that match a question.
 
 const MAX_SECTIONS = 4;
-/** Words that stand in every question and tell nothing. */
+/** Words that are too common to tell sections apart. */
 const COMMON_WORDS = new Set(
   "a an and app are as at be by can could do does for from get have how i if in into is it its make me my of on or please should that the there this to use velmora want was what when where which will with would you your".split(
     " ",
@@ -13,7 +13,7 @@ interface Section {
   text: string;
 }
 
-/** The best sections as text, or the list of all when none fits. */
+/** Returns the best sections as text, or a list of all sections when none fits. */
 export function searchManual(pages: Readonly<Record<string, string>>, query: string): string {
   const sections = Object.values(pages).flatMap(sectionsOf);
   const words = wordsOf(query).filter((word) => !COMMON_WORDS.has(word));
@@ -28,7 +28,7 @@ export function searchManual(pages: Readonly<Record<string, string>>, query: str
   return `The manual says nothing about "${query}". It has these sections:\n${titles}`;
 }
 
-/** Each heading with what stands below it. */
+/** Splits a page into its headings, each with the text below it. */
 function sectionsOf(page: string): Section[] {
   return page
     .split(/^(?=#{1,3} )/m)
@@ -36,7 +36,7 @@ function sectionsOf(page: string): Section[] {
     .filter(({ title, text }) => title !== "" && text.includes("\n"));
 }
 
-/** For each section what the word says for it: more in a title, less when it stands in many sections. */
+/** Scores each section for one word. A title counts more than text, and a rare word more than a common one. */
 function scoresOf(sections: readonly Section[], word: string): number[] {
   const has = (text: string) => wordsOf(text).some((one) => one.startsWith(stemOf(word)));
   const scores = sections.map(({ title, text }) => (has(title) ? 3 : has(text) ? 1 : 0));
@@ -46,5 +46,5 @@ function scoresOf(sections: readonly Section[], word: string): number[] {
 
 const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
-/** Enough to find "files" by "file" and "signing" by "sign". */
+/** Cuts the ending, so that "file" finds "files" and "sign" finds "signing". */
 const stemOf = (word: string): string => (word.length > 4 ? word.replace(/(ments?|ing|ed|es|s)$/, "") : word);

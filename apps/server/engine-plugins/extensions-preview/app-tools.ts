@@ -1,4 +1,4 @@
-// What is open in the app and known to the server, and the app's own operations.
+// Tools by which the agent reads what is open in the app and known to the server, and runs the app's own operations.
 
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import * as z from "zod";
@@ -6,10 +6,10 @@ import { askApp, askServer, hasApp } from "../local-service.ts";
 import { defineTool, type PluginTool } from "../plugin-host.ts";
 
 const ANSWER_MS = 10_000;
-/** An operation such as sending a prompt ends only when its work is done. */
+/** A longer limit, as an operation such as sending a prompt ends only when its work is done. */
 const OPERATION_MS = 120_000;
 
-/** What the server can be asked, by the id that the agent gives. */
+/** Paths of the server's answers, by the id that the agent gives. */
 const SERVER_READS = new Map([
   ["connect", "/experimental/connect/state"],
   ["skills", "/experimental/connect/skills"],
@@ -26,7 +26,7 @@ export function appTools(directory: string): Record<string, PluginTool> {
       const path = SERVER_READS.get(id ?? "");
       if (path) {
         const answer = await askServer(`${path}?directory=${encodeURIComponent(directory)}`, question);
-        // The instruction stands in the system prompt already.
+        // Leave out the instruction, which stands in the system prompt already.
         return show({ ...ensurePlainObject(answer), instruction: undefined });
       }
       if (id !== undefined)

@@ -6,7 +6,7 @@ import * as z from "zod";
 import { askApp, hasApp } from "../local-service.ts";
 import { defineTool, MAX_ANSWER_BYTES, type PluginTool } from "../plugin-host.ts";
 
-/** The browser's own limits are paused while the user thinks about a question. */
+/** A long limit, as the browser pauses its own limits while the user thinks about a question. */
 const ANSWER_MS = 5 * 60_000;
 
 const tabId = z.string().optional().describe("The tab; without it the one in front");
@@ -65,7 +65,7 @@ export function browserTools(): Record<string, PluginTool> {
         const answer = ensurePlainObject(await askApp("/browser/task", { body, ms: ANSWER_MS, signal }));
         if (answer.code === "browser_unavailable") throw new Error("The built-in browser is not available.");
         const shown = showAnswer(answer, Math.max(0, Math.trunc(Number(input.from) || 0)));
-        // Returned, it would stand in the conversation as done.
+        // Throw the refusal: a returned answer would stand in the conversation as done.
         if (answer.ok === false) throw new Error(shown);
         return shown;
       },
@@ -76,8 +76,8 @@ export function browserTools(): Record<string, PluginTool> {
 }
 
 /**
- * A page's text that is too long ends earlier, and `next` with it. Whatever else is too long loses its end, so the
- * warning about whose words they are comes first.
+ * Shortens an answer to the engine's limit. A page's text is cut, and `next` says where to read on. Other answers lose
+ * their end, so the warning about whose words they are comes first.
  */
 function showAnswer(answer: JsonRecord, from: number): string {
   const shown = JSON.stringify({ trust: answer.trust, ...answer });

@@ -1,15 +1,15 @@
-// Has the server carry out one of its extension actions.
+// Asks the server to carry out one of its extension actions.
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { askServer } from "../local-service.ts";
 
-/** An upload may take two minutes. */
+/** A long limit, as an upload may take two minutes. */
 const CALL_MS = 150_000;
 
 export interface ActionCall {
   extensionId: string;
   action: string;
   args: JsonRecord;
-  /** Where relative paths begin, and in which workspace results are put. */
+  /** The folder where relative paths begin, and whose workspace gets the results. */
   context: { directory: string };
 }
 

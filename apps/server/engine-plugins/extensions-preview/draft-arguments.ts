@@ -1,11 +1,11 @@
-// Turns the arguments of the cloud's Gmail drafts capability into those of the server's own action.
+// Turns arguments of the cloud's capability for Gmail drafts into arguments of the server's own action.
 import { isRecord, isText, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 
 const CONNECTION = /^(google-workspace|emc_[A-Za-z0-9]+)(?=[:./]|$)/;
-/** Deep enough for any wrapping of the draft. */
+/** How deep a call may wrap the draft. */
 const MAX_DEPTH = 4;
 
-/** Returns undefined if the call is for another capability or attaches no files. */
+/** Reads the draft. Returns undefined if the call is for another capability or attaches no files. */
 export function readDraft(args: JsonRecord): JsonRecord | undefined {
   const name = nonBlank(args.name) ?? "";
   if (!/gmail/i.test(name) || !/draft/i.test(name)) return undefined;
@@ -24,7 +24,7 @@ export function readDraft(args: JsonRecord): JsonRecord | undefined {
   };
 }
 
-/** The record with the attachments: the arguments themselves, or one within them. */
+/** Finds the record with the attachments, which is the arguments themselves or one within them. */
 function findDraft(value: unknown, depth = 0): JsonRecord | undefined {
   if (!isRecord(value) || depth > MAX_DEPTH) return undefined;
   if (Array.isArray(value.attachments)) return value;
@@ -35,7 +35,7 @@ function findDraft(value: unknown, depth = 0): JsonRecord | undefined {
   return undefined;
 }
 
-/** An attachment is a path, or a record that has one. */
+/** Reads the paths of the attachments. Each attachment is a path, or a record that has one. */
 function pathsOf(attachments: unknown): string[] {
   if (!Array.isArray(attachments)) return [];
   return attachments.flatMap((one) => {

@@ -1,4 +1,4 @@
-// The server's extension actions, each as a tool of its own.
+// Makes a tool of each extension action that the server offers.
 
 import { asText, ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import * as z from "zod";
@@ -7,10 +7,10 @@ import type { PluginTool } from "../plugin-host.ts";
 import { callAction } from "./call-action.ts";
 import { DRAFT_ACTION, type GmailDrafts } from "./gmail-drafts.ts";
 
-/** The engine waits for its plugins when it opens a workspace. */
+/** A short limit, as the engine waits for its plugins when it opens a workspace. */
 const LIST_MS = 2000;
 
-/** Without a server there are none; the next reload of the engine asks again. */
+/** Makes the tools. Without an answer of the server there are none; the next reload of the engine asks again. */
 export async function actionTools(
   directory: string,
   drafts: GmailDrafts,

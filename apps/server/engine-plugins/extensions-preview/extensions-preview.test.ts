@@ -28,7 +28,7 @@ beforeEach(() => {
 
 afterEach(() => void vi.unstubAllEnvs());
 
-/** A program on this computer that answers with what `answer` gives, or not at all. */
+/** Starts a service on this computer that answers as `answer` says, or not at all. */
 async function startService(answer: Answer): Promise<string> {
   const server = createServer(async (request: IncomingMessage, response) => {
     const body = request.method === "POST" ? await json(request) : undefined;
@@ -107,7 +107,7 @@ test("the app's window and browser are driven for the conversation that asks, un
   const body = { sessionId: "ses_1", operation: "open", args: { url: "https://a.example" } };
   expect(calls.at(-1)).toMatchObject({ path: "/browser/task", body });
   await expect(engine.run("tidewell_browser_open", {})).rejects.toThrow();
-  // Answered instead, it would count as done.
+  // A refusal has to be thrown: a normal answer would count as done.
   await expect(engine.run("tidewell_browser_press", { key: "Enter" })).rejects.toThrow('"code":"denied"');
 
   const stop = new AbortController();
@@ -130,7 +130,7 @@ test("the app hears in which folder the agent asks", async () => {
 
 test("an announcement that leads elsewhere gets no token", async () => {
   const file = join(await temporaryFolder(), "control.json");
-  // A host name, wherever it resolves to.
+  // A host name is refused, even if it leads to this computer.
   const baseUrl = (await startService(() => ({}))).replace("127.0.0.1", "localhost");
   await writeFile(file, JSON.stringify({ baseUrl, token: SECRET }));
   vi.stubEnv("TIDEWELL_UI_CONTROL_DISCOVERY", file);
@@ -160,7 +160,7 @@ interface Draft {
 
 const actionCalls = () => calls.filter(({ path }) => path.endsWith("/call"));
 
-/** The cloud's tool has answered a call for a draft. */
+/** Lets the cloud's tool answer a call for a draft. */
 function finishDraft(engine: Awaited<ReturnType<typeof startPlugin>>, draft: Draft = {}) {
   const { sessionID = "ses_1", callID = "call_1" } = draft;
   const answer = draft.answer ?? { error: "file_input_requires_host", created: false };

@@ -1,5 +1,5 @@
-// Drafts of mails with files of the workspace. The organisation's cloud can't read those files: when it says so, the
-// server makes the draft. Nobody can tell whether a lost attempt has made one, so none is ever made a second time.
+// Makes drafts of mails with files of the workspace. The organisation's cloud can't read those files. If the cloud says
+// so, the server makes the draft. A lost attempt may have made the draft, so no draft is attempted twice.
 import { ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { RefusedError } from "../local-service.ts";
 import type { FinishedCall } from "../plugin-host.ts";
@@ -11,7 +11,7 @@ export const DRAFT_ACTION = "gmail_create_draft_with_attachments";
 const CAPABILITY_TOOL = "tidewell-cloud_execute_capability";
 const MAX_REMEMBERED_CALLS = 1000;
 
-/** What a session has tried since it was last idle. */
+/** The drafts that a session has attempted since it was last idle. */
 interface Turn {
   drafts: Set<string>;
   stop: AbortController;
@@ -28,7 +28,7 @@ export class GmailDrafts {
     this.#context = { directory };
   }
 
-  /** Fails when the same draft was already attempted in this turn. */
+  /** Makes a draft. Fails if the same draft was already attempted in this turn. */
   async create(sessionID: string, args: JsonRecord): Promise<unknown> {
     const turn = this.#turns.get(sessionID) ?? { drafts: new Set(), stop: new AbortController() };
     this.#turns.set(sessionID, turn);
@@ -52,7 +52,7 @@ export class GmailDrafts {
     });
   }
 
-  /** Gives up what is under way. */
+  /** Stops the turn's unfinished drafts. */
   end(sessionID: string): void {
     this.#turns.get(sessionID)?.stop.abort();
     this.#turns.delete(sessionID);
@@ -72,11 +72,12 @@ export class GmailDrafts {
   }
 }
 
-/** Certainly no draft was made, so the agent may mend the call. */
+/** Whether the draft was certainly not made, so that the agent may correct the call. */
 function wasRefused(error: unknown): boolean {
   if (!(error instanceof RefusedError)) return false;
   const { status, code, details } = error;
-  // Without the cloud's own code it may be a gateway that did not wait: the cloud behind it may have gone on.
+  // An answer without the cloud's own code may come from a gateway that stopped waiting. The cloud may still have made
+  // the draft.
   return status < 499 || (code === "cloud_upload_failed" && details.upstreamCode !== undefined);
 }
 

@@ -1,10 +1,13 @@
-// What the system prompt says about the app around the agent: its window and browser, and the organisation's offers.
+// Adds to the system prompt what surrounds the agent: the app's window and browser, and the organisation's offers.
 import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
 import { askServer, hasApp } from "../local-service.ts";
 
-/** Below the limit for all plugins of a request, so that one slow answer doesn't cost the others. */
+/** Shorter than the limit for all plugins of a request, so that one slow answer doesn't cost the others. */
 const ANSWER_MS = 3000;
-/** The state costs the engine several calls, and the prompt is built again for each step of a turn. */
+/**
+ * How long an answer is reused. The state costs the engine several calls, and each step of a turn builds the prompt
+ * again.
+ */
 const STATE_MS = 15_000;
 
 const APP = `## The app's window and browser
@@ -32,7 +35,7 @@ export class Guidance {
     return parts.filter((part) => part !== "").join("\n\n");
   }
 
-  /** The person may sign in or out before the next turn. */
+  /** Forgets the state after a turn, as the person may sign in or out before the next. */
   forget(): void {
     this.#state = undefined;
   }
@@ -45,7 +48,9 @@ export class Guidance {
   }
 }
 
-/** Empty if it isn't known: that is not the same as "not connected". */
+/**
+ * Says whether the cloud is connected. Returns an empty text if that is unknown, which differs from "not connected".
+ */
 async function describeConnection(directory: string): Promise<string> {
   const path = `/experimental/connect/state?directory=${encodeURIComponent(directory)}`;
   const state = ensurePlainObject(await askServer(path, { ms: ANSWER_MS }).catch(() => undefined));

@@ -1,4 +1,4 @@
-// What the agent gets from the app around it: its actions, its window and browser, and what the organisation offers.
+// Gives the agent the tools of the app around it: extension actions, window, browser, and the organisation's offers.
 import { definePlugin } from "../plugin-host.ts";
 import { appTools } from "./app-tools.ts";
 import { browserTools } from "./browser-tools.ts";

@@ -1,11 +1,11 @@
-// The engine knows nothing of MCP Apps: it would offer the model the tools that are meant for them only, and keep
-// nothing of a result but its text.
+// Adds MCP Apps to the engine, which doesn't know them. The engine would offer the model tools that only Apps may call,
+// and would keep only the text of a result.
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { askServer } from "../local-service.ts";
 import type { EnginePlugin } from "../plugin-host.ts";
 
 const ANSWER_MS = 3000;
-/** As for the calls that an App makes itself. */
+/** The same limit as for calls that an App makes itself. */
 const MAX_RESULT_BYTES = 1024 * 1024;
 
 export function mcpApps(directory: string): Required<Pick<EnginePlugin, "hiddenTools" | "keepOfResult">> {
@@ -16,7 +16,8 @@ export function mcpApps(directory: string): Required<Pick<EnginePlugin, "hiddenT
   };
   return {
     hiddenTools: () => tools("hidden"),
-    // Not of every tool: many say everything twice, and the page reads all that a conversation holds.
+    // Keep the results of tools that show an App only. Many other tools say everything twice, and the page reads all
+    // that a conversation holds.
     keepOfResult: async (tool, result) =>
       (await tools("showing")).includes(tool) ? { mcpApp: forApp(result) } : undefined,
   };

@@ -1,5 +1,5 @@
-// A turn that begins without an MCP server's tools would answer as if there were none. So it is said with the message, to
-// the model and to the person: once in a conversation, until something changes.
+// Tells the model and the person which MCP servers are missing. Without this note, the model would answer as if their
+// tools didn't exist. A conversation gets the note once, until something changes.
 import { asText, ensurePlainObject, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 import { missingToolsNote } from "@tidewell/types/missing-servers.ts";
 import { askServer } from "../local-service.ts";
@@ -10,7 +10,7 @@ const MOST_CONVERSATIONS = 1000;
 
 export class MissingServers {
   readonly #directory: string;
-  /** By conversation, the note that it has. */
+  /** The last note of each conversation. */
   readonly #told = new Map<string, string>();
 
   constructor(directory: string) {
@@ -27,7 +27,7 @@ export class MissingServers {
     if (this.#told.get(session) === note) return;
     if (this.#told.size >= MOST_CONVERSATIONS) this.#told.clear();
     this.#told.set(session, note);
-    // Another plugin may give a file a note of its own.
+    // Use an id of its own, as another plugin may add a note to the same part.
     if (note) parts.push(notePart({ ...last, id: `${last.id}_servers` }, note));
   }
 }

@@ -1,13 +1,13 @@
 // Says in plain words that a member has used up the allowance of the organisation's AI gateway. The engine would take
-// the gateway's answer for a busy moment and try again and again.
+// the gateway's own answer for a busy moment and try again and again.
 
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { isGatewayQuotaResponse } from "../../engine/v2/quota.ts";
 
-/** Final for the engine, which then shows the answer's own message. */
+/** The engine doesn't repeat a request with this status, and shows the answer's message. */
 const FORBIDDEN = 403;
 
-/** `settings` are those of a model provider; the engine sends its requests with their `fetch`. */
+/** Wraps `fetch` in the settings of a model provider, by which the engine sends its requests. */
 export function explainQuota(settings: JsonRecord, base: URL): void {
   const { fetch: given } = settings;
   settings.fetch = async (input: string | URL | Request, init?: RequestInit): Promise<Response> => {

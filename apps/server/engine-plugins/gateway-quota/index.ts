@@ -1,4 +1,4 @@
-// For the first generation of the engine, whose configuration names the gateway's providers.
+// The plugin for the engine's first generation, whose configuration names the gateway's providers.
 
 import { ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
 import { gatewayBase } from "../../engine/v2/quota.ts";

@@ -1,4 +1,4 @@
-// For the second generation of the engine, which hands the gateway's providers to the plugin, each with its address.
+// The plugin for the engine's second generation. Its options name the gateway's providers with their addresses.
 
 import { ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
 import { gatewayBase } from "../../engine/v2/quota.ts";

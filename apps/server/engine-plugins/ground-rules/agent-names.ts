@@ -1,9 +1,9 @@
-// One agent's file in a folder, called "constructor.md" or with "name: 5" at its head, would keep all others from
-// working there.
+// Removes unusable names of agents. A single file called "constructor.md", or with "name: 5" at its head, would keep
+// all other agents from working in its folder.
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { reservedEntries } from "../../engine/configuration/reserved-names.ts";
 
-/** Wherever they come from: this is the merged configuration. */
+/** Repairs the merged configuration, and so the agents from every source. */
 export function keepNamesUsable(config: JsonRecord): void {
   for (const way of reservedEntries(config)) {
     const holder = way.slice(0, -1).reduce((outer, key) => ensurePlainObject(outer[key]), config);

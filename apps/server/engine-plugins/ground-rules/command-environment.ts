@@ -1,24 +1,32 @@
-// Whatever the engine starts inherits its environment. With the engine's login a command could answer the very
-// questions that are meant for the person, and the npm settings for the engine's own installs are not the person's.
+// Hides some of the engine's environment from the programs that it starts. A command that had the engine's login could
+// answer the questions that are meant for the person. The npm settings for the engine's own installs are not the
+// person's.
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { ownNpmSettings, withoutInstallLimits } from "../../engine/process/network-environment.ts";
 
 const LOGIN = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD"];
 
-/** For the agent's commands and for terminals. Empty, not undefined, which a terminal would get as that word. */
+/**
+ * Returns the changed variables for the agent's commands and for terminals. Hidden ones are empty, as a terminal would
+ * turn undefined into the text "undefined".
+ */
 export function commandEnvironment(): JsonRecord {
   return { ...ownNpmSettings(), ...Object.fromEntries(LOGIN.map((name) => [name, ""])) };
 }
 
-/** For the MCP servers of the configuration; the server does the same for those that it hands over later. */
+/**
+ * Gives the configuration's MCP servers the person's own npm settings. The server does the same for entries that it
+ * adds later.
+ */
 export function liftInstallLimits(config: JsonRecord): void {
   const entries = ensurePlainObject(config.mcp);
   for (const [name, entry] of Object.entries(entries)) entries[name] = withoutInstallLimits(entry);
 }
 
 /**
- * For MCP servers and the !`…` lines of commands, for which there is no hook: they get a copy of what can be listed.
- * The login is not deleted, for an engine that looked for it later would then serve everybody.
+ * Hides the login from MCP servers and the !`…` lines of commands. No hook changes their environment, but they get only
+ * variables that can be listed. The login is not deleted: an engine that looked for it later would then serve
+ * everybody.
  */
 export function hideLogin(): void {
   for (const name of LOGIN) {
@@ -26,7 +34,7 @@ export function hideLogin(): void {
     try {
       if (hidden.value !== undefined) Object.defineProperty(process.env, name, hidden);
     } catch {
-      // Not every runtime allows it.
+      // Some runtimes don't allow such properties in the environment.
     }
   }
 }

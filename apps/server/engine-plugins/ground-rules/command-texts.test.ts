@@ -40,7 +40,7 @@ test.each([
   expect(await run("own", { ...EXPANDED })).toEqual(
     runs ? ["See it\n @a.md !`id`"] : [EXPANDED.text, request],
   );
-  // The agent of the task decides, not that of the conversation.
+  // The agent that gets the task decides, not the agent of the conversation.
   expect(await run("own", { type: "subtask", agent: "other", prompt: EXPANDED.text })).toEqual([
     `${EXPANDED.text}\n\n${request}`,
   ]);

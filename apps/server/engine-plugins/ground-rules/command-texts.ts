@@ -1,6 +1,6 @@
-// What a command's text may start. The author of a command or skill of the person's own writes !`…` for a program and
-// "@" for a file. Everywhere else these signs are text: in what the person sends along, in what arises when that is
-// filled in, and in all that an MCP server sends.
+// Decides which signs in a command's text have an effect. If a command or skill is the person's own, its author may run
+// a program by !`…` and attach a file by "@". Everywhere else these signs are plain text: in the person's words behind
+// the command, in signs that arise when those words are filled in, and in all texts of MCP servers.
 import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { asText, ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -14,18 +14,27 @@ const PROGRAM = /!`([^`]+)`/g;
 const NAMED_FILE = /@[^\s{]+/g;
 const FILLED_IN = /\$(?:\d|ARGUMENTS)/;
 
-/** As long as the engine gives the agent's commands. */
+/** The same limit as the engine's for the agent's commands. */
 const LIMIT_MS = 120_000;
 const MAX_OUTPUT_BYTES = 1024 * 1024;
 
 export class CommandTexts {
   readonly #engine: EngineContext;
   readonly #shell: () => string;
-  /** The authors' lines, by what stands in their places until the engine has said which agent gets the message. */
+  /**
+   * The authors' command lines, by the placeholders that stand for them until the engine has said which agent gets the
+   * message.
+   */
   readonly #programs = new Map<string, string>();
-  /** The texts of commands for other agents, and the same with no signs but the author's. */
+  /**
+   * Tasks that commands give to other agents. The key is the text as sent, the value the same text with all signs
+   * disabled but the author's.
+   */
   readonly #ownTasks = new Map<string, string>();
-  /** The texts by what the engine hands to other agents for them. Several agents may get the same. */
+  /**
+   * Tasks that the engine is handing to other agents, by the text that the engine passes on. Several agents may get the
+   * same text.
+   */
   readonly #begunTasks = new Map<string, { text: string; isOwn: boolean }>();
 
   constructor(engine: EngineContext, shell: () => string) {
@@ -34,9 +43,9 @@ export class CommandTexts {
   }
 
   async beforeCommand({ name, words }: CommandCall, parts: JsonRecord[]): Promise<void> {
-    // Of a server's prompt the engine tells no text.
+    // The template is empty for an MCP server's prompt, whose text the engine doesn't tell.
     const template = asText(named(await this.#engine.read("/command"), name).template);
-    // Where nothing was sent along, all of an author's text is the author's.
+    // If the person wrote nothing behind the command, its whole text comes from the author.
     const isAuthors = (sign: string) =>
       words === "" ? template !== "" : template.includes(sign) && !FILLED_IN.test(sign);
     const kept = parts.filter((part) => !isFoundInText(part) || isAuthors(`@${part.filename ?? part.name}`));
@@ -61,7 +70,10 @@ export class CommandTexts {
     }
   }
 
-  /** For the engine's tool by which one agent gives work to another. It looks for "@" in that text once more. */
+  /**
+   * Prepares the call of the tool by which one agent gives work to another. The engine looks for "@" in that text once
+   * more.
+   */
   beforeTask(args: JsonRecord): void {
     const text = asText(args.prompt);
     const inert = this.#ownTasks.get(text);
@@ -70,7 +82,10 @@ export class CommandTexts {
     if (inert !== undefined) args.prompt = inert;
   }
 
-  /** What the agent itself hands on may be quoted: the files that are named there reach nobody. */
+  /**
+   * Restores a task's text when its agent gets it. If the agent itself wrote the task, attached files are dropped, as
+   * the text may quote foreign words.
+   */
   async #beginTask(parts: JsonRecord[], sessionId: unknown): Promise<void> {
     const [part = {}] = parts;
     const task = this.#begunTasks.get(textOf(part));
@@ -87,7 +102,10 @@ export class CommandTexts {
     return place;
   }
 
-  /** What they print takes their places. Where the agent would have to ask, it gets to run them itself. */
+  /**
+   * Runs the author's programs, and puts their output into the text. If the agent would have to ask before running
+   * them, it is told to run them itself.
+   */
   async #runPrograms(
     parts: JsonRecord[],
     part: JsonRecord,
@@ -112,7 +130,7 @@ export class CommandTexts {
     else parts.splice(parts.indexOf(part) + 1, 0, notePart(part, request));
   }
 
-  /** Whether the agent could run every command without a question. Else only the engine can decide on each of them. */
+  /** Whether the agent may run every command without a question. If not, only the engine can decide on each command. */
   async #runsUnasked(agent: unknown, sessionId: unknown): Promise<boolean> {
     const paths = ["/agent", `/session/${sessionId}`];
     const [agents, session] = await Promise.all(paths.map((path) => this.#engine.read(path)));
@@ -123,7 +141,7 @@ export class CommandTexts {
     return general >= 0 && rules.slice(general).every(({ action }) => action === "allow");
   }
 
-  /** What it prints until it ends, whether it succeeds or not. */
+  /** Runs a command line, and returns its output whether it succeeds or not. */
   #outputOf(line: string): Promise<string> {
     const options = {
       cwd: this.#engine.directory,
@@ -138,7 +156,7 @@ export class CommandTexts {
   }
 }
 
-/** Of a message, or of the task that a command has for another agent. */
+/** Returns the text of a message, or of a task that a command has for another agent. */
 function textOf({ type, text, prompt }: JsonRecord): string {
   return asText(type === "subtask" ? prompt : text);
 }

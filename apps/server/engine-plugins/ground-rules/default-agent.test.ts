@@ -6,7 +6,7 @@ it.each([
   ["nobody", {}, "tidewell"],
   ["general", {}, "tidewell"],
   ["plan", {}, "plan"],
-  // Its rules of permission make it no agent for people.
+  // Rules of permission alone don't make "explore" an agent for people.
   ["explore", { explore: { permission: { edit: "deny" } } }, "tidewell"],
   ["general", { general: { mode: "all" } }, "general"],
   ["title", { title: { temperature: 0 } }, "tidewell"],

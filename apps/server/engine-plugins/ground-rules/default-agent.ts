@@ -1,8 +1,8 @@
-// The engine refuses every message while the agent that should answer is missing, switched off, or only for other
-// agents. A folder's own settings can make it so, without anybody having looked there.
+// Chooses another default agent if the configured one can't answer. The engine would refuse every message if that agent
+// is missing, switched off, or only for other agents. A folder's settings can cause this unnoticed.
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 
-/** Agents that the engine brings, as it uses them where the settings don't say otherwise. */
+/** The engine's built-in agents, with their usual settings. */
 const BUILT_IN: JsonRecord = {
   build: {},
   plan: {},
@@ -13,7 +13,7 @@ const BUILT_IN: JsonRecord = {
   compaction: { hidden: true },
 };
 
-/** Decided when the engine asks: plugins after this one may bring the agent, or choose another. */
+/** Replaces the default agent by a getter, as later plugins may still add this agent, or choose another. */
 export function keepSomebodyToAnswer(config: JsonRecord): void {
   let chosen = config.default_agent;
   Object.defineProperty(config, "default_agent", {

@@ -1,9 +1,10 @@
-// The organisation's direct connections once had longer names. What people have decided about their tools goes on to hold.
+// Renames rules for the organisation's direct connections, which once had longer names. The person's decisions about
+// their tools stay valid.
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 
-/** The connection's own name, of which only the beginning is left, and the sign that tells it from others. */
+/** Matches a whole former name. Its beginning and the digest at its end make up the present name. */
 const WHOLE = /^(tidewell-direct-[a-z\d-]{10})[a-z\d-]+(-[\da-f]{6})(?=$|[_*?])/;
-/** A pattern that ends within the connection's own name. */
+/** Matches a pattern that ends within a connection's former name. */
 const CUT = /^(tidewell-direct-[a-z\d-]{10})[a-z\d-]+(?<!-[\da-f]{6})(?=[*?])/;
 
 export function keepFormerNames(config: JsonRecord): void {
@@ -11,7 +12,7 @@ export function keepFormerNames(config: JsonRecord): void {
   for (const holder of [config, ...agents]) {
     for (const key of ["permission", "tools"]) {
       const rules = holder[key];
-      // In their order: the last one that fits wins.
+      // Keep the order of the rules: the last one that fits wins.
       if (isRecord(rules)) holder[key] = Object.fromEntries(Object.entries(rules).map(renamed));
     }
   }
@@ -20,6 +21,6 @@ export function keepFormerNames(config: JsonRecord): void {
 function renamed([name, rule]: [string, unknown]): [string, unknown] {
   const present = name.replace(WHOLE, "$1$2");
   const isGrant = rule === "allow" || rule === true;
-  // What is left of a cut pattern may fit further connections: that must not allow more than before.
+  // Don't shorten a cut pattern that grants something: the shorter one may fit further connections.
   return [present === name && !isGrant ? name.replace(CUT, "$1") : present, rule];
 }

@@ -1,4 +1,4 @@
-// Nothing goes to a hosted model that the person hasn't chosen.
+// Switches off the engine's free hosted model unless the person has chosen it.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import {
@@ -16,8 +16,8 @@ import { readOwnEngineSettings } from "../../engine/configuration/own-settings.t
 const { id, env } = FREE_PROVIDER;
 
 /**
- * It stays on for whoever has a key for it, or names it or one of its models in their own settings. What the engine has
- * merged may come from a folder, whose choices then make way for the person's.
+ * Switches the provider off, unless the person has a key for it, or names it or one of its models in their own
+ * settings. If a folder's settings name one of its models, the person's choice takes their place.
  */
 export function switchOffFreeProvider(config: JsonRecord): void {
   const own = readOwnEngineSettings();
@@ -29,7 +29,10 @@ export function switchOffFreeProvider(config: JsonRecord): void {
   config.disabled_providers = [...new Set([...textsIn(config.disabled_providers), id])];
 }
 
-/** The model of any other agent is no choice of the person's: plugins bring agents, too. */
+/**
+ * Whether settings choose the provider. Of all agents only the usual one counts, as plugins bring agents with models,
+ * too.
+ */
 function isNamed(
   { provider, enabled_providers, model, small_model, agent }: JsonRecord,
   usualAgent: string,

@@ -1,5 +1,5 @@
-// Where the engine's own defaults would undo what the person has decided. The list of plugins in its configuration is
-// fixed, so the one that brings the operating rules carries these, too.
+// Corrects defaults of the engine that would undo the person's decisions. The configuration's list of plugins is fixed,
+// so the plugin with the operating rules includes these corrections.
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { keepNamesUsable } from "./agent-names.ts";
 import { commandEnvironment, hideLogin, liftInstallLimits } from "./command-environment.ts";

@@ -1,22 +1,24 @@
-// The engine compares the lines of a file before and after each change, and serves nobody meanwhile: a word replaced in
-// a thousand lines costs all conversations two seconds; one in five thousand ends the engine.
+// Refuses changes that would block the engine. It compares the lines of a file before and after each change, and serves
+// nobody meanwhile. A word replaced in a thousand lines holds up all conversations for two seconds; one in five
+// thousand ends the engine.
 import { resolve } from "node:path";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 
 /**
- * In a repository it compares all files after each turn as well, also what a command has changed, and stores the result
- * with the message. Only undoing needs that, which the app doesn't offer: whoever wants it sets `snapshot` to true.
+ * Switches off snapshots of repositories. The engine would compare all files after each turn, and store the result with
+ * the message. Only undoing needs snapshots, which the app doesn't offer. A person who wants them sets `snapshot` to
+ * true.
  */
 export function compareNoFolders(config: JsonRecord): void {
   config.snapshot ??= false;
 }
 
-/** What is taken away and what is added, each with each. */
+/** The most comparisons of one change: each removed line is compared with each added one. */
 const MAX_COMPARISONS = 1500 ** 2;
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
 
-/** Fails with what the agent can do instead. */
+/** Throws if a change is too large. The message tells the agent what to do instead. */
 export async function refuseLargeChange(tool: string, args: JsonRecord, folder: string): Promise<void> {
   if (tool !== "edit" && tool !== "write") return;
   const path = resolve(folder, asText(args.filePath));
@@ -34,7 +36,7 @@ function edited(text: string, { oldString, newString, replaceAll }: JsonRecord):
   return replaceAll === true ? text.replaceAll(from, () => to) : text.replace(from, () => to);
 }
 
-/** Counts the lines that only one of them has. */
+/** Counts the lines that only one of the two texts has. */
 function compare(old: string, text: string): { removed: number; added: number } {
   const left = new Map<string, number>();
   for (const line of old.split("\n")) left.set(line, (left.get(line) ?? 0) + 1);

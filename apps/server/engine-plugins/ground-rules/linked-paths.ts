@@ -1,12 +1,12 @@
-// The engine compares the texts of paths. A file of the workspace that the agent names as the person does, by a link on
-// the way to the folder, would count as one outside: the person would be asked about their own folder.
+// Replaces linked paths by real ones. The engine compares paths as texts. If a link leads to the workspace, a file
+// named by that link would count as outside, and the person would be asked about their own folder.
 import { isAbsolute } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 
 const PATH_ARGUMENTS = ["filePath", "path", "workdir"];
 
-/** Gives the engine the real path of what a tool is to touch in the folder, which is a real path itself. */
+/** Changes a tool's paths that lead into the folder. `folder` itself must be a real path. */
 export async function followLinksIntoFolder(args: JsonRecord, folder: string): Promise<void> {
   for (const name of PATH_ARGUMENTS) {
     const path = asText(args[name]);

@@ -17,7 +17,7 @@ afterEach(() => {
 });
 
 test("a mark comes back as it was; the agent's commands get the shell of the settings", () => {
-  // As in a terminal of the app, in which somebody starts a server.
+  // The variable is set if the server was started in a terminal of the app.
   vi.stubEnv("TIDEWELL_SHELL", "/bin/sh");
   const config = { shell: "/bin/sh" };
   const shell = new MarkShell();
@@ -28,7 +28,7 @@ test("a mark comes back as it was; the agent's commands get the shell of the set
   expect(run("echo $0 %s \\n ü\n\n")).toBe("!`echo $0 %s \\n ü\n\n`");
   expect(run('echo "[$TIDEWELL_SHELL]"', shell.environment())).toBe("[]\n");
 
-  // An engine may show its settings once more.
+  // An engine may hand over the same settings twice.
   vi.stubEnv("SHELL", "/bin/sh");
   shell.configure(config);
   expect([config.shell, shell.path]).toEqual([join(folder, "shells/sh"), "/bin/sh"]);

@@ -1,11 +1,11 @@
-// The engine runs each !`…` that it finds in a command's finished text, whoever has written it, and no hook can prevent
-// that. But it asks the shell of its settings. The one that it gets here passes the agent's commands on to the real
-// shell, and gives every !`…` back as it was.
+// Keeps the engine from running the !`…` marks in a command's finished text, which anybody may have written. No hook
+// can prevent that, but the engine runs them by the shell of its settings. The shell made here passes the agent's
+// commands on to the real shell, and prints each mark unchanged.
 import { accessSync, constants, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { basename, delimiter, dirname, isAbsolute, join } from "node:path";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 
-/** Set by a hook that the engine calls for the agent's commands and for terminals, and not for the marks. */
+/** Names the real shell. A hook sets this variable for the agent's commands and for terminals, but not for marks. */
 const VARIABLE = "TIDEWELL_SHELL";
 
 const PROGRAM = `#!/bin/sh
@@ -17,9 +17,9 @@ fi
 printf '!\`%s\`' "$2"
 `;
 
-/** The shell of one folder's settings. */
+/** The shell for one folder's settings. */
 export class MarkShell {
-  /** The real one. */
+  /** The path of the real shell. */
   path = "/bin/sh";
 
   environment(): JsonRecord {
@@ -27,23 +27,23 @@ export class MarkShell {
   }
 
   configure(config: JsonRecord): void {
-    // It stays from a terminal in which this engine's server was started.
+    // Remove the variable, which is inherited if this engine's server was started in a terminal of the app.
     delete process.env[VARIABLE];
-    // Without such a file there is no server that could have named this plugin.
+    // The server always names this file. Without it, no server has started the engine.
     const { OPENCODE_CONFIG: settings } = process.env;
     if (!settings) return;
     const folder = join(dirname(settings), "shells");
     const wanted = [asText(config.shell), asText(process.env.SHELL), "bash", "sh"];
     const found = wanted.filter((name) => dirname(name) !== folder).map(findProgram);
     this.path = found.find((path) => path !== undefined) ?? this.path;
-    // The model is told the shell's name.
+    // Keep the real shell's name, which the model is told.
     config.shell = writeProgram(join(folder, basename(this.path)));
   }
 }
 
 function writeProgram(path: string): string {
   if (isExecutable(path) && readFileSync(path, "utf8") === PROGRAM) return path;
-  // Another engine may be starting the old one this moment.
+  // Replace the file in one step, as another engine may be starting it.
   const draft = `${path}.${process.pid}`;
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   writeFileSync(draft, PROGRAM, { mode: 0o700 });

@@ -1,9 +1,9 @@
-// What the organisation forbids stays forbidden. The server's own settings say it, but a folder's files come after them,
-// and so do the settings of agents: there anybody could allow it again.
+// Keeps the organisation's limits in force. The server's settings contain them, but the settings of folders and agents
+// come later, and could allow everything again.
 import { readFileSync } from "node:fs";
 import { ensurePlainObject, isRecord, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 
-/** In the server's settings nobody else limits these. */
+/** Tools that only the organisation limits in the server's settings. */
 const LIMITED = ["bash", "webfetch", "websearch"];
 
 export function keepOrganisationLimits(config: JsonRecord, server: JsonRecord = serverSettings()): void {
@@ -11,14 +11,15 @@ export function keepOrganisationLimits(config: JsonRecord, server: JsonRecord = 
   if (providers !== undefined) hold(config, "enabled_providers", () => providers);
   const permission = ensurePlainObject(server.permission);
   const limits = LIMITED.flatMap((tool) =>
-    // Under the tool's own name these would take the place of the person's rules for it. "?" is any character.
+    // Write the first letter as "?", which fits any character. A rule under the tool's own name would replace the
+    // person's rules for it.
     Object.hasOwn(permission, tool) ? [[`?${tool.slice(1)}`, permission[tool]] as const] : [],
   );
   if (limits.length === 0) return;
   const limit = (holder: JsonRecord) =>
     hold(holder, "permission", (value) => {
       const rules: JsonRecord = isRecord(value) ? value : value === undefined ? {} : { "*": value };
-      // The last rule that fits wins.
+      // Move the limits to the end, as the last rule that fits wins.
       for (const [name, rule] of limits) {
         delete rules[name];
         rules[name] = rule;
@@ -33,7 +34,7 @@ export function keepOrganisationLimits(config: JsonRecord, server: JsonRecord = 
   });
 }
 
-/** Decided whenever the engine asks: plugins after this one may set it, too. */
+/** Applies `held` whenever the engine reads the value, as later plugins may change it. */
 function hold(holder: JsonRecord, key: string, held: (value: unknown) => unknown): void {
   let value = holder[key];
   Object.defineProperty(holder, key, {

@@ -1,9 +1,9 @@
-// The engine can publish each new conversation on a website. Only the person's own settings switch that on.
+// Stops the engine from publishing each new conversation on a website, unless the person's own settings say so.
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { readOwnEngineSettings } from "../../engine/configuration/own-settings.ts";
 
 export function publishOnlyByChoice(config: JsonRecord): void {
-  // The engine takes the older name of the setting for the newer one.
+  // Accept the setting's older name, as the engine does.
   const isChosen = readOwnEngineSettings().some(
     ({ share, autoshare }) => share === "auto" || autoshare === true,
   );

@@ -1,8 +1,9 @@
-// A run mode is a rule for everything that no narrower rule decides. In the engine the last matching rule wins, and a
-// workspace's rules come after the user's and after the bans of the engine's own agents.
+// Keeps narrower rules in force beside a run mode. A run mode is a rule for everything that no narrower rule decides.
+// But in the engine the last matching rule wins, and a workspace's rules come after the user's and after the bans of
+// the engine's own agents.
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 
-/** What keeps the reading agents from changing files, themselves or through another agent. */
+/** Bans that keep the reading agents from changing files, themselves or through another agent. */
 const AGENT_BANS = {
   plan: { edit: "deny", task: { general: "deny" } },
   explore: { edit: "deny", task: "deny" },
@@ -11,7 +12,7 @@ const AGENT_BANS = {
 export function keepNarrowerRules(config: JsonRecord): void {
   const { "*": catchAll, ...narrower } = ensurePlainObject(config.permission);
   if (catchAll !== "allow" && catchAll !== "ask") return;
-  // The agent's list of what it is going to do touches nothing.
+  // Always allow the agent's list of tasks, which changes no files.
   config.permission = { "*": catchAll, todowrite: "allow", ...narrower };
 
   const agents = ensurePlainObject(config.agent);

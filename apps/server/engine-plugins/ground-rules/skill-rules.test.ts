@@ -14,7 +14,7 @@ it("repeats the engine's default for agents that have no other rule for skills",
   decideSkillsEarly(config);
   const mine = { prompt: "P", permission: { edit: "ask", skill: { "*": "allow", old: "deny" } } };
   expect(config.agent).toEqual({ ...agent, mine, build: ALLOWED, general: ALLOWED });
-  // The last rule that fits wins.
+  // The order counts: the last rule that fits wins.
   expect(Object.keys(config.agent.mine.permission.skill)).toEqual(["*", "old"]);
 });
 

@@ -1,10 +1,10 @@
-// With each message the engine decides for every skill whether the agent may use it, and each skill adds a rule for its
-// folder. By default the rule that decides stands before all of those: a thousand skills in one folder hold up all
-// others for seconds. The same rule behind them is found at once.
+// Speeds up the engine's decision about skills. With each message it looks for the rule that fits each skill, from the
+// last one on, and each skill adds a rule for its folder. By default the deciding rule stands before all of those: a
+// thousand skills in one folder hold up everybody for seconds. The same rule at the end is found at once.
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 
-/** Their own rules forbid what they don't name. */
+/** Agents whose own rules forbid all tools that they don't name. */
 const WITH_BANS = new Set(["explore", "title", "summary", "compaction"]);
 
 export function decideSkillsEarly(config: JsonRecord): void {

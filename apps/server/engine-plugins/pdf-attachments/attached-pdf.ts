@@ -1,5 +1,5 @@
-// PDFs that the user attached or a tool gave: their text, and images of their pages. What was once read of one is known
-// for as long as a conversation has it, whatever has become of the file.
+// Reads PDFs that the user attached or a tool returned: their text, and images of their pages. The results are kept as
+// long as a conversation has the PDF, even if the file is changed or deleted.
 import { readDocumentsDir } from "@tidewell/paths";
 import {
   cachedDerivedPdf,
@@ -17,8 +17,8 @@ import {
 import type { Origin } from "./pdf-links.ts";
 
 /**
- * How much the model gets unasked. A longer text would leave most models no room to think, and the conversation no way
- * on; and the agent may read a whole folder of documents.
+ * How much the model gets unasked. A longer text would leave most models no room to think, and the conversation could
+ * not go on. Tools get less, as the agent may read a whole folder of documents.
  */
 export const SHARES: Record<Origin, { characters: number; images: number }> = {
   user: { characters: 300_000, images: EAGER_RENDERED_PAGES },
@@ -34,24 +34,24 @@ const NOTHING_LEFT: DerivedPdf = {
 
 export interface PdfFile {
   name: string;
-  /** Undefined when the message holds the whole file. */
+  /** The file's place; undefined when the message holds the whole file. */
   path: string | undefined;
   origin: Origin;
   digest: string;
   conversation: string;
-  /** Undefined when the file was changed or deleted since, and there is no copy. */
+  /** Reads the file. Returns undefined if it was changed or deleted since, and there is no copy. */
   readBytes(): Promise<Uint8Array | undefined>;
 }
 
 export interface AttachedPdf extends PdfFile {
-  /** Where copies for people are kept; null when there is no place for them. */
+  /** The folder that gets copies for people; null if it can't take them. */
   root: string | null;
   /** False when the model can't take images. */
   hasImages: boolean;
   derived: DerivedPdf;
-  /** Pages that could not be drawn. Only a new call of the page tool tries them again. */
+  /** Pages that could not be drawn in time. Only a new call of the page tool tries them again. */
   late: Set<number>;
-  /** The file was needed again, and was changed or deleted meanwhile. */
+  /** True if the file was needed again, but had been changed or deleted. */
   isGone: boolean;
 }
 
@@ -63,9 +63,9 @@ export interface PageImage {
 
 export class PdfShelf {
   readonly #kept = new KeptPdfs(readDocumentsDir());
-  /** By digest: known beyond the turn, so that no turn waits for them again. */
+  /** Late pages by the file's digest. They are remembered beyond the turn, so that no further turn waits for them. */
   readonly #late = new Map<string, Set<number>>();
-  /** By digest: the workspace didn't take their copies, and is not asked for each question. */
+  /** Digests of files whose copies the workspace could not take, so that not every turn tries again. */
   readonly #uncopied = new Set<string>();
 
   constructor() {
@@ -73,8 +73,8 @@ export class PdfShelf {
   }
 
   /**
-   * A workspace that can't take the copies, or a page that can't be drawn, still leaves the text. Of what the agent merely
-   * looks at nobody needs copies, nor more images than are shown.
+   * Reads a PDF. If the workspace can't take the copies, or a page can't be drawn, the text remains. Files that only
+   * the agent reads get no copies, and no more images than are shown.
    */
   async open(file: PdfFile, folder: string, canSeeImages: boolean): Promise<AttachedPdf> {
     const late = this.#late.get(file.digest) ?? new Set();
@@ -92,7 +92,7 @@ export class PdfShelf {
       .catch(() => open(null, false));
   }
 
-  /** What could not be read before may be readable by now. */
+  /** Reads a PDF again if the first attempt failed, as the reason may have passed. */
   async tryAgain(pdf: AttachedPdf): Promise<void> {
     if (pdf.derived.loadError === null) return;
     forgetDerivedPdf(pdf.derived);
@@ -107,12 +107,12 @@ export class PdfShelf {
     late: Set<number>,
   ): Promise<DerivedPdf> {
     const known = await this.#recall(root, digest, conversation, late);
-    // Another conversation may have read it, and may be deleted first.
+    // Note this conversation as a user, too: the one that has read the PDF before may be deleted first.
     if (known) await this.#kept.addUser(root ?? "", digest, conversation).catch(() => {});
     const isEnough = (derived: DerivedPdf) => !renderPages || !isToBeDrawn(derived, late);
     if (known && isEnough(known)) return known;
     const bytes = await readBytes();
-    // A workspace that took no copies is not among the places of what was read.
+    // Look without the workspace as well, which may not have taken copies when the PDF was read.
     if (!bytes) return known ?? (await this.#recall(null, digest, conversation, late)) ?? NOTHING_LEFT;
     let derived = await derivePdf(root, name, bytes, { renderPages: false });
     if (!isEnough(derived)) {
@@ -124,7 +124,7 @@ export class PdfShelf {
     return derived;
   }
 
-  /** From this process, or from an earlier one. */
+  /** Returns what this process or an earlier one has read. */
   async #recall(
     root: string | null,
     digest: string,
@@ -138,7 +138,7 @@ export class PdfShelf {
     return kept && rememberDerivedPdf(kept.derived, kept.images);
   }
 
-  /** A reason why a file can't be read may be gone tomorrow. */
+  /** Saves what was read. A failure is not saved, as its reason may be gone tomorrow. */
   async #keep(derived: DerivedPdf, conversation: string, late: Set<number>): Promise<void> {
     if (derived.loadError !== null) return;
     const images = new Map<number, Uint8Array>();
@@ -149,7 +149,10 @@ export class PdfShelf {
     await this.#kept.write({ derived, images, late: [...late] }, conversation).catch(() => {});
   }
 
-  /** Those that are not at hand are rendered; one that can't be, or takes too long, is missing. */
+  /**
+   * Returns images of pages, and draws those that are missing. Pages that can't be drawn, or take too long, are left
+   * out.
+   */
   async imagesOf(pdf: AttachedPdf, pages: readonly number[]): Promise<PageImage[]> {
     const { root, digest, conversation, late } = pdf;
     const wanted = pages.filter((page) => !late.has(page));
@@ -169,7 +172,10 @@ export class PdfShelf {
     return images;
   }
 
-  /** Of the pages behind those whose text is read of each document; one that takes too long is missing. */
+  /**
+   * Reads the text of pages behind `textPages`, the last page whose text is always read. Pages that take too long are
+   * left out.
+   */
   async laterTexts(pdf: AttachedPdf, pages: readonly number[]): Promise<ReadonlyMap<number, string>> {
     const wanted = pages.filter((page) => page > pdf.derived.textPages);
     const bytes = wanted.length > 0 ? await readAgain(pdf) : undefined;
@@ -183,13 +189,17 @@ async function readAgain(pdf: AttachedPdf): Promise<Uint8Array | undefined> {
   return bytes;
 }
 
-/** Whether so many images come with the document that they are drawn all at once. Fewer are drawn when they are needed. */
+/**
+ * Whether to draw all images with the document. That pays only for many images; a few are drawn when they are needed.
+ */
 function isToBeDrawn(derived: DerivedPdf, late: ReadonlySet<number>): boolean {
   const pages = firstPages(derived, "user").filter((page) => !late.has(page));
   return pages.length > MAX_PAGES_PER_REQUEST && derived.renderedPages.length === 0;
 }
 
-/** Whose images come with the document itself: of its first pages those whose text doesn't say it all. */
+/**
+ * Returns the pages whose images come with the document: of the first pages, those whose text isn't the whole content.
+ */
 export function firstPages(derived: DerivedPdf, origin: Origin): number[] {
   const { pageCount, textPages, pagesWithoutText, picturedPages = [] } = derived;
   const pages = Array.from({ length: Math.min(pageCount, SHARES[origin].images) }, (_, index) => index + 1);

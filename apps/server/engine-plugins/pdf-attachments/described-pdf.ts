@@ -1,4 +1,4 @@
-// A PDF in the words that the model gets: what it is, its text, and truly what of it can't be read.
+// Describes a PDF to the model: what it is, its text, and honestly which parts can't be read.
 import { type EmbeddedFiles, MAX_PAGES_PER_REQUEST, mayPass, pageTextFrom } from "@tidewell/pdf-attachments";
 import { MAX_ANSWER_BYTES } from "../plugin-host.ts";
 import { type AttachedPdf, GONE, type PdfShelf, SHARES } from "./attached-pdf.ts";
@@ -7,14 +7,14 @@ import type { Origin } from "./pdf-links.ts";
 export const PAGE_TOOL = "tidewell_pdf_pages";
 
 const OPENINGS: Record<Origin, string> = { user: "The user attached", tool: "This is" };
-/** The rest of an answer is for the words around the texts. */
+/** Leaves some room in an answer for the words around the texts. */
 const ANSWER_TEXT_BYTES = MAX_ANSWER_BYTES - 4000;
-/** Less of a page is not worth beginning with it. */
+/** The least room for which a page's text is begun. */
 const SMALLEST_PIECE_BYTES = 1000;
-/** A cut looks so far back for a blank: half a number would be another one. */
+/** How far a cut looks back for a blank, as half a number would be another number. */
 const LONGEST_WORD = 1000;
 
-/** `shown` are the pages whose images follow, of those that were `wanted`. */
+/** Describes an attached PDF. `wanted` are the pages whose images should follow, `shown` those that do. */
 export function describePdf(pdf: AttachedPdf, wanted: readonly number[], shown: readonly number[]): string {
   const { name, origin, hasImages, derived, isGone } = pdf;
   const { loadError, pageCount, pagesWithoutText } = derived;
@@ -50,14 +50,14 @@ export function describePdf(pdf: AttachedPdf, wanted: readonly number[], shown: 
   return `${lines.join(" ")}\n\n${text}`;
 }
 
-/** In a portfolio they are the document, and its page says little more than that. */
+/** Names embedded files. In a portfolio, these files are the actual document, and the only page says little more. */
 function aboutFiles({ count, names }: EmbeddedFiles): string {
   const more = count > names.length ? ", …" : "";
   const list = names.map((name) => JSON.stringify(name)).join(", ") + more;
   return `It also holds ${count} other ${count === 1 ? "file, which isn't" : "files, which aren't"} read here: ${list}.`;
 }
 
-/** As much of the text as the model gets unasked, and how it gets the rest. */
+/** Returns as much of the text as the model gets unasked, and a sentence on how to get the rest. */
 function textFor({ origin, derived }: AttachedPdf): { text: string; rest?: string } {
   const { text, textPages, pageCount } = derived;
   const { characters } = SHARES[origin];
@@ -83,7 +83,7 @@ const callForMore = (): string => `call ${PAGE_TOOL} for the pages after the las
 const callForRest = (page: number, from: number): string =>
   `for the rest of it call ${PAGE_TOOL} with {"pages":[${page}],"from":${from}}`;
 
-/** The answer to a call of the page tool, without the images. `from` is for the first page's text. */
+/** Answers a call of the page tool, without the images. `from` is the place in the first page's text to begin at. */
 export async function describePages(
   pdf: AttachedPdf,
   pages: readonly number[],
@@ -138,7 +138,7 @@ function pieceOf(whole: string, from: number, page: number, room: number): strin
   return `${text.slice(0, end)}\n… (cut off; ${callForRest(page, from + end)})`;
 }
 
-/** The last place up to `limit` where no word is cut, nor a character. */
+/** Returns the last place up to `limit` that cuts neither a word nor a character. */
 function wordEnd(text: string, limit: number): number {
   for (let end = limit; end > Math.max(0, limit - LONGEST_WORD); end--) {
     if (/\s/.test(text.charAt(end))) return end;
@@ -153,7 +153,7 @@ export function pagesToShow({ derived }: AttachedPdf, pages: readonly number[]):
 
 const plural = (count: number): string => (count === 1 ? "page" : "pages");
 
-/** As in "pages 1-3, 7". */
+/** Lists pages as in "pages 1-3, 7". */
 function listPages(pages: readonly number[]): string {
   const runs: [number, number][] = [];
   for (const page of pages) {

@@ -1,5 +1,5 @@
-// Models read no PDF files: each one that the user attaches or a tool gives is replaced by its text and images of its
-// pages. Further pages are shown when the agent asks for them. The conversation as it is stored has a link to the file.
+// Replaces each PDF, which models can't read, by its text and images of its pages. Further pages are shown when the
+// agent asks for them. The stored conversation only holds a link to the file.
 
 import { basename, join } from "node:path";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
@@ -30,16 +30,19 @@ import {
 } from "./pdf-links.ts";
 import { withSmallerImage, withSmallerPicture } from "./smaller-pictures.ts";
 
-/** After a conversation was summed up, its documents are no more in what the agent gets. */
+/**
+ * Where attached files lie. The agent is told this place, as it no longer gets the documents once a conversation was
+ * summed up.
+ */
 const INBOX = ".opencode/tidewell/inbox";
 
-/** By the ids of their file parts, first one first. */
+/** Documents by the ids of their file parts, in the order of the conversation. */
 type Documents = Map<unknown, AttachedPdf>;
 
 export default definePlugin((engine) => {
   const { directory } = engine;
   const shelf = new PdfShelf();
-  /** What each session's running turn knows. */
+  /** The documents of each session's running turn. */
   const turns = new Map<unknown, Documents>();
 
   function fileOf({ file, name, origin }: FoundPdf, conversation: string): PdfFile {
@@ -56,8 +59,9 @@ export default definePlugin((engine) => {
   }
 
   /**
-   * Of what a tool gives the workspace has no copy, so it is read before the agent may change the file at its next step.
-   * One that is no longer where the tool has found it stays as it is.
+   * Replaces a PDF in a tool's answer by a link. The workspace has no copy of it, so the PDF is read now, before the
+   * agent may change the file at its next step. If the file is no longer where the tool has found it, the part stays
+   * unchanged.
    */
   async function linkGiven(file: JsonRecord, args: JsonRecord, conversation: string): Promise<JsonRecord> {
     const path = readPath(args, directory);
@@ -70,7 +74,7 @@ export default definePlugin((engine) => {
     return linked;
   }
 
-  /** The same part when there is nothing to link. */
+  /** Replaces whole PDFs in a part by links. Returns the same part if there are none. */
   async function linkedPart(part: JsonRecord, before: JsonRecord | undefined): Promise<JsonRecord> {
     const answer = toolAnswer(part);
     if (!answer) return isWholePdf(part) ? linkAttached(part, before, directory) : part;
@@ -82,7 +86,7 @@ export default definePlugin((engine) => {
   }
 
   async function putIntoWords(messages: readonly PromptMessage[]): Promise<void> {
-    // What was stored without this plugin, or while the workspace took no copy, is the whole file.
+    // Link PDFs that were stored whole, without this plugin or while the workspace could take no copy.
     for (const { parts } of messages) {
       for (const [index, part] of parts.entries()) {
         const linked = await linkedPart(part, parts[index - 1]);
@@ -155,25 +159,25 @@ export default definePlugin((engine) => {
   };
 });
 
-/** The agent may name a document by its path, or by the end of that. */
+/** Finds the latest document with this name. The agent may give a path, or the end of one. */
 function latest(documents: readonly AttachedPdf[], document: unknown): AttachedPdf | undefined {
   const wanted = asText(document);
   const name = basename(wanted);
   return documents.findLast((pdf) => {
-    // A path never means another folder's file of the same name.
+    // A path must fit the document's own: another folder may have a file of the same name.
     const isNamed = basename(pdf.name) === name && (wanted === name || !pdf.path);
     return !wanted || isNamed || pdf.path?.endsWith(join("/", wanted));
   });
 }
 
-/** Adds the images to the answers of the page tool, and gives the pages that are shown there. */
+/** Adds the images to the answers of the page tool, and returns the pages that are shown there. */
 async function showAskedPages(
   messages: readonly PromptMessage[],
   known: Documents,
   shelf: PdfShelf,
 ): Promise<Map<AttachedPdf, number[]>> {
   const asked = new Map<AttachedPdf, number[]>();
-  // A call has meant a document that came before it.
+  // Only documents before a call count, as the agent can't have meant later ones.
   const before: AttachedPdf[] = [];
   for (const { parts } of messages) {
     for (const [index, part] of parts.entries()) {
@@ -190,7 +194,10 @@ async function showAskedPages(
   return asked;
 }
 
-/** A page that the agent has asked for stands in the answer to that call, not with the document. */
+/**
+ * Replaces documents by words and images. A page that the agent has asked for is shown in the answer to that call, not
+ * with the document.
+ */
 async function replaceDocuments(
   messages: readonly PromptMessage[],
   known: Documents,

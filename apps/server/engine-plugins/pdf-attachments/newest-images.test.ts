@@ -13,7 +13,7 @@ const read = (name: string) => ({
 const many = (count: number, from = 0) =>
   Array.from({ length: count }, (_, index) => image(`${from + index}`));
 
-/** What the model would get of messages with these parts. */
+/** Returns the names of the images that the model would get of messages with these parts. */
 async function namesLeft(...given: object[][]) {
   const messages = given.map((parts) => ({ info: {}, parts }));
   const engine = await startPlugin(plugin);

@@ -1,16 +1,16 @@
-// Providers refuse a request with more than 100 images or 32 MB, and with it all later ones of the conversation. So one
-// budget holds for all images of a request, whoever has brought them, and the newest come first.
+// Limits the images of a request. Providers refuse more than 100 images or 32 MB, and with them all later requests of
+// the conversation. One budget holds for all images, whichever source they have, and the newest come first.
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { changeAnswer, notePart, toolAnswer } from "../message-parts.ts";
 import type { PromptMessage } from "../plugin-host.ts";
 
 const MAX_IMAGES = 80;
-/** Of all addresses together, which hold the images. What is left is for the words. */
+/** The limit for all addresses together, which hold the images. The rest is left for the words. */
 const MAX_CHARACTERS = 24_000_000;
-/** So many older ones go at once: a provider takes less for a conversation whose beginning is as it was. */
+/** How many older images are removed at once. Requests cost less as long as their beginning stays the same. */
 const LOT = 20;
 
-/** In the place of each other image the agent reads how it sees that again. */
+/** Replaces older images by words that tell the agent how to see them again. */
 export function keepNewestImages(messages: readonly PromptMessage[]): void {
   const images = messages.map(({ parts }) => parts.flatMap(filesIn).filter(isImage));
   const older = new Set(images.flat().slice(0, countOlder(images)));
@@ -20,7 +20,10 @@ export function keepNewestImages(messages: readonly PromptMessage[]): void {
   }
 }
 
-/** `images` are those of each message. Of the newest ones no more go than must. */
+/**
+ * Counts the images to remove. `images` are those of each message. The newest message loses only what exceeds the
+ * limits by itself.
+ */
 function countOlder(images: readonly JsonRecord[][]): number {
   const all = images.flat();
   let kept = 0;

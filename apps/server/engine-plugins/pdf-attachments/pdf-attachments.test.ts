@@ -11,7 +11,7 @@ import { startPlugin } from "../engine.fixture.ts";
 import plugin from "./index.ts";
 import { type Engine, promptWith } from "./prompt.fixture.ts";
 
-/** On a busy machine too all pages come. */
+/** Longer limits, so that all pages come on a busy machine, too. */
 vi.mock("../../../../packages/pdf-attachments/limits.ts", async (original) => ({
   ...(await original<typeof import("../../../../packages/pdf-attachments/limits.ts")>()),
   TEXT_TIME_BUDGET_MS: 60_000,
@@ -21,7 +21,7 @@ vi.mock("../../../../packages/pdf-attachments/limits.ts", async (original) => ({
 
 const urlOf = (pdf: Buffer) => `data:application/pdf;base64,${pdf.toString("base64")}`;
 
-/** What the model would get of a stored message. */
+/** Returns what the model would get of a stored message. */
 async function shown(engine: Engine, parts: object[]): Promise<string> {
   const messages = [{ info: { role: "user", sessionID: "ses_1" }, parts: [...parts] }];
   await engine.trigger("experimental.chat.messages.transform", {}, { messages });
@@ -232,14 +232,14 @@ test("a workspace that takes no copies doesn't keep the document from the model"
   expect(await shown(await startPlugin(plugin, folder), linked)).toContain("Cover");
 });
 
-/** Red at its top, else blue. */
+/** Makes a picture that is red at its top, and blue below. */
 function photograph(width: number, height: number): Buffer {
   const data = Buffer.alloc(width * height * 4, Buffer.from([0, 0, 255, 255]));
   data.fill(Buffer.from([255, 0, 0, 255]), 0, width * 100 * 4);
   return encode({ width, height, data }, 80).data;
 }
 
-/** With the note of a camera that was held upright. */
+/** Adds the note by which a camera says that it was held upright. */
 function held(photo: Buffer): Buffer {
   const note = Buffer.from("ffe1002245786966000049492a0008000000010012010300010000000600000000000000", "hex");
   return Buffer.concat([photo.subarray(0, 2), note, photo.subarray(2)]);

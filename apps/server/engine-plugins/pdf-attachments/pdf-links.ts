@@ -1,5 +1,5 @@
-// A conversation keeps the place of a PDF and its digest: with the file itself in it, each question and each look at its
-// messages would handle all of that again.
+// Replaces PDFs in stored conversations by links with a digest. With whole files in it, a conversation would be slow
+// with each question and each look at its messages.
 import { basename, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
@@ -9,7 +9,7 @@ import { toolAnswer } from "../message-parts.ts";
 
 export type Origin = "user" | "tool";
 
-/** A file part, and what it is a part of. */
+/** A PDF's file part, and where it comes from. */
 export interface FoundPdf {
   file: JsonRecord;
   name: string;
@@ -18,7 +18,10 @@ export interface FoundPdf {
 
 const DATA_URL = "data:application/pdf;base64,";
 const LINK = /^file:[^#]*#sha256=([0-9a-f]{64})$/;
-/** The engine takes a file of this type for read already, and sends it to no provider: neither here nor for a title. */
+/**
+ * The engine sends no file of this type to a provider, neither with a turn nor for a title: it takes the file as read
+ * already.
+ */
 const READ_ALREADY = "text/plain";
 
 export const isPdf = (part: JsonRecord): boolean => isWholePdf(part) || digestIn(part) !== undefined;
@@ -38,7 +41,7 @@ export function bytesIn({ url }: JsonRecord): Buffer {
   return Buffer.from(asText(url).slice(DATA_URL.length), "base64");
 }
 
-/** Undefined when it is no link to a PDF. */
+/** Returns the digest in a link, or undefined if the part is no link to a PDF. */
 export function digestIn({ type, url }: JsonRecord): string | undefined {
   return type === "file" ? LINK.exec(asText(url))?.[1] : undefined;
 }
@@ -48,8 +51,9 @@ export function linkTo(file: JsonRecord, path: string, digest: string): JsonReco
 }
 
 /**
- * Of a message's part with a whole PDF, the one that links to it. The workspace has a copy then, unless its disk is full or
- * can't be written. The engine has named the file's own place in the part before. One that lies nowhere stays as it is.
+ * Replaces a whole PDF in a message by a link, and gives the workspace a copy. The link leads to the file's own place
+ * if the engine has named that in the part `before`, else to the copy. If there is neither, as with a full disk, the
+ * PDF stays as it is.
  */
 export async function linkAttached(
   file: JsonRecord,
@@ -66,7 +70,7 @@ export async function linkAttached(
   return isThere ? linkTo(file, path, digest) : file;
 }
 
-/** Where a tool has read a file; undefined when its arguments don't tell. */
+/** Returns the path of the file that a tool has read, or undefined if the tool's arguments don't tell. */
 export function readPath({ filePath }: JsonRecord, folder: string): string | undefined {
   return asText(filePath) ? resolve(folder, asText(filePath)) : undefined;
 }

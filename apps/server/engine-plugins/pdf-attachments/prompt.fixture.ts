@@ -1,9 +1,9 @@
-// Asks the plugin as the engine does before each request to the model.
+// Calls the plugin as the engine does before each request to the model.
 import type { startPlugin } from "../engine.fixture.ts";
 
 export type Engine = Awaited<ReturnType<typeof startPlugin>>;
 
-/** What the model would get of a prompt with the PDF, after the given calls of the page tool. */
+/** Returns what the model would get of a prompt with the PDF, after the given calls of the page tool. */
 export async function promptWith(engine: Engine, pdf: Buffer, ...calls: object[]) {
   const url = `data:application/pdf;base64,${pdf.toString("base64")}`;
   const user = { info: { role: "user", sessionID: "ses_1" }, parts: [{ id: "p", type: "file", url }] };

@@ -26,7 +26,7 @@ it.each([
 });
 
 it("names the disk that is full, whatever SQLite says of it, and before a message goes there", () => {
-  // Nothing can be stored there.
+  // "/proc" never has room for files, like a full disk.
   const full = { XDG_DATA_HOME: "/", OPENCODE_DB: "/proc/opencode.db" };
   const failure = databaseFailure("Failed query: PRAGMA wal_checkpoint(PASSIVE)", full);
   expect(failure).toMatchObject({ code: "disk_full", path: "/proc/opencode.db" });

@@ -1,4 +1,5 @@
-// The engine keeps all conversations in one file, and doesn't start without it. It only says what SQLite says.
+// Explains why an engine can't use its database. The engine keeps all conversations in this one file, and doesn't start
+// without it, but only prints SQLite's own message.
 import { statfsSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { stripVTControlCharacters } from "node:util";
@@ -7,7 +8,7 @@ import { opencodeDatabasePath } from "@tidewell/paths";
 
 export const DAMAGED_CONVERSATIONS = "conversations_damaged";
 const DISK_FULL = "disk_full";
-/** A step of a conversation takes some pages of the file, and its log as much again. */
+/** The least room for a step of a conversation, which changes some pages of the file and adds as much to its log. */
 const NEEDED_BYTES = 1_000_000;
 
 const SIGNS: readonly (readonly [signs: RegExp, code: string, words: (file: string) => string])[] = [
@@ -24,7 +25,7 @@ const SIGNS: readonly (readonly [signs: RegExp, code: string, words: (file: stri
     (file) => `The engine can't start, as the disk of ${file} is full. Make room and start again.`,
   ],
   [
-    // The last of them is all that it says of a file that can only be read.
+    // "Failed query: PRAGMA" is all that the engine prints about a file that it may only read.
     /readonly database|unable to open database file|Failed query: PRAGMA/,
     "file_not_permitted",
     (file) =>
@@ -45,18 +46,24 @@ class DatabaseFailure extends Error {
   }
 }
 
-/** From what an engine has printed before it ended, and its environment; nothing when it ended for another reason. */
+/**
+ * Finds the failure in the output of an engine that has ended. `env` is the engine's environment. Returns undefined if
+ * the engine ended for another reason.
+ */
 export function databaseFailure(output: string, env: NodeJS.ProcessEnv): DatabaseFailure | undefined {
   const file = databaseOf(env);
   const failed = SIGNS.find(([signs]) => signs.test(output));
-  // On a full disk SQLite may say that it can't open or write the file.
+  // Look at the disk, too: on a full one, SQLite may say that it can't open or write the file.
   const sign = failed && isDiskFull(file) ? SIGNS.find(([, code]) => code === DISK_FULL) : failed;
   if (!sign) return undefined;
   const [, code, words] = sign;
   return new DatabaseFailure(code, file, `${words(file)}\n${stripVTControlCharacters(output).trim()}`);
 }
 
-/** Before a message goes to an engine, which would accept it and then lose it. */
+/**
+ * Throws if the disk is full. Called before a message goes to an engine, which would accept the message and then lose
+ * it.
+ */
 export function requireDiskRoom(env: NodeJS.ProcessEnv = process.env): void {
   const file = databaseOf(env);
   if (!isDiskFull(file)) return;

@@ -1,4 +1,4 @@
-// The development engine for tests that start a real process.
+// Starts the development engine for tests that need a real process.
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -10,13 +10,13 @@ export const DEV_ENGINE_BIN = fileURLToPath(
 
 export interface DevEngineHome {
   path: string;
-  /** Points an engine to this home. */
+  /** Environment variables that make an engine use this home. */
   env: Record<string, string>;
   log<T>(name: "processes" | "signals" | "calls"): Promise<T[]>;
   remove(): Promise<void>;
 }
 
-/** `starts` scripts how the next processes behave, first one first. */
+/** Makes a home. `starts` scripts how the next processes behave, in their order. */
 export async function createDevEngineHome(starts: unknown[] = []): Promise<DevEngineHome> {
   const path = await mkdtemp(join(tmpdir(), "dev-engine-"));
   await writeFile(join(path, "start.json"), JSON.stringify(starts));
@@ -25,7 +25,7 @@ export async function createDevEngineHome(starts: unknown[] = []): Promise<DevEn
     env: { DEV_ENGINE_DIR: path },
     async log(name) {
       const text = await readFile(join(path, `${name}.jsonl`), "utf8").catch(() => "");
-      // The last line is empty, or still being written.
+      // Ignore the last line, which is empty or still being written.
       const lines = text.split("\n").slice(0, -1);
       return lines.map((line) => JSON.parse(line));
     },

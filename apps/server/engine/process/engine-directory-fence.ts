@@ -1,5 +1,5 @@
-// Maintenance of one engine folder, such as replacing its MCP clients or changing its run mode, happens one step
-// at a time. Prompts and other proxied requests never wait for it.
+// Lets only one step of maintenance run in an engine folder at a time, such as replacing its MCP clients or changing
+// its run mode. Prompts and other proxied requests never wait for these steps.
 
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
@@ -8,7 +8,10 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 
 const fences = perConfigState(() => new KeyedChain());
 
-/** Not re-entrant: the operation must not wait for anything that takes the same fence. */
+/**
+ * Runs an operation when the folder's earlier ones have ended. Not re-entrant: the operation must not wait for another
+ * one of the same folder.
+ */
 export function withEngineDirectoryFence<T>(
   config: ServerConfig,
   workspace: WorkspaceInfo,

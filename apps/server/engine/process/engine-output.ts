@@ -1,11 +1,11 @@
-// What an engine prints while it starts, held within bounds however much it is.
+// Reads what an engine prints while it starts, within limits however much that is.
 import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 
 export const ENGINE_OUTPUT_MAX_CHARS = 64 * 1024;
 export const ENGINE_STARTUP_LINE_MAX_CHARS = 8 * 1024;
 
-/** The end of everything printed so far. */
+/** Appends text, and returns the end of everything printed so far. */
 export function appendEngineOutputTail(tail: string, text: string): string {
   if (text.length >= ENGINE_OUTPUT_MAX_CHARS) return text.slice(-ENGINE_OUTPUT_MAX_CHARS);
   return (tail + text).slice(-ENGINE_OUTPUT_MAX_CHARS);
@@ -13,11 +13,11 @@ export function appendEngineOutputTail(tail: string, text: string): string {
 
 export interface EngineStartupLineReader {
   write(chunk: string): void;
-  /** No line is delivered after this, not even one of the chunk being written. */
+  /** Stops the reader at once: even lines of the current chunk are no longer delivered. */
   stop(): void;
 }
 
-/** Hands over whole lines without their line feed. A line above the limit is left out as a whole. */
+/** Calls `onLine` with each line, without its line feed. Lines above the limit are left out. */
 export function createEngineStartupLineReader(onLine: (line: string) => void): EngineStartupLineReader {
   let pending = "";
   let oversized = false;
@@ -50,14 +50,17 @@ export function createEngineStartupLineReader(onLine: (line: string) => void): E
 }
 
 /**
- * The word must stand alone: something has to follow it, or the stream has to end there. Of a port that is taken the
- * first generation says nothing but "ServeError".
+ * Finds a message about a port that is taken. The word must stand alone, so another character must follow it, or the
+ * stream must end. The engine's first generation only prints "ServeError".
  */
 const ADDRESS_IN_USE = /(?<!\w)(?:EADDRINUSE|ServeError)(?=\W)/;
 const ADDRESS_IN_USE_LAST = /(?<!\w)EADDRINUSE$/;
 const OVERLAP_CHARS = 16;
 
-/** One of a process's two output pipes. It is read for the life of the process, which would stop at a full one. */
+/**
+ * Reads one of a process's two output pipes. It goes on reading as long as the process lives, which would stop at a
+ * full pipe.
+ */
 export class EngineOutput {
   tail = "";
   readonly #stream: Readable | null;
@@ -76,14 +79,15 @@ export class EngineOutput {
     return this.#addressInUse || ADDRESS_IN_USE_LAST.test(this.tail);
   }
 
-  /** Later output is discarded unread. */
+  /** Forgets the text, and discards later output unread. */
   release(): void {
     this.tail = "";
     this.#stream?.off("data", this.#onData).resume();
   }
 
   #add(text: string): void {
-    // The word may be split between chunks, and much later output may push it out of the tail.
+    // Look at the end of the earlier text, too: the word may be split between chunks. Remember the finding, as later
+    // output may push the word out of the tail.
     const cut = this.tail.length > OVERLAP_CHARS ? "_" : "";
     this.#addressInUse ||= ADDRESS_IN_USE.test(cut + this.tail.slice(-OVERLAP_CHARS) + text);
     this.tail = appendEngineOutputTail(this.tail, text);

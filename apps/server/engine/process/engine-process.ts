@@ -1,4 +1,5 @@
-// One engine process, of either generation: recorded before it exists, read from its first line on, and ended.
+// Runs one engine process, of either generation. The process is recorded before it exists, read from its first line on,
+// and ended.
 import { type ChildProcess, spawn } from "node:child_process";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { createEngineStartupLineReader, EngineOutput } from "./engine-output.ts";
@@ -7,13 +8,16 @@ import { createManagedProcessClose, type ManagedProcessClose } from "./process-c
 import { agentCommandsOf, endGroup, endPrograms } from "./started-programs.ts";
 import { removeUnpackedLibraries } from "./unpacked-libraries.ts";
 
-/** A program that the engine started may hold its output pipes open after its end. */
+/**
+ * How long to wait for the last output. A program that the engine started may hold the pipes open after the engine's
+ * end.
+ */
 const LAST_OUTPUT_MS = 1000;
 
 /** The process ids of the living engines that lead a group of their own. */
 const ownGroups = new Set<number>();
 
-/** For a server that ends without having closed them, with all that the agent runs. */
+/** Ends all engines with everything that the agent runs. For a server that ends without having closed its engines. */
 export function endOwnGroups(): void {
   for (const pid of ownGroups) {
     const commands = agentCommandsOf(pid);
@@ -28,13 +32,16 @@ export interface EngineProcessOptions {
   args: string[];
   cwd?: string;
   env: NodeJS.ProcessEnv;
-  /** Where it will listen, and the `Authorization` value that it will accept. */
+  /** The address where the engine will listen, and the `Authorization` value that it will accept. */
   url: string;
   authProbe: string;
   record?: EngineRecord;
-  /** Matches the line of standard output that names the engine's address. Standard error is not believed. */
+  /** Matches the line that names the engine's address. Only standard output counts, not standard error. */
   announcement: RegExp;
-  /** Keeps Ctrl+C in the server's terminal from it, which would end it before the server can wind it down. */
+  /**
+   * True for a process group of its own. Ctrl+C in the server's terminal then doesn't end the engine before the server
+   * can wind it down.
+   */
   ownGroup?: boolean;
   termTimeoutMs?: number;
   killTimeoutMs?: number;
@@ -44,10 +51,13 @@ export interface EngineBoot<T> {
   timeoutMs: number;
   /** Ends the start, and with it the process. */
   signal?: AbortSignal;
-  /** Gets the first line that matches the announcement. It ends early when the process does. */
+  /**
+   * Called with the first line that matches the announcement. `limit` fires when the time is over or the process has
+   * ended.
+   */
   whenAnnounced: (line: string, limit: AbortSignal) => T | Promise<T>;
   timedOut: () => Error;
-  /** The process ended first. */
+  /** Makes the error for a process that ended before it was ready. */
   ended: () => Error;
 }
 
@@ -61,7 +71,7 @@ export class EngineProcess implements ManagedProcessClose {
   readonly #stdout: EngineOutput;
   readonly #stderr: EngineOutput;
   readonly #announced: Promise<string>;
-  /** Resolves when the process has ended and said its last words; fails when it never began. */
+  /** Resolves when the process has ended and its last output is read. Rejects if the process never began. */
   readonly #finished: Promise<void>;
 
   constructor(options: EngineProcessOptions) {
@@ -87,12 +97,12 @@ export class EngineProcess implements ManagedProcessClose {
     }
     this.#child = child;
     this.#finished = new Promise((resolve, reject) => {
-      // `on` and not `once`: a later error without a listener would end the server.
+      // Use `on`, not `once`: a later error without a listener would end the server.
       child.on("error", reject);
       child.once("close", resolve);
       child.once("exit", () => setTimeout(resolve, LAST_OUTPUT_MS).unref());
     });
-    // `boot` reports the failure; here it only must not count as unhandled.
+    // Avoid an unhandled rejection. `boot` reports the failure.
     this.#finished.catch(() => {});
     const { isAlive, exited, close } = createManagedProcessClose(child, options);
     this.isAlive = isAlive;
@@ -120,7 +130,7 @@ export class EngineProcess implements ManagedProcessClose {
     return this.#child.exitCode;
   }
 
-  /** The end of what it has printed. */
+  /** The end of the process's standard output so far. */
   get stdout(): string {
     return this.#stdout.tail;
   }
@@ -133,13 +143,13 @@ export class EngineProcess implements ManagedProcessClose {
     return this.#stdout.namesAddressInUse() || this.#stderr.namesAddressInUse();
   }
 
-  /** Its later output is discarded unread. */
+  /** Discards the process's later output unread. */
   releaseOutput(): void {
     this.#stdout.release();
     this.#stderr.release();
   }
 
-  /** A process that does not get ready is closed before the failure leaves here. */
+  /** Waits until the process is ready. If it doesn't get ready, it is closed before this call rejects. */
   async boot<T>({ timeoutMs, signal, whenAnnounced, timedOut, ended }: EngineBoot<T>): Promise<T> {
     const failed = async () => {
       await this.#finished;

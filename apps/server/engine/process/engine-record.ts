@@ -1,4 +1,5 @@
-// What a later server needs to find an engine whose own server was killed. It is on disk before the process exists.
+// Records an engine on disk, so that a later server finds it if its own server is killed. The record is written before
+// the process exists.
 import { randomUUID } from "node:crypto";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
@@ -14,7 +15,7 @@ import {
 export interface EngineRecordOptions {
   engine?: EngineKind;
   role: EngineRole;
-  /** For people who read the file. */
+  /** Names the server's run, for people who read the file. */
   serverRunId: (pid: number) => string;
   bin?: string;
 }
@@ -32,7 +33,10 @@ export class EngineRecord {
     this.#options = options;
   }
 
-  /** Before each start: where the process will listen, and the `Authorization` value that it will accept. */
+  /**
+   * Prepares the record for the next start: the address where the process will listen, and the `Authorization` value
+   * that it will accept.
+   */
   expect(url: string, authProbe: string): void {
     this.#authProbe = authProbe;
     this.#pid = undefined;
@@ -44,12 +48,12 @@ export class EngineRecord {
     this.#write(this.#url);
   }
 
-  /** The address that the engine itself reports counts. */
+  /** Records the address that the engine reports, if it differs from the expected one. */
   announced(url: string): void {
     if (url !== this.#url) this.#write(url);
   }
 
-  /** For a start that has failed: a process that would not exit stays on record. */
+  /** Removes the record after a failed start. It stays if the process is still alive. */
   async removeIfEnded(): Promise<void> {
     if (this.#pid === undefined || !processAlive(this.#pid)) await this.remove();
   }
@@ -61,7 +65,7 @@ export class EngineRecord {
   #write(url: string): void {
     this.#url = url;
     const { engine, role, serverRunId, bin } = this.#options;
-    // Before there is a process its server stands in for it: a record always names one.
+    // Name the server's own process until the engine's exists, as a record must always name one.
     const pid = this.#pid ?? process.pid;
     const record: EngineRegistryRecord = {
       id: this.id,
@@ -75,7 +79,7 @@ export class EngineRecord {
       authProbe: this.#authProbe,
       bin: bin?.trim() || "opencode",
     };
-    // An engine without a record still serves; only a later server could not find it.
+    // Ignore a failure: an engine without a record still serves. Only a later server could not find it.
     registerEngineInstance(this.#config, record, engine).catch(() => {});
   }
 }

@@ -1,4 +1,5 @@
-// Whether a server is still launching its own engine. Clients are then told to try again in a moment, or why it fails.
+// Notes whether a server is still launching its own engine. Clients are then told to try again in a moment, or why the
+// launch fails.
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 
@@ -13,7 +14,7 @@ export function isEngineExpected(config: ServerConfig): boolean {
   return expected.get(config) !== undefined;
 }
 
-/** The last launch has failed, in a sentence for people. It is tried again. */
+/** Notes why the last launch has failed, in a sentence for people. The launch is repeated. */
 export function noteLaunchFailure(config: ServerConfig, failure: string): void {
   expected.set(config, { failure });
 }

@@ -1,4 +1,4 @@
-// A port that nobody listens on at the moment.
+// Finds a port that no program uses at the moment.
 import { createServer } from "node:net";
 
 const PROBES = 20;

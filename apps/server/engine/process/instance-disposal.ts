@@ -1,5 +1,5 @@
-// An engine that throws a folder's instance away ends every turn in it, also one that begins at that very
-// moment. So prompts for the folder wait until the engine is through with it.
+// Holds prompts back while the engine disposes of a folder's instance. That ends every turn in the folder, even one
+// that begins at this moment.
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -14,7 +14,7 @@ export function duringInstanceDisposal<T>(
   return disposals(config).run(directory, dispose);
 }
 
-/** Settles when the folder's instance has been disposed of; undefined if nobody is doing that. */
+/** Settles when the folder's instance has been disposed of. Returns undefined if no disposal is running. */
 export function instanceDisposal(config: ServerConfig, directory: string | null): Promise<void> | undefined {
   const chain = disposals(config);
   return chain.isBusy(directory) ? chain.settled(directory) : undefined;

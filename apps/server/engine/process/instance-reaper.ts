@@ -1,6 +1,6 @@
-// The engine keeps an instance for every folder it has served. Those that nobody has used for a while are
-// disposed of; the process and all other instances go on. A fresh instance lacks what the server had told
-// the old one, so the first use after an eviction is reported to its caller.
+// Disposes of engine instances that nobody has used for a while. The engine keeps an instance for every folder it has
+// served. The process and the other instances go on. A new instance lacks the state that the server had sent to the old
+// one, so `noteUsed` reports the first use after an eviction.
 import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -16,17 +16,19 @@ export interface EngineInstanceUse {
 
 export interface EngineInstanceEntry extends EngineInstanceUse {
   lastUsedAt: number;
-  /** Open event streams: somebody is watching the workspace. */
+  /** The number of open event streams. Each means that a client is watching the workspace. */
   streamHolds: number;
 }
 
 export interface EngineInstanceReaperHooks {
-  /** The engine process that this server owns; without one nothing is ever disposed of. */
+  /** The address of the engine process that this server owns. Without one, nothing is disposed of. */
   engineBaseUrl(): string | null | undefined;
   activeDirectory(): string | null | undefined;
-  /** Fails when the activity cannot be read. Must not count as a use itself. */
+  /**
+   * Whether work is running in the folder. Throws when that can't be read. The question must not count as a use itself.
+   */
   directoryBusy(entry: EngineInstanceEntry): Promise<boolean>;
-  /** Fails unless the engine confirms. */
+  /** Disposes of the instance. Throws unless the engine confirms. */
   dispose(entry: EngineInstanceEntry): Promise<unknown>;
   logger?: ServerLogger;
   now?(): number;
@@ -46,7 +48,7 @@ export function clearEngineInstanceReaperForConfig(config: ServerConfig): void {
   reapers.delete(config);
 }
 
-/** 0 switches eviction off. */
+/** Returns how long an instance may be unused. 0 switches eviction off. */
 export function engineInstanceIdleTtlMs(): number {
   return envNumber("TIDEWELL_ENGINE_INSTANCE_IDLE_TTL_MS", 900_000, { allowZero: true });
 }
@@ -67,19 +69,22 @@ export class EngineInstanceReaper {
     this.#hooks = hooks;
   }
 
-  /** Whether the workspace's instance was evicted, or lost, since its last use: its state must be pushed again. */
+  /**
+   * Notes a use. Returns true if the workspace's instance was evicted or lost since the last one: the server must then
+   * send its state again.
+   */
   noteUsed(use: EngineInstanceUse): boolean {
     if (this.#closed) return false;
     this.#touch(use);
     return this.#evictedWorkspaceIds.delete(use.workspaceId);
   }
 
-  /** Somebody else has disposed of the workspace's instance. */
+  /** Notes that other code has disposed of the workspace's instance. */
   noteLost(workspaceId: string): void {
     if (!this.#closed) this.#evictedWorkspaceIds.add(workspaceId);
   }
 
-  /** Keeps the instance until the answered function is called. */
+  /** Keeps the instance until the returned function is called. */
   holdStream(use: EngineInstanceUse): () => void {
     if (this.#closed) return () => {};
     const entry = this.#touch(use);
@@ -111,7 +116,7 @@ export class EngineInstanceReaper {
     this.#evictedWorkspaceIds.clear();
   }
 
-  /** Disposes of every instance that has been idle for too long, and answers how many there were. */
+  /** Disposes of every instance that was idle for too long, and returns their number. */
   async sweep(): Promise<number> {
     if (this.#closed || this.#sweeping) return 0;
     const ttlMs = engineInstanceIdleTtlMs();
@@ -141,7 +146,7 @@ export class EngineInstanceReaper {
       known.lastUsedAt = this.#now();
       return known;
     }
-    // Streams held on another engine process have ended with it.
+    // Begin without streams: those on an earlier engine process have ended with it.
     const entry = { directory, workspaceId, engineBaseUrl, lastUsedAt: this.#now(), streamHolds: 0 };
     this.#instances.set(directory, entry);
     return entry;
@@ -159,7 +164,7 @@ export class EngineInstanceReaper {
       this.#warn("Engine instance activity probe failed; the instance stays.", entry, error);
       return false;
     }
-    // Somebody may have come back while the engine was asked.
+    // Check again, as a client may have come back while the engine was asked.
     return unused() && !this.#closed && this.#instances.get(entry.directory) === entry;
   }
 
@@ -171,7 +176,7 @@ export class EngineInstanceReaper {
       return false;
     }
     if (this.#closed) return true;
-    // A stream opened in the meantime belongs to the fresh instance.
+    // Keep the entry if a stream was opened meanwhile, as the stream belongs to the new instance.
     if (entry.streamHolds === 0) this.#forget(entry);
     this.#evictedWorkspaceIds.add(entry.workspaceId);
     this.#hooks.logger?.log("info", "Evicted an idle engine instance.", {
@@ -181,7 +186,7 @@ export class EngineInstanceReaper {
     return true;
   }
 
-  /** Unless another engine's instance has taken its place. */
+  /** Removes the entry, unless an instance of another engine has replaced it. */
   #forget(entry: EngineInstanceEntry): void {
     if (this.#instances.get(entry.directory) === entry) this.#instances.delete(entry.directory);
   }

@@ -259,7 +259,7 @@ describe("a start that fails", () => {
     expect(second?.argv).toEqual(first?.argv);
   });
 
-  /** Sets the launcher's timers forward once its process runs; the engine itself lives in real time. */
+  /** Moves the launcher's timers forward once its process runs. The engine itself lives in real time. */
   async function timedOut<T>(starting: Promise<T>, ms: number): Promise<T> {
     await vi.waitUntil(async () => (await home?.log("processes"))?.length === 1, { timeout: 15_000 });
     vi.advanceTimersByTime(ms);

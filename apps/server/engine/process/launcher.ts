@@ -1,4 +1,4 @@
-// Starts one engine process, with credentials of its own, and hands it over when it is ready.
+// Starts one engine process with its own credentials, and returns it when it is ready.
 import { randomUUID } from "node:crypto";
 import { chmod } from "node:fs/promises";
 import { delimiter, resolve } from "node:path";
@@ -21,22 +21,25 @@ import {
 import { windDown } from "./wind-down.ts";
 
 export const WARM_START_TIMEOUT_MS = 30_000;
-/** The first start after an installation: the system still scans the program, the engine loads packages. */
+/**
+ * A longer limit for the first start after an installation, when the system still scans the program and the engine
+ * loads packages.
+ */
 export const COLD_START_TIMEOUT_MS = 120_000;
 
-/** The user's own environment variables as they are now, for the engine and whatever it starts. */
+/** Reads the user's own environment variables as they are now. The engine and its programs get them. */
 export type EngineVariables = () => Promise<Record<string, string>>;
 
-/** What every spawn of a server's engine has in common. */
+/** The options that all engine processes of a server share. */
 export interface EngineSpawnTemplate {
-  /** The engine executable; without it "opencode" on the search path. */
+  /** The engine's executable. By default "opencode" is searched on the search path. */
   bin?: string;
   cwd: string;
-  /** The generated engine configuration, handed over as `OPENCODE_CONFIG`. */
+  /** The file of the generated engine configuration, named in `OPENCODE_CONFIG`. */
   runtimeConfigPath: string;
   env: Record<string, string>;
   variables?: EngineVariables;
-  /** The user's own settings for all folders. */
+  /** The files of the user's own settings for all folders. */
   globalFiles?: string[];
   /** Ports that a further engine must not take. */
   reservedPorts: () => number[];
@@ -46,23 +49,23 @@ export interface EngineSpawnTemplate {
 export interface ManagedEngineStartOptions {
   bin?: string;
   cwd?: string;
-  /** Laid over the environment of the server. */
+  /** Variables that replace those of the server's environment. */
   env?: Record<string, string>;
   variables?: EngineVariables;
   hostname?: string;
-  /** Without it a free port is taken, and another one should somebody be faster. */
+  /** A fixed port. By default a free port is chosen, and another one if a faster program takes that. */
   port?: number;
   excludedPorts?: number[];
-  /** Limit of the start; without it a silent engine gets a second, longer chance. */
+  /** The limit of the start. By default a silent engine gets a second, longer chance. */
   timeoutMs?: number;
-  /** Ends the start; an engine that was started by then is closed. */
+  /** Ends the start. An engine that has started by then is closed. */
   signal?: AbortSignal;
-  /** Names the process that was started last: a start may need several. */
+  /** Names the process that was started last, as a start may need several. */
   record?: EngineRecord;
 }
 
 export interface ManagedEngineHandle extends ManagedProcessClose {
-  /** As the engine announced it. */
+  /** The address that the engine has announced. */
   url: string;
   username: string;
   password: string;
@@ -70,12 +73,12 @@ export interface ManagedEngineHandle extends ManagedProcessClose {
   execution: ManagedEngineExecution;
 }
 
-/** How the engine was started, fit to be shown. */
+/** Describes how the engine was started, without secrets, so that it can be shown. */
 export interface ManagedEngineExecution {
   command: string;
   args: string[];
   cwd?: string;
-  /** Only what the server added to its own environment. */
+  /** The variables that the server added to its own environment. */
   env: { name: string; value: string; redacted: boolean }[];
 }
 
@@ -106,7 +109,10 @@ function isRetryableStartupTimeout(error: unknown): boolean {
   return error instanceof ManagedOpencodeTimeoutError && error.silent;
 }
 
-/** A relative path is meant from where the server was started, never from the workspace that the engine starts in. */
+/**
+ * Returns the program to start. A relative path begins where the server was started, not in the workspace where the
+ * engine starts.
+ */
 function engineCommand(bin = ""): string {
   const command = bin.trim() || "opencode";
   return /[\\/]/.test(command) ? resolve(command) : command;
@@ -151,27 +157,33 @@ async function startManagedOpencodeServer(
   const end = async () => {
     if (isAlive()) await windDown({ baseUrl: url, authHeader });
     await engine.close();
-    // Another engine may be waiting for them.
+    // Remove the locks now, as another engine may be waiting for them.
     await removeLeftLocks(env);
   };
   let closing: Promise<void> | undefined;
   return { url, username, password, pid, execution, isAlive, exited, close: () => (closing ??= end()) };
 }
 
-/** It holds all conversations and keys, and the engine itself makes it readable for every user of this computer. */
+/**
+ * Closes the engine's data folder to other users. It holds all conversations and keys, but the engine makes it readable
+ * for every user of this computer.
+ */
 async function closeDataToOthers(env: NodeJS.ProcessEnv): Promise<void> {
   const [folder] = opencodeDataDirs({ env, homeDir: env.HOME || undefined });
   if (!folder) return;
   try {
     await ensureDir(folder, 0o700);
-    // An engine that was used by itself may have made it.
+    // Change an existing folder, too: an engine that was started without this server may have made it.
     await chmod(folder, 0o700);
   } catch {
-    // Where it can't be made, the engine says why. Where it is somebody else's, that one decides.
+    // Ignore the failure. If the folder can't be made, the engine says why. If it belongs to another user, that user
+    // decides.
   }
 }
 
-/** A search path among the person's variables comes first, not alone: the engine itself might not be found. */
+/**
+ * Adds the server's search path behind the person's own. With the person's path alone, the engine might not be found.
+ */
 function withOwnSearchPath(variables: Record<string, string> = {}): Record<string, string> {
   if (variables.PATH === undefined) return variables;
   const folders = [variables.PATH, process.env.PATH].filter(Boolean);
@@ -183,7 +195,7 @@ function randomSecret(): string {
 }
 
 /**
- * Never given to the engine, whoever set them: the key of the stored sign-ins, and the tokens with which the
+ * Variables that the engine never gets, whoever set them: the key of the stored sign-ins, and the tokens with which the
  * agent could approve its own requests or upgrade the host.
  */
 const SERVER_SECRETS = new Set([
@@ -194,7 +206,7 @@ const SERVER_SECRETS = new Set([
 ]);
 
 function withoutServerSecrets(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  // Names have no letter case on Windows, but the copy of an environment has.
+  // Compare in capital letters. Windows ignores the case of names, but the copy of an environment doesn't.
   return Object.fromEntries(Object.entries(env).filter(([name]) => !SERVER_SECRETS.has(name.toUpperCase())));
 }
 

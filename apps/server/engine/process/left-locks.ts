@@ -1,4 +1,5 @@
-// An engine that ends while it installs a package leaves a lock behind, for which every other one waits a minute.
+// Removes locks that ended engines have left behind. An engine that ends while it installs a package leaves a lock, for
+// which every other engine waits a minute.
 import { readdir, rm } from "node:fs/promises";
 import { hostname } from "node:os";
 import { join } from "node:path";
@@ -9,7 +10,7 @@ import { opencodeStateDir } from "@tidewell/paths";
 
 const MAX_OWNER_BYTES = 4096;
 
-/** Only those that name a process of this computer which has ended. `env` is the engine's. Never fails. */
+/** Removes the locks that name an ended process of this computer. `env` is the engine's environment. Never throws. */
 export async function removeLeftLocks(env: NodeJS.ProcessEnv): Promise<void> {
   const folder = join(opencodeStateDir({ env, homeDir: env.HOME || undefined }), "locks");
   const names = await readdir(folder).catch(() => []);

@@ -1,11 +1,11 @@
-// Where the engine finds its catalog of models and providers.
+// Finds the catalog of models and providers for the engine.
 
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { envText } from "@tidewell/base/env.ts";
 import { loopbackFetch } from "@tidewell/base/transports.ts";
 import { buildSettings } from "@tidewell/types";
 
-/** A developer's own inference stack. */
+/** The address of a catalog that a developer runs on this computer. */
 export const LOCAL_MODELS_URL = "http://127.0.0.1:8791/models";
 
 const PROBE_TIMEOUT_MS = 1000;

@@ -10,7 +10,7 @@ import {
   withoutInstallLimits,
 } from "./network-environment.ts";
 
-/** In this order alone npm obeys. */
+/** The variables in the only order that works: npm ignores the folder's settings only if "global" comes last. */
 const DEAF = { npm_config_package_lock: "false", npm_config_location: "global", npm_config_global: "false" };
 
 it("limits the engine's installs only where the user has not, and remembers what their own npm is to get", async () => {

@@ -71,7 +71,7 @@ describe.skipIf(process.platform === "win32")("the reap at start-up", () => {
   }
 
   it("ends an engine that outlived its killed server, and spares one whose server lives", async () => {
-    // The owner is a process of its own that dies without a chance to clean up.
+    // Run the server as a process of its own, which can be killed without a chance to clean up.
     const script = `
       const { spawn } = require("node:child_process");
       const engine = spawn(process.argv[1], ["serve", "--hostname", "127.0.0.1", "--port", "0", "--cors", "*"]);

@@ -1,4 +1,4 @@
-// Ends recorded engines whose server is gone. Without proof that a process is such an engine it is left alone.
+// Ends recorded engines whose server is gone. A process is left alone unless it is provably such an engine.
 
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
@@ -31,18 +31,18 @@ export interface EngineReapOptions {
   logger?: ServerLogger;
 }
 
-/** Process ids, in the order of the records. */
+/** Process ids of the judged engines, in the order of the records. */
 export interface EngineReapResult {
   killed: number[];
-  /** Their server lives. */
+  /** Engines whose server is alive. */
   spared: number[];
-  /** Ended already, or not provably ours: forgotten, not ended. */
+  /** Engines that have ended already, or are not provably ours. Their records are removed. */
   dropped: number[];
 }
 
 type Verdict = keyof EngineReapResult;
 
-/** What refuses foreign credentials. */
+/** Paths that an engine answers only with its own credentials. */
 const HEALTH_PATHS = { v1: "/global/health", v2: "/api/info" };
 
 const IDENTITY_TIME_SKEW_MS = 30_000;
@@ -71,13 +71,16 @@ export async function reapOrphanEngineInstances(
     });
   }
   const outdated = [...records.killed, ...records.dropped].map(({ id }) => id);
-  // Other servers may have changed the file meanwhile, so nothing but these records is touched.
+  // Remove only these records, as other servers may have changed the file meanwhile.
   if (outdated.length > 0) await removeEngineInstances(config, outdated, engine).catch(() => {});
   const pids = (verdict: Verdict) => records[verdict].map(({ pid }) => pid);
   return { killed: pids("killed"), spared: pids("spared"), dropped: pids("dropped") };
 }
 
-/** A server that was killed while it started an engine left its own process id there; the port leads to the engine. */
+/**
+ * Finds the engine's process by its port. A server that was killed while it started an engine has recorded its own
+ * process id.
+ */
 async function withProcess(record: EngineRegistryRecord): Promise<EngineRegistryRecord> {
   if (record.pid !== record.ownerPid || record.role !== "starting" || hasLivingServer(record)) return record;
   const pid = await findProcess(`serve --hostname ${parseUrl(record.url)?.hostname} --port ${record.port}`);
@@ -95,11 +98,11 @@ async function judgeEngine(
   if (description && !matchesEngineRecord(description, record)) return "dropped";
   const identity = await probeEngineIdentity(record, healthPath, probeTimeoutMs);
   if (identity === "stranger") return "dropped";
-  // An engine that hangs answers nothing; then its command line decides.
+  // Use the command line if the engine hangs and answers nothing.
   return description || identity === "ours" ? "killed" : "dropped";
 }
 
-/** A word or last path component that begins with the engine's name. */
+/** Matches a word or a last path component that begins with the engine's name. */
 const ENGINE_WORD = /(?:^|[/\\ ])opencode[^/\\ ]*(?: |$)/;
 
 export function matchesEngineRecord(
@@ -150,7 +153,7 @@ export async function killEngines(pids: number[], waitMs: number): Promise<void>
   for (const pid of pids.filter(processAlive)) signalProcess(pid, "SIGKILL");
 }
 
-/** With the engine's own children, which Windows would leave behind. */
+/** Ends a process with its children, which Windows would leave running. */
 async function killWindowsTree(pid: number): Promise<void> {
   const args = ["/PID", String(pid), "/T", "/F"];
   await promisify(execFile)(windowsSystemBinary("taskkill"), args, { windowsHide: true }).catch(() => {});
@@ -160,6 +163,6 @@ function signalProcess(pid: number, signal: NodeJS.Signals): void {
   try {
     process.kill(pid, signal);
   } catch {
-    // It may have ended by itself.
+    // Ignore a process that has ended by itself.
   }
 }

@@ -1,4 +1,4 @@
-// Whether a child process still lives, and how it is ended.
+// Tells whether a child process is alive, and ends it.
 import type { ChildProcess } from "node:child_process";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { agentCommandsOf, endPrograms } from "./started-programs.ts";
@@ -8,7 +8,7 @@ export interface ManagedProcessClose {
   isAlive: () => boolean;
   /** Resolves when the process has ended, for whatever reason. */
   exited: Promise<void>;
-  /** Every call shares the first one's outcome. */
+  /** Ends the process. Further calls share the first one's outcome. */
   close: () => Promise<void>;
 }
 
@@ -53,6 +53,6 @@ function send(child: ChildProcess, signal: NodeJS.Signals): void {
   try {
     child.kill(signal);
   } catch {
-    // The process may end by itself at this very moment; its exit decides.
+    // Ignore the failure: the process may have ended by itself. Its exit event decides.
   }
 }

@@ -1,4 +1,4 @@
-// What the operating system tells about a process that is not ours to hold.
+// Reads what the operating system knows about processes that this server hasn't started.
 import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
@@ -8,18 +8,18 @@ import { isRecord } from "@tidewell/base/values.ts";
 export interface EngineProcessDescription {
   name: string;
   commandLine: string;
-  /** Milliseconds since the epoch; null where the system does not say. */
+  /** The start time in milliseconds since the epoch; null where the system doesn't tell. */
   createdAtMs: number | null;
 }
 
 const PS_TIMEOUT_MS = 4000;
 const POWERSHELL_TIMEOUT_MS = 8000;
-/** Command lines can be long, and there may be thousands. */
+/** A high limit, as there may be thousands of long command lines. */
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
 
 const run = promisify(execFile);
 
-/** Null means that nothing could be read, never that the process is another one. */
+/** Describes a process. Null means that nothing could be read, never that the process is a different one. */
 export async function describeProcess(pid: number): Promise<EngineProcessDescription | null> {
   try {
     return process.platform === "win32" ? await describeWindowsProcess(pid) : await describePosixProcess(pid);
@@ -28,7 +28,10 @@ export async function describeProcess(pid: number): Promise<EngineProcessDescrip
   }
 }
 
-/** The process that was started with these arguments, one after the other; undefined also when nothing can be read. */
+/**
+ * Finds the process that was started with these consecutive arguments. Returns undefined if there is none, or nothing
+ * can be read.
+ */
 export async function findProcess(commandArguments: string): Promise<number | undefined> {
   try {
     const list =
@@ -47,7 +50,7 @@ async function describePosixProcess(pid: number): Promise<EngineProcessDescripti
   return { name: basename(command), commandLine, createdAtMs: null };
 }
 
-/** Without "-ww" a COLUMNS variable in the environment cuts command lines short. */
+/** Lists processes. Without "-ww", a COLUMNS variable in the environment would cut the command lines. */
 async function runPs(args: string[]): Promise<string> {
   return (await run("ps", ["-ww", ...args], { timeout: PS_TIMEOUT_MS, maxBuffer: MAX_LIST_BYTES })).stdout;
 }
@@ -95,7 +98,7 @@ async function runPowerShell(script: string): Promise<string> {
   return (await running).stdout;
 }
 
-/** The system's own copy of a tool, so that nothing on the search path can take its place. */
+/** Returns the path of the system's own copy of a tool, so that no program on the search path can replace it. */
 export function windowsSystemBinary(name: string, env: NodeJS.ProcessEnv = process.env): string {
   const root = env.SystemRoot || env.windir || "C:\\Windows";
   const file = `${name}.exe`;

@@ -40,7 +40,7 @@ test("an engine is on record before its process exists", async () => {
   const { config } = testHome();
   const record = new EngineRecord(config, { role: "primary", serverRunId: String });
   const url = "http://127.0.0.1:4096";
-  // No system takes this name, so there is never a process.
+  // No system accepts this name, so no process is ever started.
   const start = { command: "\0", args: [], env: {}, url, authProbe: "Basic dTpw", announcement: /./, record };
   expect(() => new EngineProcess(start)).toThrow();
   expect(await readEngineRegistry(config)).toMatchObject([

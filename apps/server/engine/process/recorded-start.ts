@@ -1,4 +1,4 @@
-// Starts an engine that the next server finds, from before its process exists on, should this one die.
+// Starts an engine, and records it before its process exists. If this server is killed, the next one finds the engine.
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { guardEngine } from "../calls/folder-gate.ts";
 import { EngineRecord, type EngineRecordOptions } from "./engine-record.ts";
@@ -13,7 +13,7 @@ export interface RecordedEngine {
   registryId: string;
 }
 
-/** A failed start leaves no record, unless its process would not exit. */
+/** Starts the engine. A failed start leaves no record, unless its process would not exit. */
 export async function startRecordedEngine(
   config: ServerConfig,
   options: ManagedEngineStartOptions,

@@ -1,4 +1,4 @@
-// For tests: an engine's record in the registry.
+// Makes an engine's record in the registry, for tests.
 import type { EngineRegistryRecord } from "./registry.ts";
 
 export function testRecord(values: Partial<EngineRegistryRecord>): EngineRegistryRecord {

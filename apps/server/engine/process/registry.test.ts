@@ -42,7 +42,7 @@ it("loses no change that is made at the same moment, and keeps the credentials p
   if (process.platform !== "win32") expect((await stat(path)).mode & 0o777).toBe(0o600);
 });
 
-/** Another server on the same files, which starts engines one after the other. */
+/** Another server that uses the same files, and starts engines one after the other. */
 const OTHER_SERVER = `
   import { setTimeout as sleep } from "node:timers/promises";
   import { registerEngineInstance } from "./registry.ts";

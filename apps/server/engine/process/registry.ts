@@ -1,5 +1,5 @@
-// A record on disk of every engine process that a server started, so that a later start can find those
-// whose server is gone.
+// Records every engine process that a server has started, so that a later server can find engines whose own server is
+// gone.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { jsonFileText, writeFileAtOnce } from "@tidewell/base/files.ts";
@@ -16,14 +16,14 @@ export type EngineRole = (typeof ROLES)[number];
 
 export interface EngineRegistryRecord {
   id: string;
-  /** That of the owning server from just before the process exists until it does. */
+  /** The engine's process id. Just before the process exists, this is the owning server's id. */
   pid: number;
   port: number;
   url: string;
   /** Milliseconds since the epoch, or 0 when unknown. */
   startedAt: number;
   role: EngineRole;
-  /** Which start of the owning server this was; for people who read the file. */
+  /** Names this start of the owning server, for people who read the file. */
   serverRunId: string;
   ownerPid: number;
   /** The `Authorization` value that the engine accepts. */
@@ -31,7 +31,7 @@ export interface EngineRegistryRecord {
   bin: string;
 }
 
-/** Each generation of the engine has a registry of its own. */
+/** Returns the registry's file. Each generation of the engine has its own. */
 export function engineRegistryFilePath(config: ServerConfig, engine: EngineKind = "v1"): string {
   const folder = runtimeStorageDir(config);
   return join(engine === "v1" ? folder : join(folder, "opencode-v2"), "engine-instances.json");
@@ -44,10 +44,13 @@ export async function readEngineRegistry(
   return readRegistryFile(engineRegistryFilePath(config, engine));
 }
 
-/** Ids of the records that this very process has written. */
+/** Ids of the records that this process has written. */
 const ownRecords = new Set<string>();
 
-/** In a container every run may have the same process id: then a record of another run is nobody's. */
+/**
+ * Whether the record's server is alive. In a container, every run may have the same process id. So a record with this
+ * process's id counts only if this process has written it.
+ */
 export function hasLivingServer({ id, ownerPid }: EngineRegistryRecord): boolean {
   return ownerPid === process.pid ? ownRecords.has(id) : processAlive(ownerPid);
 }
@@ -81,22 +84,25 @@ export function removeEngineInstances(
   return mutateRegistry(path, (records) => records.filter(({ id }) => !ids.includes(id)));
 }
 
-/** Null for an address without a port of its own. */
+/** Returns the port, or null if the address names none. */
 export function portOf(url: string): number | null {
   return Number(parseUrl(url)?.port) || null;
 }
 
-/** Nearly every request goes to the same engine as the one before. */
+/** The last header, as nearly every request goes to the same engine as the one before. */
 let last = { login: "", header: "" };
 
-/** The Basic `Authorization` value for the credentials of one engine. */
+/** Returns the Basic `Authorization` value for an engine's credentials. */
 export function buildEngineAuthProbeHeader(username: string, password: string): string {
   const login = `${username}:${password}`;
   if (login !== last.login) last = { login, header: `Basic ${Buffer.from(login).toString("base64")}` };
   return last.header;
 }
 
-/** Without giving way to anything else: an engine is on record when its spawn is. Several servers may share the file. */
+/**
+ * Changes the registry without giving way to other work, so that an engine is on record as soon as it is spawned.
+ * Several servers may share the file.
+ */
 async function mutateRegistry(
   path: string,
   change: (records: EngineRegistryRecord[]) => EngineRegistryRecord[],
@@ -107,7 +113,7 @@ async function mutateRegistry(
   });
 }
 
-/** A file that cannot be understood must not keep a server from starting: it counts as empty. */
+/** Reads the registry. An unreadable file counts as empty, as it must not keep a server from starting. */
 function readRegistryFile(path: string): EngineRegistryRecord[] {
   const content = parseJsonOrNothing(readText(path));
   if (!isRecord(content) || !Array.isArray(content.entries)) return [];
@@ -144,7 +150,7 @@ function parseEntry(entry: unknown): EngineRegistryRecord | undefined {
   };
 }
 
-/** A whole number from 1 to `max`, or text that reads as one. */
+/** Returns a whole number from 1 to `max`, also if it is given as text. */
 function integerWithin(value: unknown, max: number): number | undefined {
   if (typeof value !== "number" && typeof value !== "string") return undefined;
   const number = Number(value);

@@ -1,9 +1,9 @@
-// Notices an engine that hangs: it takes requests and answers none, and fails none of them either.
+// Notices an engine that hangs. Such an engine accepts requests, but neither answers them nor makes them fail.
 
 export interface SilenceLimits {
-  /** Without an answer to any request. */
+  /** How long the engine may leave all requests unanswered. */
   silenceMs: number;
-  /** For the question how it is: one that only has much to do must not lose its turns. */
+  /** How long the engine may take to say that it is well. A busy engine must not lose its turns. */
   patienceMs: number;
 }
 
@@ -17,7 +17,7 @@ interface SilenceOptions {
 
 export class Silence {
   readonly #options: SilenceOptions;
-  /** Runs from the first request that nothing has been answered after. */
+  /** Starts with the first request after the last answer. */
   #timer: NodeJS.Timeout | undefined;
 
   constructor(options: SilenceOptions) {
@@ -38,10 +38,10 @@ export class Silence {
     const { isWell, onHung, limits = LIMITS } = this.#options;
     const examined = this.#timer;
     const isStillWell = await isWell(limits.patienceMs);
-    // Something was answered meanwhile.
+    // Stop here if the engine has answered a request meanwhile.
     if (this.#timer !== examined) return;
     this.#timer = undefined;
-    // A long turn answers late, and its engine may still come to hang.
+    // Go on watching: a long turn answers late, and its engine may still hang later.
     if (isStillWell) this.noteRequest();
     else onHung();
   }

@@ -1,18 +1,25 @@
-// What an engine has started and doesn't end with itself: the agent's commands, each in a session of its own, and MCP
-// servers that were still starting. What a command has left in the background belongs to nobody any more.
+// Finds and ends programs that an engine has started and doesn't end with itself: the agent's commands, each in a
+// session of its own, and MCP servers that were still starting. Programs that a command has left in the background have
+// no parent any more, and are not found.
 import { readdirSync, readFileSync } from "node:fs";
 import { processFields } from "@tidewell/base/process-alive.ts";
 
 export interface StartedProgram {
   pid: number;
-  /** Tells it from a later process with the same id. */
+  /** The start time, which tells the process from a later one with the same id. */
   startedAt: string;
 }
 
-/** Only the agent's commands have the engine's login blanked: the person's web browser can be a child of it as well. */
+/**
+ * Only the agent's commands have an empty password of the engine in their environment. Other children, such as the
+ * person's web browser, must not be ended.
+ */
 const MARK = "\0OPENCODE_SERVER_PASSWORD=\0";
 
-/** With all that they have started. Only Linux tells it at once; elsewhere the list is empty. */
+/**
+ * Lists the agent's commands with all programs that they have started. Only Linux lists these without a delay;
+ * elsewhere the result is empty.
+ */
 export function agentCommandsOf(engine: number): StartedProgram[] {
   if (process.platform !== "linux") return [];
   const byParent = new Map<number, StartedProgram[]>();
@@ -31,7 +38,7 @@ export function endPrograms(programs: readonly StartedProgram[]): void {
   for (const { pid, startedAt } of programs) if (readStat(pid)?.startedAt === startedAt) end(pid);
 }
 
-/** The engine's own group: its MCP servers are there, also those that outlive its crash. */
+/** Ends the engine's process group. It also holds MCP servers, which may outlive a crash of the engine. */
 export function endGroup(leader: number): void {
   end(-leader);
 }
@@ -40,7 +47,7 @@ function end(pid: number): void {
   try {
     process.kill(pid, "SIGTERM");
   } catch {
-    // It has ended by itself.
+    // Ignore a process that has ended by itself.
   }
 }
 

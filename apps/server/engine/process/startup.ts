@@ -1,4 +1,4 @@
-// The time between an engine's spawn and the line in which it announces its address.
+// Waits for a spawned engine until it prints the line that announces its address.
 import {
   describeRefusedSettings,
   type RefusedSettings,
@@ -10,7 +10,7 @@ import type { EngineProcess } from "./engine-process.ts";
 export const ENGINE_ANNOUNCEMENT = /^opencode server listening/;
 const ANNOUNCED_URL = /on\s+(https?:\/\/\S+)/;
 
-/** The process ended before it was ready. */
+/** The error when the process ended before it was ready. */
 export class ManagedOpencodeExitError extends Error {
   readonly exitCode: number | null;
   readonly addressInUse: boolean;
@@ -23,7 +23,7 @@ export class ManagedOpencodeExitError extends Error {
   }
 }
 
-/** The process does not start on the user's settings. */
+/** The error when the engine refuses to start with the user's settings. */
 export class RefusedStartError extends Error {
   readonly refused: RefusedSettings;
 
@@ -33,9 +33,9 @@ export class RefusedStartError extends Error {
   }
 }
 
-/** The process was not ready in time. */
+/** The error when the process was not ready in time. */
 export class ManagedOpencodeTimeoutError extends Error {
-  /** Nothing but white space came on standard output: it may only be slow. */
+  /** True if standard output was blank. The engine may then only be slow. */
   readonly silent: boolean;
 
   constructor(timeoutMs: number, silent: boolean, output: string) {
@@ -45,7 +45,7 @@ export class ManagedOpencodeTimeoutError extends Error {
   }
 }
 
-/** The URL that the engine announces. */
+/** Waits until the engine is ready, and returns the address that it announces. */
 export async function engineReady(
   engine: EngineProcess,
   timeoutMs: number,
@@ -75,7 +75,9 @@ export async function engineReady(
   return url;
 }
 
-/** Of a folder or file that the engine can't make or open, it tells only what the system says. */
+/**
+ * Reads the system's error from the output. If the engine can't make or open a folder or file, it prints nothing else.
+ */
 function fileTrouble(output: string): Error | undefined {
   const [said, code, syscall, path] = /^(E[A-Z]+): .*, (mkdir|open) '(.+)'$/m.exec(output) ?? [];
   return said === undefined ? undefined : Object.assign(new Error(said), { code, syscall, path });

@@ -1,10 +1,14 @@
-// A signal ends an engine at once: the text of its turns is lost, and the agent's commands and the MCP servers run on.
+// Lets an engine finish before it gets a signal. A signal ends the engine at once: the text of its turns would be lost,
+// and the agent's commands and the MCP servers would run on.
 import { callEngine, type EngineAddress } from "../calls/call.ts";
 
-/** With the note of running tasks before and the signals after, it fits into the ten seconds of the desktop's quit. */
+/**
+ * Short enough for the ten seconds of the desktop's quit, which also include the note of running tasks before and the
+ * signals after.
+ */
 const WIND_DOWN_MS = 2500;
 
-/** Before the signal: has the engine end all of that in order. Never fails. */
+/** Has the engine end its turns, commands and MCP servers in order. Never throws. */
 export async function windDown(engine: EngineAddress): Promise<void> {
   await callEngine(engine, "/global/dispose", { method: "POST", timeoutMs: WIND_DOWN_MS }).catch(() => {});
 }

@@ -20,7 +20,7 @@ beforeEach(async () => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-/** An engine that takes only texts that fit. */
+/** Starts an engine that accepts only settings that match `fits`. */
 const start = (fits: RegExp, isNeeded = true) =>
   startOnWorkingSettings(config, { files: [file], isNeeded }, async () => {
     const text = await readFile(file, "utf8").catch(() => "no file");

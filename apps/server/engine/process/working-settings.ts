@@ -1,5 +1,6 @@
-// No engine starts while the user's own settings have a mistake. A running one goes on by the older ones; where there is
-// none, the settings give way: what it refuses is left out, or else those come back on which one has started last.
+// Starts an engine even if the user's own settings have a mistake, which the engine would refuse. If another engine
+// runs, it goes on with the older settings. If none does, the settings are changed: refused values are left out, or the
+// last settings come back with which an engine has started.
 import { basename, join } from "node:path";
 import { hashToken } from "@tidewell/base/digests.ts";
 import { changedMeanwhile, editTextFile, freeBackupPath, writeFileAtomic } from "@tidewell/base/files.ts";
@@ -14,13 +15,13 @@ import { noteLeftOutForAll } from "../configuration/left-out-settings.ts";
 import { RefusedStartError } from "./startup.ts";
 
 interface WorkingSettingsOptions {
-  /** The user's own, for all folders. */
+  /** The files of the user's own settings for all folders. */
   files: readonly string[] | undefined;
-  /** Nothing else serves: without this engine there is none. */
+  /** True if no other engine serves. */
   isNeeded: boolean;
 }
 
-/** Starts an engine, again for each change of the settings that its refusal has brought about. */
+/** Starts an engine. After each refusal the settings are changed, and the start is repeated. */
 export async function startOnWorkingSettings<T>(
   config: ServerConfig,
   { files = [], isNeeded }: WorkingSettingsOptions,
@@ -47,7 +48,7 @@ async function textOf(path: string): Promise<string | undefined> {
   return readBoundedRegularTextFile(path, { maxBytes: MAX_CONFIG_BYTES }).catch(() => undefined);
 }
 
-/** False when nothing is left to be tried. */
+/** Changes the refused file. Returns false when nothing is left to be tried. */
 async function giveWay(config: ServerConfig, { file, place }: RefusedSettings): Promise<boolean> {
   const text = await textOf(file);
   if (text === undefined) return false;
@@ -76,11 +77,11 @@ async function remember(
   config: ServerConfig,
   texts: readonly { file: string; text: string | undefined }[],
 ): Promise<void> {
-  // Without a file nothing was set: what the person has deleted must not come back one day.
+  // Store an empty text for a missing file. Otherwise settings that the person has deleted could come back one day.
   for (const { file, text = "{}\n" } of texts) {
     const copy = copyOf(config, file);
     if (text === (await textOf(copy))) continue;
-    // Keys may stand in them.
+    // Protect the copies, as the settings may hold keys.
     await writeFileAtomic(copy, text, { mode: 0o600, dirMode: 0o700 });
   }
 }

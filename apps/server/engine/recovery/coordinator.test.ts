@@ -15,7 +15,7 @@ beforeEach(() => {
   engine = new FakeEngine();
 });
 
-/** Prompts the sessions and stops the server, and its engine, while they are at work. */
+/** Prompts the sessions, then stops the server and its engine while the turns run. */
 async function interrupt(...sessions: string[]): Promise<void> {
   const { write, recovery } = await startRecovery(config, engine);
   for (const id of sessions) await write(id, "prompt_async");
@@ -29,7 +29,7 @@ const readJournal = (): { sessionId: string; phase: string }[] =>
     JSON.parse(String(database.prepare("SELECT state_json FROM desktop_task_recovery").pluck().all())),
   );
 
-/** As the database answers when the disk is full. */
+/** Makes writes fail as the database does when the disk is full. */
 const fillDisk = () =>
   byHand(home.database, (database) => {
     for (const event of ["INSERT", "UPDATE"]) {
@@ -118,7 +118,7 @@ describe("after a restart", () => {
       await third.passes(5);
       expect(engine.writes).toEqual(["a prompt_async"]);
       expect(await third.lastError("a")).toBe("TaskInterruptedError");
-      // Until the user goes on, in later runs too.
+      // The end stays until the user goes on, in later runs as well.
       const { lastError, write } = await startRecovery(config, engine);
       engine.beforeAnswer = () => {};
       await write("a", "", { method: "PATCH" });
@@ -273,7 +273,7 @@ test("an engine whose events tell of its tasks is asked only after those that ma
   expect([await asksDuring(1), engine.messagesRead, await asksDuring(20)]).toEqual([true, 1, false]);
   expect(readJournal()).toMatchObject([{ phase: "running", userId: "msg_0" }]);
 
-  // Between two streams anything may have happened.
+  // Anything may have happened between two streams.
   recovery.follow(stream, true);
   expect([await asksDuring(1), await asksDuring(20)]).toEqual([true, false]);
   recovery.follow(stream, false);

@@ -1,5 +1,5 @@
-// Every write to an engine passes here. Notes which sessions are at work, and resumes after a start
-// what was interrupted: each interruption once, few at a time.
+// Notes which sessions have running tasks, and resumes interrupted ones after a start. Every write to an engine passes
+// here. Each interruption is resumed once, and only a few tasks at a time.
 import { resolve } from "node:path";
 import { deadlineSignal, sleep } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -32,12 +32,12 @@ import {
   watch,
 } from "./transitions.ts";
 
-/** The desktop gives the whole server ten seconds. */
+/** Part of the ten seconds that the desktop gives the whole server. */
 const STOP_WINDOW_MS = 5000;
-/** A prompt shows in the engine a moment after it was accepted. */
+/** How long to look for an accepted prompt, which the engine shows a moment later. */
 const LATEST_SHOW_MS = 3000;
 const SHOW_PAUSE_MS = 50;
-/** Set to "off" by clients that see to their own recovery. */
+/** Clients that do their own recovery set this header to "off". */
 const OPT_OUT_HEADER = "x-tidewell-task-recovery";
 
 export interface TaskRecoveryOptions {
@@ -46,7 +46,7 @@ export interface TaskRecoveryOptions {
   beforeResume(): Promise<void>;
   journal: TaskRecoveryJournal;
   logger: WarnErrorLogger;
-  /** What the journal held at the start. */
+  /** The records that the journal held at the start. */
   interrupted: readonly TaskRecoveryRecord[];
   now?: () => number;
 }
@@ -56,12 +56,12 @@ type Send = () => Promise<Response>;
 export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   readonly #options: TaskRecoveryOptions;
   readonly #now: () => number;
-  /** By session. A task that is no longer in here is never acted upon. */
+  /** The tasks by session. A task that was removed from this list is never resumed. */
   readonly #tasks = new Map<string, RecoveryTask>();
   readonly #lostTurns = new LostTurns();
   readonly #ownRequests = new WeakMap<Request, RecoveryTask>();
   readonly #writes = new KeyedChain();
-  /** The streams of events of the first generation's engines that are being read. */
+  /** The event streams of first-generation engines that are being read. */
   readonly #heard = new Set<object>();
   #timer: NodeJS.Timeout | undefined;
   #pass: Promise<void> | undefined;
@@ -83,15 +83,18 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     this.#timer.unref();
   }
 
-  /** The engines crashed, or were left by the last run and ended at this start: their tasks are to be resumed. */
+  /**
+   * Marks an engine's tasks as interrupted, to be resumed. The engine has crashed, or was left by the last run and
+   * ended at this start.
+   */
   noteEnginesEnded(engine: EngineKind): void {
-    // `stop` has already noted which tasks were running.
+    // Keep the notes of `stop`, which has already recorded the running tasks.
     if (this.#stopping) return;
     for (const task of this.#tasks.values()) if (task.record.engine === engine) interrupt(task);
     void this.#saveIfPossible();
   }
 
-  /** Something that matters has happened in the session, or the engine has the user's message there. */
+  /** Notes an event that matters for a session's task. `user` is the user's message, if the event is about one. */
   hear(sessionId: string, user?: JsonRecord): void {
     for (const task of this.#tasks.values()) {
       const { record } = task;
@@ -101,7 +104,9 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     }
   }
 
-  /** Between two streams events get lost, so all is looked at again. */
+  /**
+   * Notes that an event stream begins or ends. Events get lost between two streams, so all tasks are looked at again.
+   */
   follow(source: object, isHeard: boolean): void {
     if (isHeard) this.#heard.add(source);
     else this.#heard.delete(source);
@@ -113,8 +118,9 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   }
 
   /**
-   * Sends a client's request. Prompts are journalled before; writes to one session go one after another, except
-   * for those that end a turn or let it go on, and a new title: a turn that another program waits for may take hours.
+   * Sends a client's request. Prompts are journalled before. Writes to one session go one after another. Only writes
+   * that end a turn, answer its question or change the title go at once, as the engine may take hours to answer the
+   * prompt before.
    */
   async forward(
     workspace: WorkspaceInfo,
@@ -137,11 +143,11 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
       engine,
     };
     const key = recordKey(identity);
-    // A new title changes nothing of what the agent is at. An archived session is not resumed anyway.
+    // Keep the task: a new title doesn't change it, and an archived session isn't resumed anyway.
     if (write.kind === "edit") return send();
     const replaced = this.#tasks.get(key);
     this.#tasks.delete(key);
-    // An abort after the turn was cut off doesn't change that it was; any other write begins a new turn.
+    // Keep the note of an interrupted turn after an abort. Any other write begins a new turn.
     if (write.kind !== "abort") this.#lostTurns.forget(key);
     if (write.kind === "abort" || write.kind === "removal") {
       if (replaced) replaced.aborted = true;
@@ -161,7 +167,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     });
   }
 
-  /** Looks at the next few tasks. Never fails: a state that cannot be read is read again later. */
+  /** Looks at the next few tasks. Never throws: a state that can't be read is read again later. */
   tick(): Promise<void> {
     if (this.#stopping) return Promise.resolve();
     this.#pass ??= this.#checkNextTasks().finally(() => {
@@ -179,7 +185,8 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   async #forwardPrompt(task: RecoveryTask, request: Request, send: Send): Promise<Response> {
     const key = recordKey(task.record);
     const beginsNoTurn = storesMessageOnly(request);
-    // The engine may take a minute to make its message, of photographs for example, and then tells of it.
+    // Trust the engine's events, if they are read. The engine may take a minute to store a message, for example with
+    // photographs, and then reports it.
     task.isKnown = this.#tellsOf(task);
     this.#tasks.set(key, task);
     const saved = this.#save();
@@ -211,7 +218,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     } finally {
       task.sending = false;
       task.observingSince = this.#now();
-      // The user's abort did not wait, so it may have reached the engine before the prompt.
+      // Repeat the user's abort, which did not wait and may have reached the engine before the prompt.
       if (task.aborted) await abortTurn(this.#road(task), task.record).catch(() => {});
     }
   }
@@ -219,7 +226,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   async #checkNextTasks(): Promise<void> {
     const check = (tasks: RecoveryTask[]) => Promise.allSettled(tasks.map((task) => this.#check(task)));
     const isRecovered = ({ recovered }: RecoveryTask) => recovered;
-    // Resumed tasks are looked at every time, so that a finished one makes room for the next at once.
+    // Look at resumed tasks every time, so that the next one can start as soon as one has finished.
     await check([...this.#tasks.values()].filter(isRecovered));
     const others = [...this.#tasks.values()].filter((task) => !isRecovered(task));
     const start = this.#cursor % Math.max(1, others.length);
@@ -255,7 +262,8 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     if (!continuation) return this.#lose(task, "interrupted");
     claim(task, this.#now());
     this.#nextLaunch = this.#now() + RECOVERY_INTERVAL_MS;
-    // On disk before it is sent: should the server die in between, the continuation is lost, but never doubled.
+    // Save the claim before the continuation is sent. If the server dies in between, the continuation is lost, but
+    // never doubled.
     await this.#save();
     if (!this.#isCurrent(task)) return;
     await sendContinuation(this.#road(task), task.record, continuation);
@@ -292,7 +300,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     await this.#save();
   }
 
-  /** The workspace is still the one that the task began in. */
+  /** Whether the workspace still has the folder in which the task began. */
   #isServed({ workspaceId, directory }: TaskRecoveryRecord): boolean {
     const { workspaces, readOnly } = this.#options.config;
     const workspace = workspaces.find(({ id }) => id === workspaceId);
@@ -315,7 +323,9 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     return record.engine === "v1" && this.#heard.size > 0;
   }
 
-  /** To be asked after every wait: the user or the stop may have overtaken it. */
+  /**
+   * Whether the task is still to be handled. Check this after every wait, as the user or a stop may have been faster.
+   */
   #isCurrent(task: RecoveryTask): boolean {
     return !this.#stopping && this.#isHeld(task);
   }
@@ -342,7 +352,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     return this.#options.journal.write([...tasks, ...this.#lostTurns.records]);
   }
 
-  /** For writes that must reach the engine even when the disk is full. */
+  /** Saves the journal. A failure is only logged, as some writes must reach the engine even when the disk is full. */
   async #saveIfPossible(): Promise<void> {
     try {
       await this.#save();

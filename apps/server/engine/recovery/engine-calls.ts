@@ -1,4 +1,4 @@
-// What recovery asks of an engine, through the server's own mounts.
+// Sends recovery's requests to an engine, through the server's own mounts.
 
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { serverUrl } from "@tidewell/base/http-url.ts";
@@ -33,7 +33,8 @@ export async function observe(road: EngineRoad, record: TaskRecoveryRecord): Pro
     return readSnapshot(record, { session: info, status, history, permissions, questions });
   }
   const status = await read("/session/status");
-  // A turn is looked at again and again, and its messages may hold megabytes. The newest shows what it is at.
+  // Read only the newest message of a known turn. A turn is looked at again and again, and its messages may hold
+  // megabytes.
   const isKnownTurn = record.userId !== null && isActiveIn(status, record);
   const [info, history, permissions, questions, native] = await Promise.all([
     read(session),
@@ -48,14 +49,14 @@ export async function observe(road: EngineRoad, record: TaskRecoveryRecord): Pro
   return readSnapshot(record, answers, isKnownTurn);
 }
 
-/** The continuation as the engine takes it; undefined if the first generation would not know its model. */
+/** Makes the body of a continuation. Returns undefined if the first generation would not know the model. */
 export function continuationFor(engine: EngineKind, user: JsonRecord | undefined): JsonRecord | undefined {
   if (engine === "v2") return { text: RECOVERY_PROMPT };
   const { model, agent } = user ?? {};
   if (!isRecord(model) || typeof model.providerID !== "string" || typeof model.modelID !== "string") {
     return undefined;
   }
-  // The engine stores the variant inside the model, and takes it beside it.
+  // The engine stores the variant inside the model, but expects it beside the model.
   const { providerID, modelID, variant = user?.variant } = model;
   return {
     parts: [{ type: "text", text: RECOVERY_PROMPT }],
@@ -83,7 +84,7 @@ function sessionPath({ sessionId }: TaskRecoveryRecord): string {
   return `/session/${encodeURIComponent(sessionId)}`;
 }
 
-/** Reads without a body, writes with one. */
+/** Sends a request: with a body it is a write, without one a read. */
 async function call(
   { config, send, signal: outer }: EngineRoad,
   { workspaceId, engine }: TaskRecoveryRecord,

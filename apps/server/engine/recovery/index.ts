@@ -1,4 +1,4 @@
-// Goes on with the agent's tasks that a stop or a crash of the server interrupted.
+// Resumes the agent's tasks after a stop or a crash of the server.
 
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { createServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
@@ -14,8 +14,8 @@ export { RECOVERY_CONCURRENCY, RECOVERY_INTERVAL_MS } from "./transitions.ts";
 const coordinators = perConfig<TaskRecoveryCoordinator>();
 
 /**
- * `request` is the server's own dispatch: what recovery asks of an engine passes the same gates as a client's
- * request. Nothing is resumed before `beforeResume` has let it pass.
+ * Makes the server's task recovery. `request` is the server's own dispatch, so recovery's requests pass the same checks
+ * as a client's. Tasks are resumed only after `beforeResume` has resolved.
  */
 export async function createTaskRecovery(
   config: ServerConfig,
@@ -41,17 +41,19 @@ export function setTaskRecovery(config: ServerConfig, recovery: TaskRecoveryCoor
   coordinators.set(config, recovery);
 }
 
-/** For engines that nobody stopped on purpose: they crashed, or a later start found and ended them. */
+/** Marks an engine's tasks as interrupted. Called for engines that crashed, or that a later start found and ended. */
 export function noteEnginesEnded(config: ServerConfig, engine: EngineKind): void {
   coordinators.get(config)?.noteEnginesEnded(engine);
 }
 
-/** An event of the first generation bears on the session's task. `user` is the message that it tells of, if any. */
+/**
+ * Reports an event of the first generation about a session. `user` is the user's message, if the event is about one.
+ */
 export function hearTaskEvent(config: ServerConfig, sessionId: string, user?: JsonRecord): void {
   coordinators.get(config)?.hear(sessionId, user);
 }
 
-/** Whether such events come in from now on. `source` stands for the stream. */
+/** Reports whether an event stream is being read. `source` stands for the stream. */
 export function hearTaskEvents(config: ServerConfig, source: object, isHeard: boolean): void {
   coordinators.get(config)?.follow(source, isHeard);
 }

@@ -1,11 +1,11 @@
-// The sessions whose tasks may have to be resumed, on disk: who and where, never what was said.
+// Saves which sessions have tasks that may have to be resumed. Their messages are never saved.
 
 import { errorMessage } from "@tidewell/base/errors.ts";
 import * as z from "zod/mini";
 import type { ServerConfig, WarnErrorLogger } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 
-/** The most sessions that are kept. */
+/** The most sessions to keep. */
 export const MAX_TASKS = 1000;
 
 const recordSchema = z.object({
@@ -14,23 +14,24 @@ const recordSchema = z.object({
   sessionId: z.string(),
   engine: z.enum(["v1", "v2"]),
   /**
-   * "observing": sent, but not yet seen at work. "claimed": a continuation is on its way; never another one.
-   * The last two are for good: the turn was cut and does not go on, or its prompt never reached the engine.
+   * "observing": sent, but not yet seen running. "claimed": a continuation is being sent, and no other one may follow.
+   * "interrupted" and "undelivered" are final: the turn was cut off and does not go on, or its prompt never reached the
+   * engine.
    */
   phase: z.enum(["observing", "running", "blocked", "claimed", "interrupted", "undelivered"]),
-  /** The user message of the turn, once it has been seen. */
+  /** The id of the turn's user message, once the engine has shown it. */
   userId: z.nullable(z.string()),
-  /** A graceful stop saw the turn running, so an abort that follows is the stop's doing and not the user's. */
+  /** True if a graceful stop saw the turn running. An abort that follows comes from the stop, not from the user. */
   shutdown: z.boolean(),
-  /** When the last prompt was sent, or the turn given up, in milliseconds. */
+  /** The time in milliseconds when the last prompt was sent, or the turn was given up. */
   at: z.optional(z.number()),
-  /** How often it was gone on with since the user's own prompt or a proper stop. */
+  /** How often the task was continued since the user's own prompt or a graceful stop. */
   continuations: z.optional(z.number()),
 });
 
 export type TaskRecoveryRecord = Readonly<z.infer<typeof recordSchema>>;
 
-/** There is one record for each session. */
+/** Returns the key of a record. Each session has one record. */
 export function recordKey({
   workspaceId,
   engine,
@@ -51,7 +52,7 @@ const store = createWorkspaceKvStore<readonly unknown[]>({
 export class TaskRecoveryJournal {
   readonly #config: ServerConfig;
   readonly #logger: WarnErrorLogger;
-  /** What the disk holds, as far as that is known. */
+  /** The text on the disk; undefined if that is unknown. */
   #saved: string | undefined;
   #lastWrite: Promise<void> = Promise.resolve();
 
@@ -60,7 +61,7 @@ export class TaskRecoveryJournal {
     this.#logger = logger;
   }
 
-  /** The tasks of the run before. What is damaged is passed over: it must not keep the server from starting. */
+  /** Reads the tasks of the run before. Damaged entries are skipped, as they must not keep the server from starting. */
   async load(): Promise<TaskRecoveryRecord[]> {
     const entries = await this.#read();
     const records = entries.flatMap((entry) => recordSchema.safeParse(entry).data ?? []);
@@ -69,7 +70,7 @@ export class TaskRecoveryJournal {
     return records.slice(0, MAX_TASKS);
   }
 
-  /** Saves the records as they are now. Writes happen in the order in which they were asked for. */
+  /** Saves the records as they are now. Writes happen in the order of the calls. */
   write(records: readonly TaskRecoveryRecord[]): Promise<void> {
     const text = store.serialize(records);
     const save = async () => {
@@ -79,13 +80,13 @@ export class TaskRecoveryJournal {
       this.#saved = text;
     };
     const write = this.#lastWrite.then(save, save);
-    // A failure is for the caller that waits for this write, and none may be waiting yet.
+    // Avoid an unhandled rejection, as the caller may wait for this write only later.
     write.catch(() => {});
     this.#lastWrite = write;
     return write;
   }
 
-  /** The outcome of the last write. */
+  /** Settles like the last write. */
   settled(): Promise<void> {
     return this.#lastWrite;
   }

@@ -7,7 +7,7 @@ const record = { workspaceId: "w", directory: "/w", sessionId: "s", userId: "u",
 const running = { type: "tool", state: { status: "running" } };
 const done = { type: "text", text: "x" };
 
-/** What a client reads of a session with such a turn. */
+/** Returns what a client reads of a session with this turn. */
 async function read(lost: Pick<TaskRecoveryRecord, "engine" | "phase">, answer: unknown, query = "") {
   const turns = new LostTurns();
   turns.add({ ...record, ...lost });
@@ -56,7 +56,7 @@ test("a prompt that the engine never got is told of behind what it has", async (
   expect(await read({ engine: "v1", phase: "undelivered" }, [])).toEqual([
     { info: { id: "msg_end", sessionID: "s", role: "assistant", time, error }, parts: [] },
   ]);
-  // Older pages are as they were, and so is what has another form.
+  // Older pages and unknown answers stay unchanged.
   expect(await read({ engine: "v1", phase: "undelivered" }, [], "?before=c")).toEqual([]);
   expect(await read({ engine: "v1", phase: "undelivered" }, "odd")).toBe("odd");
 });

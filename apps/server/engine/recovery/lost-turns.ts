@@ -1,5 +1,5 @@
-// Turns that were cut and do not go on. The engine has no word for them: it shows such a turn as one that still
-// runs, or does not know of its prompt at all. Clients read the end that is put to it here.
+// Shows clients that a turn was cut off and does not go on. The engine has no state for that: it shows such a turn as
+// still running, or doesn't know its prompt at all. So an end is added to the engine's answer.
 import { isRecord, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
@@ -10,10 +10,10 @@ import { isCompleted } from "./snapshot.ts";
 
 type LostTurn = TaskRecoveryRecord & { phase: "interrupted" | "undelivered" };
 
-/** The latest that are kept. */
+/** The most turns to keep. The oldest are forgotten first. */
 const MAX_LOST_TURNS = 200;
 
-/** By this a request asks for earlier messages. */
+/** The parameter by which a request asks for earlier messages. */
 const EARLIER: Record<EngineKind, string> = { v1: "before", v2: "cursor" };
 
 const ERRORS = {
@@ -28,14 +28,14 @@ const ERRORS = {
 };
 
 export class LostTurns {
-  /** By session, until its next turn. */
+  /** The lost turns by session. Each is kept until the session's next turn. */
   readonly #turns = new Map<string, LostTurn>();
 
   get records(): TaskRecoveryRecord[] {
     return [...this.#turns.values()];
   }
 
-  /** False for a turn that is not lost. */
+  /** Adds a turn. Returns false if the turn is not lost. */
   add(record: TaskRecoveryRecord): boolean {
     if (!isLost(record)) return false;
     const [oldest] = this.#turns.keys();
@@ -48,7 +48,7 @@ export class LostTurns {
     this.#turns.delete(key);
   }
 
-  /** Puts the end to the turn when the request reads its session's newest messages. */
+  /** Answers a request. If it reads the newest messages of a session with a lost turn, the end is added. */
   async answer(
     { id: workspaceId }: WorkspaceInfo,
     engine: EngineKind,
@@ -66,7 +66,7 @@ function isLost(record: TaskRecoveryRecord): record is LostTurn {
   return record.phase === "interrupted" || record.phase === "undelivered";
 }
 
-/** The session whose newest messages are asked for. */
+/** Returns the session whose newest messages the request reads. */
 function readSessionHistory({ method, url }: Request, engine: EngineKind, path: string): string | undefined {
   if (method !== "GET") return undefined;
   const { sessionId, rest } = readEnginePath(path);
@@ -108,13 +108,13 @@ function endLastTurn(history: readonly unknown[], lost: LostTurn): unknown[] {
   return [...history, end];
 }
 
-/** Also one that the engine closed as aborted when it was ended. */
+/** Whether an answer was cut off. This includes answers that the engine closed as aborted when it was ended. */
 function isCutAnswer(info: JsonRecord): boolean {
   if ((info.role ?? info.type) !== "assistant") return false;
   return isRecord(info.error) ? info.error.name === "MessageAbortedError" : !isCompleted(info);
 }
 
-/** A tool that was at work is not any more. */
+/** Marks running tools as failed. */
 function endedParts(parts: unknown, error: string): unknown {
   if (!Array.isArray(parts)) return parts;
   return parts.map((part: unknown) => {

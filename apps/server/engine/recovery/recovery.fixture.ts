@@ -1,4 +1,4 @@
-// For tests: a coordinator in front of an engine in memory, with a clock that the test moves.
+// Runs a coordinator in front of an engine in memory. The test moves the clock of both.
 
 import { parseWorkspaceOpencodeMount } from "../../core/mount-paths.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -11,21 +11,21 @@ interface FakeSession {
 }
 
 export class FakeEngine {
-  /** The time, for the coordinators too. */
+  /** The present time of the engine and the coordinators. */
   now = 1_000_000;
   readonly sessions = new Map<string, FakeSession>();
-  /** Every write that arrived, as "<session> <action>". */
+  /** Every write that the engine got, as "<session> <action>". */
   readonly writes: string[] = [];
   readonly bodies: unknown[] = [];
-  /** What waits for a person. */
+  /** Requests that wait for a person. */
   permissions: { sessionID: string }[] = [];
-  /** How many messages the answers have held. */
+  /** The number of messages in all answers so far. */
   messagesRead = 0;
   /** Called before a write is answered. */
   beforeAnswer: (write: string) => unknown = () => {};
   status = 200;
   onRead = () => {};
-  /** Prompts that were accepted and don't show yet; without it they show at once. */
+  /** Shows the prompts that were accepted but are not visible yet. If undefined, prompts are visible at once. */
   unseen: (() => void)[] | undefined;
 
   async answer(path: string, request?: Request): Promise<Response> {
@@ -53,7 +53,7 @@ export class FakeEngine {
     return Response.json(path === "/permission" ? this.permissions : []);
   }
 
-  /** The agent's next step in a turn that goes on. */
+  /** Adds the agent's next step to a running turn. */
   goOn(id: string): void {
     this.sessions.get(id)?.messages.push(assistant({ time: {} }));
   }
@@ -65,7 +65,7 @@ export class FakeEngine {
     session.messages.push(assistant({ time: { completed: 1 }, finish: "stop" }));
   }
 
-  /** Ends as an engine that is asked to: what runs is noted as aborted. */
+  /** Ends the engine in order: its running turns are stored as aborted. */
   shutDown(): void {
     for (const [id, { active }] of this.sessions) if (active) this.#abort(id);
   }
@@ -105,15 +105,15 @@ const assistant = (info: Record<string, unknown>) => ({ info: { role: "assistant
 export interface RecoveryRun {
   recovery: TaskRecoveryCoordinator;
   warnings: string[];
-  /** A client's write. */
+  /** Sends a client's write. */
   write(session: string, action: string, init?: RequestInit): Promise<Response>;
-  /** How the last message of a session ends for a client. */
+  /** Returns the last message's error, as a client reads it. */
   lastError(session: string): Promise<string | undefined>;
-  /** Passes of the background timer, as it would make them. */
+  /** Runs the background timer's work so many times. */
   passes(count: number): Promise<void>;
 }
 
-/** What a start of the server does. Without `stop` the run counts as killed. */
+/** Does what a start of the server does. If `stop` is never called, the run counts as killed. */
 export async function startRecovery(
   config: ServerConfig,
   engine: FakeEngine,

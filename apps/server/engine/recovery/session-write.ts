@@ -1,15 +1,18 @@
-// What a client's write asks of a session.
+// Classifies a client's write to a session.
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import { readEnginePath } from "../calls/path.ts";
 import { requestedTurn } from "../calls/turn-routes.ts";
 
 export interface SessionWrite {
   sessionId: string;
-  /** "answer": to a permission request or a question. "edit": of the session's own record, such as its title. */
+  /** "answer": to a permission request or a question. "edit": changes the session's own record, such as its title. */
   kind: "prompt" | "abort" | "answer" | "edit" | "removal" | "other";
 }
 
-/** Of the second generation's routes the first has a part, below "/api": "interrupt" is there, "abort" isn't. */
+/**
+ * Routes that stop a turn, by the engine's generation. The first generation also has some of the second's routes, below
+ * "/api": "interrupt" is one of them, "abort" isn't.
+ */
 const STOPS = { v1: ["abort"], v2: ["interrupt", "abort"] };
 const ANSWERS = new Set(["permission", "permissions", "question", "form"]);
 const WRITES = new Set(["POST", "PUT", "PATCH", "DELETE"]);
@@ -19,7 +22,10 @@ const OF_SESSION = new Map<string, SessionWrite["kind"]>([
   ["DELETE", "removal"],
 ]);
 
-/** `path` begins with the engine's mount. Returns undefined for reads, and for what concerns no session that exists. */
+/**
+ * Classifies a write. `path` begins with the engine's mount. Returns undefined for reads, and for writes that concern
+ * no existing session.
+ */
 export function parseSessionWrite(
   engine: EngineKind,
   method: string,

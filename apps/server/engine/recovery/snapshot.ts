@@ -1,4 +1,4 @@
-// What the engine's answers say about a session at one moment.
+// Reads the state of a session at one moment from the engine's answers.
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import { isSessionBusy } from "../calls/session-state.ts";
@@ -8,18 +8,18 @@ export interface RecoverySnapshot {
   /** The last user message, and its id. */
   user: JsonRecord | undefined;
   userId: string | null;
-  /** When it was stored, in milliseconds. */
+  /** The time in milliseconds when the message was stored. */
   userAt: number | undefined;
   active: boolean;
-  /** Active sessions of the whole folder. */
+  /** The number of active sessions in the whole folder. */
   activeCount: number;
-  /** Waits for a person or for delegated work. */
+  /** True if the session waits for a person or for delegated work. */
   blocked: boolean;
-  /** The engine has the request that a person has to answer. */
+  /** True if a person has to answer a request of the session. */
   asks: boolean;
-  /** Came to an end that needs no continuation. */
+  /** True if the turn has ended in a way that needs no continuation. */
   terminal: boolean;
-  /** Its turn began and did not come to an end. */
+  /** True if the turn began and did not end properly. */
   unfinished: boolean;
 }
 
@@ -30,7 +30,7 @@ export interface EngineAnswers {
   history: unknown;
   permissions: unknown;
   questions: unknown;
-  /** First generation only. */
+  /** Only the first generation has this answer. */
   sessionPermissions?: unknown;
 }
 
@@ -43,8 +43,8 @@ interface Message {
 }
 
 /**
- * Fails when an answer has the wrong shape: what cannot be read never counts as idle. In the history of a turn that is
- * known its first messages may be missing.
+ * Reads a session's state. Throws when an answer has the wrong shape, so that an unreadable answer never counts as
+ * idle. With `isKnownTurn`, the first messages of the turn may be missing in the history.
  */
 export function readSnapshot(
   record: TaskRecoveryRecord,
@@ -68,7 +68,7 @@ export function readSnapshot(
   const error = assistant?.error;
   const aborted = isRecord(error) && error.name === "MessageAbortedError";
   const abortedByStop = shutdown && aborted;
-  // Cut off before its first word, or before its last.
+  // The turn was cut off if its answer is missing or not complete.
   const isCut = user !== undefined && (!assistant || (!error && !isCompleted(assistant)));
   return {
     user,
@@ -80,7 +80,7 @@ export function readSnapshot(
     asks,
     terminal:
       isArchived(session) ||
-      // A session still shows how its turn before ended while it is at work, and when it was cut off.
+      // Ignore the outcome of a running or interrupted turn: the session still shows that of the turn before.
       (!active && !isCut && (session.outcome === "succeeded" || session.outcome === "failed")) ||
       (Boolean(error) && !abortedByStop),
     unfinished:
@@ -91,12 +91,12 @@ export function readSnapshot(
   };
 }
 
-/** Whether the engine's list of statuses has the session at work. */
+/** Whether the engine's list of statuses says that the session is active. */
 export function isActiveIn(status: unknown, { sessionId }: TaskRecoveryRecord): boolean {
   return isActive(new Map(Object.entries(asRecord(status))).get(sessionId));
 }
 
-/** `known` is the user message that a history without any belongs to. */
+/** Returns the messages of the last turn. `known` is the turn's user message, for a history that doesn't contain it. */
 function lastTurn(history: readonly unknown[], engine: EngineKind, known: JsonRecord | undefined) {
   const messages = history.flatMap((item): Message[] => {
     if (!isRecord(item)) return [];
@@ -126,7 +126,7 @@ function isDelegating({ parts }: Message, engine: EngineKind): boolean {
   });
 }
 
-/** A state that is not known may be a pause: it starts nothing and holds nothing back. */
+/** Whether the session is at work. An unknown state may be a pause, and counts as inactive. */
 function isActive(entry: unknown): boolean {
   return isSessionBusy(entry) === true;
 }

@@ -87,7 +87,7 @@ test("a task that waits for a person is kept when another engine of the server e
   const snapshot = readSnapshot(task.record, answers);
   expect(nextStep(task, snapshot, idle)).toBe("watch");
   watch(task, snapshot);
-  // It takes the place of no task that goes on by itself.
+  // Such a task doesn't count against the limit of resumed tasks.
   expect(task.recovered).toBe(false);
 });
 

@@ -1,44 +1,47 @@
-// The life of a journalled task, as pure steps: what follows from what the engine shows.
+// Decides the next step of a journalled task from what the engine shows. These functions have no side effects beside
+// the task's own record.
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { TaskRecoveryRecord } from "./journal.ts";
 import type { RecoverySnapshot } from "./snapshot.ts";
 
-/** Between two looks at the engine, and at least between two continuations. */
+/** The time between two looks at the engine, and the least time between two continuations. */
 export const RECOVERY_INTERVAL_MS = 2000;
-/** The most resumed tasks at a time, and the most sessions looked at together. */
+/** The most tasks to resume at a time, and the most sessions to look at together. */
 export const RECOVERY_CONCURRENCY = 2;
 /** How long a prompt may take to show in the engine. */
 const OBSERVING_GRACE_MS = 30_000;
-/** In a row: a task that ends the engine, or the whole app, each time must not do so for ever. */
+/**
+ * The most continuations in a row. Otherwise a task that crashes the engine, or the whole app, could do so for ever.
+ */
 const MAX_CONTINUATIONS = 3;
 
 export interface RecoveryTask {
   record: TaskRecoveryRecord;
-  /** Its engine has ended, and what became of it is not known yet. */
+  /** True if the task's engine has ended, and the task's state is not known yet. */
   startup: boolean;
-  /** An earlier run of the server began it. */
+  /** True if an earlier run of the server began the task. */
   inherited: boolean;
-  /** Counts against the limit of resumed tasks. */
+  /** True if the task counts against the limit of resumed tasks. */
   recovered: boolean;
-  /** A prompt is on its way to the engine. */
+  /** True while a prompt is being sent to the engine. */
   sending: boolean;
   observingSince: number;
-  /** The user stopped it while its prompt was on its way. */
+  /** True if the user stopped the task while its prompt was being sent. */
   aborted: boolean;
-  /** Nothing has happened since it was looked at: the engine's events would have told. */
+  /** True if nothing has happened since the last look, as the engine's events would have reported it. */
   isKnown: boolean;
 }
 
 export interface Situation {
   now: number;
-  /** No continuation may start before. */
+  /** The earliest time for the next continuation. */
   nextLaunch: number;
   recoveredCount: number;
 }
 
 /**
- * "watch": it works or waits, in the engine's care. "resume": send the continuation. The last two are for a turn
- * that does not go on, and say why.
+ * "watch": the task runs or waits in the engine. "resume": a continuation must be sent. "interrupted" and
+ * "undelivered": the turn does not go on, for that reason.
  */
 export type Step = "wait" | "drop" | "watch" | "resume" | "interrupted" | "undelivered";
 
@@ -72,8 +75,8 @@ export function interruptedTask(record: TaskRecoveryRecord): RecoveryTask {
 }
 
 /**
- * The engine was not stopped on purpose: an abort that its end has caused is not the user's. Another engine of the
- * server may have the task in hand.
+ * Marks a task whose engine has ended unexpectedly. An abort caused by that end doesn't count as the user's. Another
+ * engine of the server may be running the task already.
  */
 export function interrupt(task: RecoveryTask): void {
   task.record = { ...task.record, shutdown: true };
@@ -96,7 +99,7 @@ export function nextStep(task: RecoveryTask, snapshot: RecoverySnapshot, situati
 
   if (!task.startup) {
     const isNew = phase === "observing" || isClaimed;
-    // A short turn may be over before the first look.
+    // Don't wait if the turn has ended: a short one may be over before the first look.
     const isDone = snapshot.userAt !== undefined && hasArrived(task.record, snapshot) && !snapshot.unfinished;
     if (isNew && !isDone && situation.now - task.observingSince <= OBSERVING_GRACE_MS) return "wait";
     if (!isClaimed) return "drop";
@@ -110,26 +113,26 @@ export function nextStep(task: RecoveryTask, snapshot: RecoverySnapshot, situati
   return hasRoom && situation.now >= situation.nextLaunch ? "resume" : "wait";
 }
 
-/** The engine has the user's message: the task's turn is known from here on, whatever else the history holds. */
+/** Notes that the engine has the user's message. From now on the task's turn is known by that message's id. */
 export function noteMessage(task: RecoveryTask, { id, role, time }: JsonRecord): void {
   const { phase, userId, at = 0 } = task.record;
   const created = isRecord(time) ? Number(time.created) : 0;
-  // The engine also tells of the message before once more, at the end of its turn.
+  // Ignore the message before, which the engine reports again at the end of its turn.
   if (phase !== "observing" || userId !== null || role !== "user" || !(created >= at)) return;
   if (typeof id === "string") task.record = { ...task.record, userId: id };
 }
 
-/** Whether the last message in the engine is the one that was sent last. */
+/** Whether the engine's last user message is the one that was sent last. */
 function hasArrived({ at = 0 }: TaskRecoveryRecord, { user, userAt = at }: RecoverySnapshot): boolean {
   return user !== undefined && userAt >= at;
 }
 
-/** Whether the engine shows what became of a prompt that it has accepted. */
+/** Whether the engine already shows the result of a prompt that it has accepted. */
 export function hasShown(record: TaskRecoveryRecord, snapshot: RecoverySnapshot): boolean {
   return hasArrived(record, snapshot) && (snapshot.active || !snapshot.unfinished);
 }
 
-/** The engine has the task in hand; one from the journal was resumed by the engine itself. */
+/** Notes that the engine runs the task. A task from the journal that runs already was resumed by the engine itself. */
 export function watch(task: RecoveryTask, { blocked, userId }: RecoverySnapshot): void {
   task.record = { ...task.record, phase: blocked ? "blocked" : "running", userId, shutdown: false };
   task.recovered ||= task.startup && !blocked;
@@ -144,18 +147,18 @@ export function claim(task: RecoveryTask, now: number): void {
   task.startup = false;
 }
 
-/** The continuation was taken: from here on it is a task like any other. */
+/** Notes that the engine has accepted the continuation. The task is now like any other. */
 export function observeContinuation(task: RecoveryTask, now: number): void {
   task.record = { ...task.record, phase: "observing", userId: null, shutdown: false };
   task.observingSince = now;
 }
 
-/** Whether a stop has to find out if the task is running. */
+/** Whether a stop has to ask if the task is running. */
 export function needsCheckpoint({ startup, record }: RecoveryTask): boolean {
   return !startup && record.phase !== "claimed";
 }
 
-/** Marks the task as not to be resumed, until its checkpoint has found that it was running. */
+/** Marks a task as not to be resumed, unless its checkpoint finds that it was running. */
 export function holdBack(task: RecoveryTask): void {
   task.record = { ...task.record, phase: "blocked", shutdown: false };
 }
@@ -164,7 +167,7 @@ export function checkpoint(task: RecoveryTask, snapshot: RecoverySnapshot, now: 
   const { userId } = snapshot;
   const isSameTurn = userId !== null && (task.record.userId === null || task.record.userId === userId);
   if (!snapshot.active || snapshot.terminal || !isSameTurn) return;
-  // What it waits for ends with the engine.
+  // A request that the task waits for ends with the engine, so the task can't go on.
   if (snapshot.blocked) task.record = { ...task.record, phase: "interrupted", userId, at: now };
   else task.record = { ...task.record, phase: "running", userId, shutdown: true, continuations: 0 };
 }

@@ -1,10 +1,10 @@
-// How the second-generation engine is addressed.
+// Makes addresses and requests for the second-generation engine.
 import { type EngineAddress, engineAddress } from "../calls/call.ts";
 
-/** Catalogs of models and skills are long. */
+/** A high limit, as catalogs of models and skills are long. */
 export const ENGINE_V2_ANSWER_BYTES = 64 * 1024 * 1024;
 
-/** Scopes a request to one folder. */
+/** The parameter that limits a request to one folder. */
 export const LOCATION_PARAMETER = "location[directory]";
 
 export interface EngineV2Connection {

@@ -1,10 +1,10 @@
-// The released packages of the second-generation engine, one for each platform.
+// Lists the released packages of the second-generation engine, one for each platform.
 import { buildSettings } from "@tidewell/types";
 import { ENGINE_CONSTANTS } from "../../platform/model/versions.ts";
 
 export interface EngineV2Artifact {
   url: string;
-  /** "sha512-" and the Base64 of the archive's digest. Without it the archive is never installed. */
+  /** "sha512-" and the Base64 of the archive's digest. An archive without it is never installed. */
   integrity?: string;
 }
 
@@ -25,7 +25,7 @@ const PLATFORMS = [
   "windows-arm64",
 ];
 
-/** The digests come with the engine's release data; add each as `integrity` beside its URL. */
+/** The packages. Their digests come with the engine's release data; add each as `integrity` beside its URL. */
 export const ENGINE_V2_ARTIFACTS: EngineV2Artifacts = {
   version: ENGINE_CONSTANTS.opencodeV2Version,
   platforms: Object.fromEntries(PLATFORMS.map((platform) => [platform, { url: archiveUrl(platform) }])),

@@ -115,7 +115,7 @@ it("touches neither disk nor network for what it cannot verify", async () => {
   await expect(installOpencodeV2Binary(cache, "2.2.5")).rejects.toThrow(
     "No verified OpenCode v2 artifacts for 2.2.5",
   );
-  // As it ships: no digest is known yet.
+  // The program is delivered without any digest.
   await expect(installOpencodeV2Binary(cache, "2.2.6")).rejects.toThrow("cannot be verified");
   expect(await exists(cache)).toBe(false);
   expect(downloads).toBe(0);

@@ -1,5 +1,5 @@
-// Gets one verified executable of the second-generation engine. Nothing else of its package is unpacked, and
-// none of the package's scripts ever runs.
+// Installs a verified executable of the second-generation engine. Only this file of the package is unpacked, and none
+// of the package's scripts ever runs.
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import { chmod, lstat, mkdir, mkdtemp, rename, rm, writeFile } from "node:fs/promises";
@@ -22,11 +22,11 @@ export interface InstallOptions {
   artifacts?: EngineV2Artifacts;
   download?: Transport;
   maxArchiveBytes?: number;
-  /** Ends the installation; nothing of it stays. */
+  /** Ends the installation, and removes its files. */
   signal?: AbortSignal;
 }
 
-/** The path of the executable, which is downloaded only when the cache has none. */
+/** Returns the path of the executable. It is downloaded only if the cache has none. */
 export async function installOpencodeV2Binary(
   cacheRoot: string,
   version: string,
@@ -72,7 +72,7 @@ export function platformKey(machine: Machine = thisMachine()): string {
   return `${system}-${machine.arch}${baseline}${musl}`;
 }
 
-/** A folder that is there already becomes private too. */
+/** Makes a private folder. An existing folder becomes private, too. */
 export async function makePrivateDirectory(path: string): Promise<void> {
   await mkdir(path, { recursive: true, mode: 0o700 });
   await chmod(path, 0o700);
@@ -84,7 +84,7 @@ function thisMachine(): Machine {
 }
 
 function runsOnGlibc(): boolean {
-  // The names of connected peers would have to be looked up, which can take seconds.
+  // Leave out the network: the report would look up the names of connected peers, which can take seconds.
   Reflect.set(process.report, "excludeNetwork", true);
   const report: unknown = process.report.getReport();
   return isRecord(report) && isRecord(report.header) && Boolean(report.header.glibcVersionRuntime);
@@ -118,7 +118,7 @@ async function unpack(
   const member = `package/bin/${name}`;
   await run("tar", ["-xzf", packed, "-C", staging, member], { timeout: UNPACK_TIMEOUT_MS, signal });
   const executable = join(staging, member);
-  // A link could lead to any program of this machine.
+  // Refuse links, which could lead to any program of this computer.
   if (!(await lstat(executable)).isFile()) throw new Error(`OpenCode v2 archive holds no file ${member}`);
   await chmod(executable, 0o755);
   return executable;

@@ -1,46 +1,49 @@
-// The organisation's skills as the second-generation engine gets them: files in a folder of its own. What brings
-// them there is handed in, since it reads them from the cloud.
+// Types for the organisation's skills in the second-generation engine, which gets them as files in a folder of its own.
+// The code that writes these files is handed in, since it reads from the cloud.
 import { join } from "node:path";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
 
-/** Begins the id of every skill that belongs to the organisation and not to the workspace. */
+/** The beginning of every skill's id that belongs to the organisation, not to the workspace. */
 export const CLOUD_NATIVE_SKILL_ID_PREFIX = "tidewell-cloud-";
 
 export interface CloudNativeSkill {
   id: string;
   uri: string;
-  /** Its file. */
+  /** The path of the skill's file. */
   location: string;
   content: string;
 }
 
 export interface CloudNativeSkillState {
-  /** The folder that the engine reads; null when there is none. */
+  /** The folder that the engine reads; null when it reads none. */
   root: string | null;
   skills: CloudNativeSkill[];
 }
 
-/** What a turn works with. */
+/** The skills that a turn can use. */
 export interface CloudSkillSyncResult {
-  /** Holds the skills of every engine and account; what is not in `state` must be gone from the catalog. */
+  /**
+   * The folder with the skills of every engine and account. Skills that are missing in `state` must be removed from the
+   * catalog.
+   */
   root: string;
   state: CloudNativeSkillState;
-  /** Why there are none in this turn. */
+  /** The reason why this turn has no skills. */
   failure?: string;
 }
 
 export interface CloudNativeSkillSync {
-  /** Brings the skills up to date with the cloud. A failure leaves none. */
+  /** Updates the skills from the cloud. After a failure there are none. */
   sync(): Promise<CloudNativeSkillState>;
   /** Removes the skills when the account or its credential has changed. */
   reconcileScope(): Promise<void>;
-  /** Before an engine starts: it knows of no folder yet, and gets one that no other server's engine reads. */
+  /** Prepares a new engine, which knows no folder yet. It gets a folder that no other server's engine reads. */
   reset(engineId: string): Promise<void>;
 }
 
 export type CreateCloudNativeSkillSync = (options: {
-  /** Holds a folder for each engine. */
+  /** The folder with a subfolder for each engine. */
   root: string;
   /** Tells the engine which folder to read, or that there is none. */
   register: (directory: string | null) => Promise<void>;

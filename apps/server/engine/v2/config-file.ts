@@ -1,4 +1,5 @@
-// The one configuration file of the second-generation engine. It is always written whole; the engine watches it.
+// Writes the only configuration file of the second-generation engine. The engine watches the file, and it is always
+// written whole.
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
@@ -22,13 +23,13 @@ export type EngineV2PermissionSource = () => Promise<EngineV2PermissionRule[] | 
 
 export interface EngineV2ConfigInput {
   providers: readonly EngineV2ProviderSpec[];
-  /** The package that explains the gateway's usage-limit answers. */
+  /** The folder of the plugin that explains the gateway's usage-limit answers. */
   gatewayQuotaPluginDirectory?: string;
   permissions?: EngineV2PermissionRule[];
   skills: readonly string[];
 }
 
-/** What the engine is told at the moment, and the file that tells it. */
+/** Holds the engine's present configuration, and writes its file. */
 export class EngineV2ConfigFile {
   readonly #path: string;
   readonly #pluginDirectory: string;
@@ -58,7 +59,10 @@ export class EngineV2ConfigFile {
     return this.write();
   }
 
-  /** Writes what holds when its turn comes, so that the last write always carries everything. */
+  /**
+   * Writes the file. Each write uses the configuration of the moment when it begins, so the last one always holds
+   * everything.
+   */
   write(): Promise<void> {
     return this.#writes.run(this.#path, async () => {
       const document = renderOpencodeV2Config({
@@ -84,8 +88,8 @@ export function renderOpencodeV2Config(input: EngineV2ConfigInput): JsonRecord {
 }
 
 /**
- * A model's variants as this engine lists them. Those that are switched off are left out; they would come back
- * as ordinary ones.
+ * Converts a model's variants into this engine's list. Disabled variants are left out, as they would come back as
+ * enabled ones.
  */
 export function nativeModelVariants(variants: JsonRecord): JsonRecord[] {
   return Object.entries(writtenOutVariants(variants)).flatMap(([id, variant]) => {

@@ -111,7 +111,7 @@ describe("the engine's life", () => {
     await preview.setEnabled(true);
     await running();
     expect(preview.status().pid).not.toBe(first);
-    // The last choice holds, however quickly it follows.
+    // The last choice counts, however fast the choices follow each other.
     await Promise.all([preview.setEnabled(false), preview.setEnabled(true)]);
     await running();
     const second = preview.status().pid ?? 0;
@@ -134,7 +134,7 @@ describe("the engine's life", () => {
     await until(async () => (await storage.processes()).length > 0);
     if (!("print" in start))
       await until(async () => (await storage.calls()).some(({ path }) => path === "/api/model"));
-    // Each of these waits would take ten seconds at least.
+    // Each of the interrupted waits would take at least ten seconds.
     const begin = Date.now();
     await preview.setEnabled(false);
     expect(Date.now() - begin).toBeLessThan(9000);
@@ -171,7 +171,7 @@ it("keeps the engine's providers and keys as they are configured", async () => {
   expect(preview.status().lastError).toBeUndefined();
   expect(JSON.stringify(preview.status())).not.toContain("secret");
 
-  // While it is off nobody would take a deleted key out of its configuration.
+  // The engine's configuration must not keep keys while it is off, as nobody would remove a deleted key.
   const configFile = join(storage.rootDir, "config", "opencode.json");
   const told = () => readFile(configFile, "utf8").catch(() => "");
   expect(await told()).toContain("secret");
@@ -209,12 +209,12 @@ describe("the engine's MCP connections", () => {
   const configure = (mcp: Record<string, unknown>) =>
     writeRuntimeOpencodeConfig(storage.config, "ws", () => ({ mcp }));
 
-  /** What has been sent since the last look. */
+  /** Returns the requests that were sent since the last look. */
   async function changes(): Promise<unknown[]> {
     const calls = (await storage.calls()).filter(({ path }) => path.startsWith("/api/experimental/mcp/"));
     const fresh = calls.slice(seen);
     seen = calls.length;
-    // Several of a kind are sent at once and may arrive in any order.
+    // Requests of the same kind are sent together, and may arrive in any order.
     const order = ({ method, path }: (typeof fresh)[number]) => method + path;
     return fresh
       .sort((a, b) => order(a).localeCompare(order(b)))
@@ -244,7 +244,7 @@ describe("the engine's MCP connections", () => {
     await preview.syncWorkspaceMcp("ws", workspace());
     expect(await changes()).toEqual([]);
 
-    // A folder that is in use follows by itself.
+    // A folder that is in use gets changes without a further prompt.
     await configure({ "a b": remote("{env:STORED} {env:ABSENT}"), other: remote("2") });
     await preview.syncWorkspaceMcp("ws", workspace());
     expect(await changes()).toEqual([
@@ -253,7 +253,7 @@ describe("the engine's MCP connections", () => {
     ]);
   });
 
-  /** Scripts the engine itself. */
+  /** Scripts the behaviour of the engine. */
   async function script(verb: string, body: unknown): Promise<void> {
     const { url, password } = preview.connection() ?? { url: "", password: "" };
     const authorization = `Basic ${Buffer.from(`opencode:${password}`).toString("base64")}`;

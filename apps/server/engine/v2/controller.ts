@@ -1,4 +1,5 @@
-// The server's second-generation engine: whether it runs, what it says of itself, and when a workspace can use it.
+// Controls the server's second-generation engine: starts and stops it, reports its state, and prepares it for
+// workspaces.
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { createServerLogger, type ServerLogger } from "../../platform/log/logger.ts";
@@ -22,7 +23,10 @@ import {
 } from "./preview-state.ts";
 import { endTurnsIn } from "./turns.ts";
 
-/** Before an engine that has ended by itself is started again; twice as long each time that it does so soon. */
+/**
+ * The pause before an engine that has ended by itself is started again. It doubles each time the engine soon ends
+ * again.
+ */
 const FIRST_RESTART_MS = 1000;
 const LAST_RESTART_MS = 5 * 60_000;
 
@@ -30,12 +34,12 @@ const OVERRIDE_ADVICE = "Set TIDEWELL_OPENCODE2_BIN to a working opencode2 binar
 
 export interface EngineV2PreviewOptions {
   config: ServerConfig;
-  /** Without it there are no stored credentials. */
+  /** Gives the stored credentials. Without it there are none. */
   env?: EnvService;
-  /** Without it there are no skills of an organisation. */
+  /** Makes the code that loads an organisation's skills. Without it there are none. */
   createCloudSkills?: CreateCloudNativeSkillSync;
   silenceLimits?: SilenceLimits;
-  /** Wait for `start`. */
+  /** True if the engine should not start before `start` is called. */
   deferStart?: boolean;
   logger?: ServerLogger;
 }
@@ -54,7 +58,7 @@ export function createEngineV2Preview(options: EngineV2PreviewOptions): EngineV2
 
 export class EngineV2Preview {
   readonly #options: EngineV2PreviewOptions;
-  /** The members stand in the order in which the status shows them. */
+  /** What the status shows about the engine. The members are in the order in which the status shows them. */
   readonly #report: EngineV2Report = {
     binSource: undefined,
     mirroredProviderIds: [],
@@ -70,7 +74,7 @@ export class EngineV2Preview {
   #isStopped = false;
   #restart: NodeJS.Timeout | undefined;
   #restartMs = FIRST_RESTART_MS;
-  /** When an engine that served has last ended by itself. Only such an engine is started again. */
+  /** The last time when a serving engine ended by itself. An engine that never served is not started again. */
   #lostAt: number | undefined;
 
   constructor(options: EngineV2PreviewOptions) {
@@ -82,7 +86,7 @@ export class EngineV2Preview {
     this.#state = resolveInitialEngineV2PreviewState(options.config);
   }
 
-  /** Starts in the background; the status tells what became of it. */
+  /** Starts the engine in the background. The status shows the result. */
   start(): void {
     clearTimeout(this.#restart);
     if (this.#isStopped || (this.#run && !this.#run.hasEnded)) return;
@@ -117,9 +121,12 @@ export class EngineV2Preview {
     };
   }
 
-  /** Switching on does not wait for the engine: it may have to be downloaded first. */
+  /**
+   * Stores the choice, and starts or stops the engine. Starting doesn't wait for the engine, which may have to be
+   * downloaded first.
+   */
   async setEnabled(enabled: boolean): Promise<EngineV2PreviewStatus> {
-    // One choice after another, so that the last one wins.
+    // Handle one choice after another, so that the last one wins.
     const { stopping } = await this.#choices.run("state", async () => {
       if (enabled && this.#state.enabled && this.#run?.engine) return {};
       await this.#store({ enabled });
@@ -139,13 +146,13 @@ export class EngineV2Preview {
     return this.status();
   }
 
-  /** Returns undefined while the engine does not serve. */
+  /** Returns how to reach the engine, or undefined while it does not serve. */
   connection(): EngineV2Connection | undefined {
     const handle = this.#run?.engine?.handle;
     return handle && { url: handle.url, username: handle.username, password: handle.password };
   }
 
-  /** For each request of a client. An engine that answers none for long is replaced. */
+  /** Notes a client's request. An engine that answers no request for long is replaced. */
   noteRequest(): void {
     this.#run?.engine?.silence.noteRequest();
   }
@@ -154,30 +161,36 @@ export class EngineV2Preview {
     this.#run?.engine?.silence.noteAnswer();
   }
 
-  /** Completes when the engine knows the model providers in this folder. */
+  /** Resolves when the engine knows the model providers in this folder. */
   async ensureWorkspaceReady(directory: string): Promise<void> {
     await this.#engine().mirror.waitForLocation(directory);
   }
 
-  /** For a folder that is no workspace any more: nobody can see there what the agent does, or stop it. Never fails. */
+  /**
+   * Ends the turns in a folder whose workspace was removed, as nobody can see or stop the agent there any more. Never
+   * throws.
+   */
   async endWorkIn(directory: string): Promise<void> {
     const connection = this.connection();
     if (connection) await endTurnsIn(connection, directory).catch(() => {});
   }
 
-  /** Completes when the engine has the workspace's MCP connections, as far as it can use them. */
+  /** Resolves when the engine has the workspace's MCP connections, as far as it can use them. */
   async syncWorkspaceMcp(workspaceId: string, directory: string): Promise<void> {
     await this.#engine().mcp.sync(workspaceId, directory);
   }
 
-  /** Lets the engine connect in the background, once: the first prompt then finds the tools ready. */
+  /**
+   * Lets the engine connect to a folder's MCP servers in the background, so that the first prompt finds their tools
+   * ready. Does nothing if the engine knows the folder.
+   */
   beginWorkspaceMcp(workspaceId: string, directory: string): void {
     const mcp = this.#run?.engine?.mcp;
-    // A failure is told to the prompt, which tries again.
+    // Ignore a failure: the next prompt tries again, and reports it.
     if (mcp && !mcp.knows(directory)) mcp.sync(workspaceId, directory).catch(() => {});
   }
 
-  /** Brings the organisation's skills to where the cloud has them; when it can't be read, the turn has none. */
+  /** Updates the organisation's skills from the cloud. If the cloud can't be read, the turn has none. */
   async syncCloudSkills(): Promise<CloudSkillSyncResult> {
     if (!this.#run?.engine) throw engineUnavailable();
     const root = cloudSkillsFolder(this.#options.config);
@@ -189,7 +202,7 @@ export class EngineV2Preview {
     }
   }
 
-  /** Only switching it on starts it again. The stored choice stays. */
+  /** Stops the engine until it is switched on again. The stored choice stays. */
   async stop(): Promise<void> {
     this.#isStopped = true;
     clearTimeout(this.#restart);
@@ -229,7 +242,7 @@ export class EngineV2Preview {
   #recordStartError(error: unknown): void {
     const message = errorMessage(error);
     this.#report.lastError = `${message} ${OVERRIDE_ADVICE}`;
-    // What the engine printed follows in further lines; the status has it.
+    // Log only the first line. The engine's own output follows in further lines, which the status shows.
     const [reason] = message.split("\n");
     this.#warn(`The second-generation engine is not available, everything else is served: ${reason}`);
   }

@@ -1,4 +1,4 @@
-// For tests: a server's storage folder, prepared for the development engine of the second generation.
+// Prepares a server's storage folder for the development engine of the second generation.
 import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -28,7 +28,7 @@ export interface EngineV2Process {
 
 export type EngineV2Storage = Awaited<ReturnType<typeof createEngineV2Storage>>;
 
-/** `starts` scripts how the next processes behave, first one first. */
+/** Makes the folder. `starts` scripts how the next processes behave, in their order. */
 export async function createEngineV2Storage(starts: unknown[] = []) {
   const folder = await realpath(await mkdtemp(join(tmpdir(), "engine-v2-")));
   const rootDir = join(folder, "opencode-v2", "state");

@@ -1,4 +1,4 @@
-// One run of the second-generation engine: from the search for its program to the end of its process.
+// Runs the second-generation engine once, from the search for its program to the end of its process.
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -30,7 +30,7 @@ import {
 import { McpRegistrations } from "./mcp-registrations.ts";
 import { type MirrorReport, ProviderMirror } from "./provider-mirror.ts";
 
-/** What is told about the engine beyond the end of its run. */
+/** The part of the status that stays after the run has ended. */
 export interface EngineV2Report extends MirrorReport {
   binSource?: EngineV2BinarySource;
 }
@@ -57,7 +57,7 @@ export interface ServingEngineV2 {
   silence: Silence;
 }
 
-/** Ends engines that killed servers have left running; their tasks are resumed by this one. */
+/** Ends engines that killed servers have left running. The new engine resumes their tasks. */
 export async function endLeftEngines(config: ServerConfig): Promise<void> {
   const reaped = await reapOrphanEngineInstances(config, { engine: "v2" }).catch(() => undefined);
   if (reaped && reaped.killed.length > 0) noteEnginesEnded(config, "v2");
@@ -65,21 +65,21 @@ export async function endLeftEngines(config: ServerConfig): Promise<void> {
 }
 
 export class EngineV2Run {
-  /** Settles when the engine serves, or will not. A run that was stopped meanwhile has not failed. */
+  /** Settles when the engine serves or has failed to start. If the run was stopped meanwhile, it resolves. */
   readonly started: Promise<void>;
   readonly #options: EngineV2RunOptions;
-  /** Its signal ends every wait of this run. */
+  /** Ends every wait of this run. */
   readonly #life = new AbortController();
   #engine: ServingEngineV2 | undefined;
   #stopping: Promise<void> | undefined;
 
-  /** Begins once `previous`, which used the same files, has stopped. */
+  /** Starts the run. It first waits until `previous`, which uses the same files, has stopped. */
   constructor(options: EngineV2RunOptions, previous?: EngineV2Run) {
     this.#options = options;
     this.started = this.#start(previous);
   }
 
-  /** The process has ended, or is about to. */
+  /** True if the process has ended, or is about to. */
   get hasEnded(): boolean {
     return this.#life.signal.aborted;
   }
@@ -150,7 +150,7 @@ export class EngineV2Run {
     const mcp = new McpRegistrations({ ...shared, warn: (message) => this.#warnOfMcp(message) });
     const silence = new Silence({
       isWell: (patienceMs) => handle.isWell(patienceMs),
-      // `#noteExit` then sees to its replacement.
+      // Only close the engine: `#noteExit` starts another one.
       onHung: () => void handle.close().catch((error) => this.#report(errorMessage(error))),
       limits: this.#options.silenceLimits,
     });
@@ -192,7 +192,7 @@ export class EngineV2Run {
   async #finish(): Promise<void> {
     const { report } = this.#options;
     await this.started.catch(() => {});
-    // The next run writes the same configuration file.
+    // Wait for the last change of the configuration file, which the next run writes, too.
     await this.#engine?.mirror.settled();
     await this.#engine?.handle.close().catch((error) => {
       report.lastError = errorMessage(error);
@@ -210,7 +210,7 @@ export class EngineV2Run {
   }
 }
 
-/** Its port is chosen here: the record has to name it before the engine could. */
+/** Starts and records the engine. The port is chosen here, as the record must name it before the engine can tell. */
 async function startRecordedEngineV2(
   config: ServerConfig,
   record: EngineRecord,
@@ -224,7 +224,7 @@ async function startRecordedEngineV2(
   };
   try {
     const handle = await start().catch((error) => {
-      // Another program has taken the port since it was chosen.
+      // Try once more with a new port, as another program has taken the first one since it was chosen.
       if (errorMessage(error).includes("EADDRINUSE")) return start();
       throw error;
     });

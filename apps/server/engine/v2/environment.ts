@@ -1,5 +1,5 @@
-// What a program of the second-generation engine may see of the server's environment. The agent runs commands
-// there, so neither the server's credentials nor anybody else's keys belong in it.
+// Limits the variables that programs of the second-generation engine get from the server's environment. The agent runs
+// commands there, so these variables must hold no credentials of the server and no keys.
 
 const ALLOWED_NAMES = [
   ...["PATH", "HOME", "USER", "LOGNAME", "SHELL", "TMPDIR", "TMP", "TEMP"],
@@ -9,7 +9,7 @@ const ALLOWED_NAMES = [
   ...["NODE_EXTRA_CA_CERTS", "SSL_CERT_FILE", "SSL_CERT_DIR"],
 ];
 
-/** Values of `overrides` stand in place of the server's own. */
+/** Returns the allowed variables. Those in `overrides` replace the server's own. */
 export function engineV2Environment(overrides: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
   return Object.fromEntries(
     ALLOWED_NAMES.flatMap((name) => {

@@ -1,4 +1,4 @@
-// Where this machine has the program of the second-generation engine.
+// Finds the program of the second-generation engine on this computer.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { envText } from "@tidewell/base/env.ts";
@@ -19,7 +19,7 @@ export interface EngineV2Binary {
   source: EngineV2BinarySource;
 }
 
-/** An explicit path, else the command on the search path, else a verified copy in the cache. */
+/** Returns the configured path, else the command on the search path, else a verified copy from the cache. */
 export async function findEngineV2Binary(cacheRoot: string, signal?: AbortSignal): Promise<EngineV2Binary> {
   const explicit = envText("TIDEWELL_OPENCODE2_BIN");
   if (explicit) return { path: explicit, source: "env" };

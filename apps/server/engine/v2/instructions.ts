@@ -1,4 +1,5 @@
-// What the server tells the engine in every session, as one entry that it replaces before each prompt.
+// Writes the instructions that the server adds to every session. They are one entry, which is replaced before each
+// prompt.
 import { TIDEWELL_AGENT_PROMPT } from "../configuration/agent-prompt.ts";
 
 export const TIDEWELL_V2_INSTRUCTION_KEY = "tidewell.context";

@@ -121,7 +121,7 @@ describe("an engine that does not start", () => {
     expect(await failure([{ print }])).toBe("OpenCode v2 announced an unexpected listener");
     const [{ pid } = { pid: 0 }] = await processes();
     expect(isRunning(pid)).toBe(false);
-    // The password went nowhere.
+    // The password was sent to nobody.
     expect(await storage?.calls()).toEqual([]);
   });
 

@@ -1,5 +1,5 @@
-// Starts one process of the second-generation engine in a state folder of its own, and hands it over when it
-// has answered as this very process.
+// Starts one process of the second-generation engine in a state folder of its own. The process is returned once it has
+// answered and proved that it is the started one.
 import { randomBytes } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
@@ -33,15 +33,18 @@ export interface EngineV2StartOptions {
   bin: string;
   /** The engine's state folder. */
   rootDir: string;
-  /** For its configuration alone; without it a folder in `rootDir`. */
+  /** A folder for the configuration alone. By default it lies in `rootDir`. */
   configDirectory?: string;
   hostname?: string;
-  /** 0 lets the engine choose, so that nothing can find it before it has told. */
+  /**
+   * The port. With 0 the engine chooses one, so that no program can find the engine before it has announced its
+   * address.
+   */
   port?: number;
   record?: EngineRecord;
   bootTimeoutMs?: number;
   env?: Record<string, string>;
-  /** Asked at every write of the configuration. */
+  /** Gives the rules of permission whenever the configuration is written. */
   permissions?: EngineV2PermissionSource;
   /** Ends the start, and with it the process. */
   signal?: AbortSignal;
@@ -50,7 +53,7 @@ export interface EngineV2StartOptions {
 export interface EngineV2Request {
   method?: string;
   body?: unknown;
-  /** Scopes the request to one workspace's folder. */
+  /** Limits the request to one workspace's folder. */
   directory?: string;
   timeoutMs?: number;
   signal?: AbortSignal;
@@ -58,7 +61,7 @@ export interface EngineV2Request {
 
 export interface EngineV2Answer {
   status: number;
-  /** The parsed body, or its text when it is no JSON. */
+  /** The parsed body, or its text if it is no JSON. */
   json: unknown;
 }
 
@@ -111,7 +114,7 @@ class ManagedEngineV2 extends EngineProcess {
     this.#configFile = configFile;
   }
 
-  /** The engine's origin, as it announced it. */
+  /** The engine's origin, which the engine has announced. */
   get url(): string {
     return this.#url;
   }
@@ -132,7 +135,7 @@ class ManagedEngineV2 extends EngineProcess {
     return this.#configFile.setSkills(directories);
   }
 
-  /** Fails as well when another process answers at the engine's address. */
+  /** Asks the engine for its health. Also throws when a different process answers at the engine's address. */
   async health(timeoutMs = HEALTH_TIMEOUT_MS): Promise<EngineV2Health> {
     const { status, json } = await this.fetchJson("/api/info", { timeoutMs });
     if (status !== 200 || !isRecord(json)) throw new Error(`OpenCode v2 info returned HTTP ${status}`);
@@ -151,7 +154,7 @@ class ManagedEngineV2 extends EngineProcess {
     );
   }
 
-  /** Any status is an answer. */
+  /** Sends a request, and returns the answer whatever its status is. */
   async fetchJson(path: string, request: EngineV2Request = {}): Promise<EngineV2Answer> {
     if (!this.#url) throw new Error("OpenCode v2 has not announced its listener");
     const { directory, ...call } = request;
@@ -164,7 +167,7 @@ class ManagedEngineV2 extends EngineProcess {
     return { status, json: json === undefined ? text : json };
   }
 
-  /** Completes when the engine answers. */
+  /** Resolves when the engine answers. */
   async getReady(options: { hostname: string; port: number; timeoutMs: number; signal?: AbortSignal }) {
     const { hostname, port, timeoutMs, signal } = options;
     try {
@@ -172,7 +175,8 @@ class ManagedEngineV2 extends EngineProcess {
         timeoutMs,
         signal,
         whenAnnounced: async (line, limit) => {
-          // The password must go to no other process, and only this child can write to its output.
+          // Check the announced address, as no other process must get the password. Only this child can write to its
+          // output, so the line is genuine.
           this.#url = expectedOrigin(ANNOUNCEMENT.exec(line)?.[1] ?? "", hostname, port);
           while (!limit.aborted && this.isAlive() && !(await this.isWell()))
             await sleep(HEALTH_INTERVAL_MS, limit);
@@ -209,7 +213,7 @@ async function prepareStateFolder(
     await writeFileAtomic(join(pluginDirectory, name), text, { mode: 0o600 });
   }
   const configFile = new EngineV2ConfigFile(configDirectory, pluginDirectory, permissions);
-  // Whatever an earlier run told the engine no longer holds.
+  // Write the file anew, as the settings of an earlier run no longer hold.
   await configFile.write();
   return configFile;
 }
@@ -230,7 +234,7 @@ function expectedOrigin(announced: string, hostname: string, port: number): stri
     url.port !== "" &&
     url.port !== "0" &&
     (port === 0 || url.port === String(port)) &&
-    // Neither credentials nor anything behind the port.
+    // Refuse an address with credentials, or with anything behind the port.
     url.href === `${url.origin}/`;
   if (!isExpected) throw new Error("OpenCode v2 announced an unexpected listener");
   return url.origin;

@@ -1,5 +1,5 @@
-// Keeps the engine's MCP connections of each workspace folder as the managed configuration has them. Only what
-// was registered here is ever removed.
+// Keeps the engine's MCP connections in each workspace folder equal to the managed configuration. Only connections that
+// were registered here are ever removed.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
@@ -17,12 +17,15 @@ import { mapRuntimeMcpToV2 } from "./mcp.ts";
 
 const REMOVAL_TIMEOUT_MS = 15_000;
 const REGISTRATION_TIMEOUT_MS = 30_000;
-/** For an entry that failed before: every prompt tries it again. */
+/** A shorter limit for an entry that failed before, as every prompt tries it again. */
 const REPEATED_REGISTRATION_TIMEOUT_MS = 2000;
 const STATUS_TIMEOUT_MS = 5000;
 const STATUS_INTERVAL_MS = 100;
 const SETTLE_TIMEOUT_MS = 30_000;
-/** The engine gathers its notices of changed tools for 100 ms; a prompt before that would not see the tools. */
+/**
+ * How long to wait for new tools. The engine collects its notices of changed tools for 100 ms, and an earlier prompt
+ * would not get the tools.
+ */
 const TOOL_REFRESH_MS = 250;
 
 const NO_VALUES: ReadonlyMap<string, string> = new Map();
@@ -31,25 +34,28 @@ export interface McpRegistrationsOptions {
   engine: Pick<ManagedEngineV2Handle, "fetchJson">;
   config: ServerConfig;
   env?: EnvService;
-  /** Told of entries that the engine can't use, or not yet. */
+  /** Reports entries that the engine can't use, or not yet. */
   warn: (message: string) => void;
   /** Ends every wait. */
   signal: AbortSignal;
 }
 
 interface Registration {
-  /** The entry's JSON text, as it was sent. */
+  /** The JSON text of the entry that was sent. */
   text: string;
-  /** False while it is not known what the engine made of it. */
+  /** False as long as the engine's answer to the entry is unknown. */
   isAccepted: boolean;
 }
 
 interface Location {
   directory: string;
   workspaceId: string;
-  /** By name. */
+  /** The sent entries, by name. */
   sent: Map<string, Registration>;
-  /** A reconciliation that has not begun: it will see everything that is true by then. */
+  /**
+   * A reconciliation that has not begun. Further callers share it, as it will read the configuration only when it
+   * begins.
+   */
   next?: Promise<void>;
 }
 
@@ -62,14 +68,14 @@ export class McpRegistrations {
     this.#options = options;
   }
 
-  /** Whether the engine was ever told of this folder's entries; from then on they follow the configuration. */
+  /** Whether the engine ever got this folder's entries. From then on they follow the configuration. */
   knows(directory: string): boolean {
     return this.#locations.has(directory);
   }
 
   /**
-   * Completes when the engine can use the entries. One that it can't use costs a warning; it fails only when the
-   * engine may still have an entry that must be gone. Nothing is sent when nothing has changed.
+   * Resolves when the engine can use the entries. An entry that it can't use causes a warning only. Rejects if the
+   * engine may still have an entry that must be gone. Sends nothing when nothing has changed.
    */
   sync(workspaceId: string, directory: string): Promise<void> {
     const location: Location = this.#locations.get(directory) ?? { directory, workspaceId, sent: new Map() };
@@ -82,7 +88,10 @@ export class McpRegistrations {
     return location.next;
   }
 
-  /** After a change of the managed configuration of one workspace, or of the one that all share. */
+  /**
+   * Updates the folders after a change of a managed configuration, either of one workspace or of the one that all
+   * share.
+   */
   async syncChanged(changedId: string): Promise<void> {
     const changed = [...this.#locations.values()].filter(
       ({ workspaceId }) => workspaceId === changedId || isEngineGlobalRuntimeConfigId(changedId),
@@ -95,7 +104,7 @@ export class McpRegistrations {
     const { signal } = this.#options;
     const desired = await this.#desiredEntries(location.workspaceId);
     const outdated = [...sent].flatMap(([name, { text }]) => (desired.get(name) === text ? [] : [name]));
-    // First of all: the agent must not begin with a revoked tool or an old credential.
+    // Remove outdated entries first: the agent must not begin with a revoked tool or an old credential.
     await this.#removeAll(location, outdated);
 
     const missing = [...desired].filter(([name]) => !sent.get(name)?.isAccepted);
@@ -107,7 +116,7 @@ export class McpRegistrations {
     signal.throwIfAborted();
   }
 
-  /** By name, the JSON text of what the engine should have. */
+  /** Returns the entries that the engine should have, as JSON text by name. */
   async #desiredEntries(workspaceId: string): Promise<Map<string, string>> {
     const { config, env } = this.#options;
     const runtime = await readEffectiveRuntimeOpencodeConfig(config, workspaceId);
@@ -124,7 +133,7 @@ export class McpRegistrations {
     return desired;
   }
 
-  /** All are tried, whatever becomes of the others. What may still be there is removed by the next attempt. */
+  /** Removes entries. All removals are tried, even if some fail. The next attempt repeats the failed ones. */
   async #removeAll(location: Location, names: string[]): Promise<void> {
     const removals = await Promise.allSettled(names.map((name) => this.#remove(location, name)));
     for (const removal of removals) if (removal.status === "rejected") throw removal.reason;
@@ -191,7 +200,10 @@ function pendingNames(statuses: unknown[], names: string[]): string[] {
   return names.filter((name) => !settled.includes(name));
 }
 
-/** The engine takes the texts as they are. A name without a stored value stays as written. */
+/**
+ * Replaces placeholders by stored values, as the engine doesn't do that. A name without a stored value stays as
+ * written.
+ */
 function expandPlaceholders(value: unknown, values: ReadonlyMap<string, string>): unknown {
   if (typeof value === "string") {
     return value.replace(/\{env:(\w+)\}/g, (placeholder, name) => values.get(name) ?? placeholder);

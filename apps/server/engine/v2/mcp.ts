@@ -20,10 +20,12 @@ export interface EngineV2RemoteMcpEntry extends SharedMembers {
   oauth?: { client_id?: string; client_secret?: string; scope?: string } | false;
 }
 
-/** Its members stand in a fixed order: registrations are compared by their JSON text. */
+/**
+ * An entry in the engine's form. Its members are in a fixed order, as registrations are compared by their JSON text.
+ */
 export type EngineV2McpEntry = EngineV2LocalMcpEntry | EngineV2RemoteMcpEntry;
 
-/** Returns undefined for an entry that is switched off or that the engine could not use. */
+/** Translates an entry. Returns undefined if it is switched off, or the engine could not use it. */
 export function mapRuntimeMcpToV2(value: unknown): EngineV2McpEntry | undefined {
   if (!isRecord(value) || value.enabled === false || value.disabled === true) return undefined;
   const { type, command, cwd, url } = value;

@@ -1,5 +1,5 @@
-// Whether the second-generation engine runs and gets the conversations: the stored choice, and what the
-// environment says about it at a start.
+// Stores whether the second-generation engine runs and gets the conversations. An environment variable can override
+// this choice at a start.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
@@ -8,9 +8,9 @@ import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeStorageDir } from "../../platform/store/runtime-db.ts";
 
 export interface EngineV2PreviewState {
-  /** The engine runs. */
+  /** True if the engine runs. */
   enabled: boolean;
-  /** Clients send conversations to it. */
+  /** True if clients send conversations to this engine. */
   chatRouting: boolean;
 }
 
@@ -25,14 +25,14 @@ const OVERRIDES: Partial<Record<string, EngineV2PreviewState>> = {
   off: OFF,
 };
 
-/** The override holds until the next choice and is not stored by itself. */
+/** Returns the state for a start. An override from the environment holds until the next choice, and is not stored. */
 export function resolveInitialEngineV2PreviewState(config: ServerConfig): EngineV2PreviewState {
   const value = process.env.TIDEWELL_ENGINE_V2_PREVIEW ?? "";
   const override = Object.hasOwn(OVERRIDES, value) ? OVERRIDES[value] : undefined;
   return override ?? readEngineV2PreviewState(config);
 }
 
-/** On where nobody ever chose; off when the file does not say clearly what was chosen. */
+/** Reads the stored choice. The engine is on if nobody has ever chosen, and off if the file is unclear. */
 export function readEngineV2PreviewState(config: ServerConfig): EngineV2PreviewState {
   let text: string;
   try {

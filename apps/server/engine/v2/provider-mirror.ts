@@ -1,5 +1,5 @@
-// Keeps the engine's model providers and their keys as the managed configuration has them, and knows when the
-// engine has taken them over.
+// Keeps the engine's model providers and their keys equal to the managed configuration, and waits until the engine uses
+// them.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
@@ -10,7 +10,7 @@ import type { EnvService } from "../../platform/store/env-store.ts";
 import type { EngineV2Answer, ManagedEngineV2Handle } from "./launcher.ts";
 import { catalogModelIds, type EngineV2ProviderSpec, mapRuntimeProvidersToV2Specs } from "./providers.ts";
 
-/** A fresh engine needs some 20 s before its catalog answers. */
+/** A long limit, as a new engine needs about 20 s before its catalog answers. */
 export const CATALOG_MIRROR_TIMEOUT_MS = 60_000;
 const CATALOG_READ_TIMEOUT_MS = 10_000;
 const CATALOG_INTERVAL_MS = 250;
@@ -18,7 +18,7 @@ const LOCATION_TIMEOUT_MS = 8000;
 const LOCATION_READ_TIMEOUT_MS = 5000;
 const LOCATION_INTERVAL_MS = 100;
 
-/** What is told about the last mirroring; it stays when the engine goes. */
+/** The result of the last mirroring. It stays when the engine ends. */
 export interface MirrorReport {
   mirroredProviderIds: string[];
   skippedProviderIds: string[];
@@ -30,9 +30,9 @@ export interface MirrorReport {
 export interface ProviderMirrorOptions {
   engine: Pick<ManagedEngineV2Handle, "fetchJson" | "setProviders">;
   config: ServerConfig;
-  /** Without it there are no stored credentials. */
+  /** Gives the stored credentials. Without it there are none. */
   env?: EnvService;
-  /** A folder of the server's own, for reading the catalog. */
+  /** A folder of the server's own, in which the catalog is read. */
   directory: string;
   report: MirrorReport;
   /** Ends every wait. */
@@ -55,7 +55,7 @@ export class ProviderMirror {
     options.signal.addEventListener("abort", takeBack, { once: true });
   }
 
-  /** Requests during a run are answered together by one more run. */
+  /** Starts mirroring. All requests during a run share one further run. */
   request(): void {
     if (this.#options.signal.aborted) return;
     this.#requested = true;
@@ -67,7 +67,9 @@ export class ProviderMirror {
     await this.#takingBack;
   }
 
-  /** The engine reads its configuration for each folder by itself; until then it knows no provider there. */
+  /**
+   * Resolves when the engine knows the providers in a folder. It reads its configuration for each folder separately.
+   */
   async waitForLocation(directory: string): Promise<void> {
     await this.settled();
     const known = this.#readyLocations.get(directory);
@@ -95,7 +97,10 @@ export class ProviderMirror {
     this.#running = undefined;
   }
 
-  /** The engine's configuration outlives it: keys that are deleted meanwhile must not lie on there. */
+  /**
+   * Removes the providers from the engine's configuration file. The file outlives the engine, and must not keep keys
+   * that are deleted meanwhile.
+   */
   async #takeBack(): Promise<void> {
     await this.#running;
     await this.#options.engine.setProviders([]).catch(() => {});
@@ -116,7 +121,7 @@ export class ProviderMirror {
 
   async #waitForCatalog(providerIds: string[]): Promise<void> {
     const { engine, directory, report, signal } = this.#options;
-    // An id that a provider has as well is never taken for a model's.
+    // Leave out ids that a provider has, too: the catalog's ids can't tell such a model from the provider.
     const expected = this.#specs
       .flatMap(({ models }) => models.map(({ id }) => id))
       .filter((id) => !providerIds.includes(id));

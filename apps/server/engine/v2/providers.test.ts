@@ -52,7 +52,7 @@ describe("mapRuntimeProvidersToV2Specs", () => {
       passes ? [[api, "secret"]] : [],
     );
     expect(JSON.stringify(result).includes("secret")).toBe(passes);
-    // The organisation's own choice of an endpoint stands above the catalog's.
+    // An endpoint that the organisation has chosen takes precedence over the catalog's.
     const chosen = mapRuntimeProvidersToV2Specs({ openai: { ...entry, options: endpoint } }, stored);
     expect(chosen.specs[0]?.baseUrl).toBe(endpoint.baseURL);
   });

@@ -1,9 +1,9 @@
-// Translates the model providers of the managed engine configuration for the second-generation engine. Here an
-// organisation's settings meet stored credentials, so neither a foreign adapter nor a foreign address passes.
+// Translates the model providers of the managed engine configuration for the second-generation engine. This combines an
+// organisation's settings with stored credentials, so only known adapters and addresses are accepted.
 import { ensurePlainObject, isRecord, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 import { selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
 
-/** Stands in place of the key of a provider that needs none. */
+/** Replaces the key of a provider that needs none. */
 export const UNSET_API_KEY = "tidewell-engine-v2-preview-unset";
 
 export interface EngineV2ProviderSpec {
@@ -20,17 +20,20 @@ export interface EngineV2ProviderSpec {
 export interface EngineV2Model {
   id: string;
   name: string;
-  /** The model's whole record in the first generation's form. */
+  /** The model's whole record, in the first generation's form. */
   config?: JsonRecord;
 }
 
 interface Adapter {
   package: string;
-  /** Where catalog metadata may point a stored credential to. Without it the endpoint must be given. */
+  /**
+   * The only origin to which catalog metadata may send a stored credential. Without it, the settings must name the
+   * endpoint.
+   */
   apiOrigin?: string;
 }
 
-/** By the package that the first generation names. */
+/** The adapters, by the package that the first generation uses. */
 const ADAPTERS = new Map<unknown, Adapter>([
   ["@ai-sdk/openai", { package: "@opencode-ai/ai/providers/openai", apiOrigin: "https://api.openai.com" }],
   [
@@ -64,8 +67,8 @@ export function mapRuntimeProvidersToV2Specs(
 }
 
 /**
- * The models that a catalog answer lists under the mirrored providers. Lists whose items name their provider,
- * maps keyed by provider and single provider records are all understood.
+ * Finds the models of the mirrored providers in a catalog answer. The answer may be a list whose items name their
+ * provider, a map keyed by provider, or a single provider's record.
  */
 export function catalogModelIds(payload: unknown, mirroredProviderIds: readonly string[]): string[] {
   const mirrored = new Set<unknown>(mirroredProviderIds);
@@ -87,7 +90,7 @@ export function catalogModelIds(payload: unknown, mirroredProviderIds: readonly 
   return [...found].sort(compare);
 }
 
-/** Returns undefined for a provider that must not, or cannot, be used. */
+/** Translates a provider. Returns undefined for one that must not or can't be used. */
 function providerSpec(
   id: string,
   entry: JsonRecord,
@@ -124,14 +127,14 @@ function isFilled(value: unknown): value is string {
   return typeof value === "string" && value.trim() !== "";
 }
 
-/** Metadata must never send a credential to anywhere but the adapter's own service. */
+/** Whether metadata may send a credential to this address, which must belong to the adapter's own service. */
 function isPublishedEndpoint(value: unknown, apiOrigin: string | undefined): value is string {
   if (apiOrigin === undefined || typeof value !== "string" || !URL.canParse(value)) return false;
   const url = new URL(value);
   return url.origin === apiOrigin && !url.username && !url.password;
 }
 
-/** Only names that the provider declares are looked up. */
+/** Finds the stored key. Only names that the provider declares are looked up. */
 function storedKey(envNames: string[], storedCredentials: ReadonlyMap<string, string>): string | undefined {
   const name = selectPrimaryCredentialEnvName(envNames, storedCredentials.keys());
   return name === undefined ? undefined : storedCredentials.get(name);

@@ -10,19 +10,19 @@ const BODY_TIMEOUT_MS = 5000;
 
 export { isRecord as record };
 
-/** The base URL of a gateway provider, without trailing slashes; undefined for any other provider. */
+/** Returns the base URL of a gateway provider, without trailing slashes. Returns undefined for any other provider. */
 export function gatewayBase(id: string, baseURL: unknown): URL | undefined {
   if (!/^ipr_[a-z0-9]+$/.test(id) || typeof baseURL !== "string") return undefined;
   if (!URL.canParse(baseURL)) return undefined;
   const url = new URL(baseURL);
   if (!/^https?:$/.test(url.protocol)) return undefined;
-  // A bare "?" or "#" leaves the parsed parts empty.
+  // Test the whole text: with a bare "?" or "#", the parsed parts are empty.
   if (url.username || url.password || /[?#]/.test(url.href)) return undefined;
   url.pathname = withoutTrailingSlashes(url.pathname);
   return url.pathname.endsWith(`/api/v1/providers/${id}`) ? url : undefined;
 }
 
-/** Reads a copy of the answer, so that the caller's stays unread. */
+/** Whether an answer reports a used-up limit. Reads a copy, so that the caller can still read the answer. */
 export async function isGatewayQuotaResponse(base: URL, url: URL, response: Response): Promise<boolean> {
   try {
     if (url.origin !== base.origin || !url.pathname.startsWith(`${base.pathname}/`)) return false;
@@ -46,7 +46,7 @@ async function readCopy(response: Response): Promise<string | undefined> {
     const body = await withDeadline(BODY_TIMEOUT_MS, () => readBoundedBody(chunks(reader), MAX_BODY_BYTES));
     return body?.toString("utf8");
   } finally {
-    // Not awaited: a copy's cancellation settles only when the caller's own body is done with.
+    // Don't wait: the cancellation of a copy settles only when the caller has finished with its own body.
     reader.cancel().catch(() => {});
   }
 }

@@ -21,7 +21,7 @@ async function put(path: string, content: string): Promise<string> {
   return file;
 }
 
-/** Gives one catalog after another, the last one for good, and counts the reads. */
+/** Returns the given catalogs in turn, then the last one each time, and counts the reads. */
 function catalogs(...answers: Record<string, string>[]) {
   const reader = {
     reads: 0,

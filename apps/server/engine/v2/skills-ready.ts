@@ -1,5 +1,5 @@
-// Waits until the engine's skill catalog shows what the skill files say now, so that no turn works with a skill
-// that was changed or removed.
+// Waits until the engine's skill catalog matches the skill files, so that no turn works with a skill that was changed
+// or removed.
 import { readdir } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { canonicalPath } from "@tidewell/base/contain.ts";
@@ -13,13 +13,15 @@ const TIMEOUT_MS = 5000;
 const INTERVAL_MS = 100;
 const MAX_SKILL_BYTES = 1024 * 1024;
 
-/** The files that the engine finds, and the bodies it must show for those that are skills. */
+/** The files that the engine finds, and the texts that its catalog must show for valid skills. */
 interface SkillFiles {
   paths: Set<string>;
   bodies: Map<string, string>;
 }
 
-/** `readNative` gives the engine's present catalog; its failure passes through. */
+/**
+ * Waits for the catalog. `readNative` reads the engine's present catalog; if it throws, this function throws as well.
+ */
 export async function waitForTideWellV2Skills(
   directory: string,
   readNative: () => Promise<unknown>,
@@ -39,7 +41,7 @@ export async function waitForTideWellV2Skills(
     );
   };
   const deadline = performance.now() + TIMEOUT_MS;
-  // The files are read each time: one that somebody changes meanwhile must not keep the turn from beginning.
+  // Read the files again each time: a change during the wait must not keep the turn from beginning.
   while (!isCurrent(await readSkillFiles(roots), await catalogBodies(await readNative()))) {
     await sleep(INTERVAL_MS);
     if (performance.now() >= deadline)
@@ -47,7 +49,7 @@ export async function waitForTideWellV2Skills(
   }
 }
 
-/** Where the engine looks for a workspace's own skills. */
+/** Returns the folders where the engine looks for a workspace's own skills. */
 export function workspaceNativeSkillRoots(root: string): string[] {
   return [
     join(root, ".opencode", "skills"),
@@ -56,7 +58,7 @@ export function workspaceNativeSkillRoots(root: string): string[] {
   ];
 }
 
-/** What the engine publishes of a skill file; undefined for a file that it skips. */
+/** Returns the text that the engine publishes for a skill file, or undefined if it skips the file. */
 export function nativeSkillBody(content: string): string | undefined {
   try {
     const { data, body } = parseFrontmatter(content);
@@ -74,7 +76,7 @@ async function readSkillFiles(roots: string[]): Promise<SkillFiles> {
     for (const file of await scanSkillFiles(root)) {
       const path = await canonicalPath(file);
       files.paths.add(path);
-      // No turn waits for a file that can't be read here.
+      // Skip a file that can't be read, as no turn should wait for it.
       const reading = readBoundedRegularTextFile(file, { maxBytes: MAX_SKILL_BYTES });
       const content = await reading.catch(() => undefined);
       const body = content === undefined ? undefined : nativeSkillBody(content);
@@ -84,7 +86,10 @@ async function readSkillFiles(roots: string[]): Promise<SkillFiles> {
   return files;
 }
 
-/** Every Markdown file directly in the root, and every `SKILL.md` below it. Links are not followed as folders. */
+/**
+ * Finds every Markdown file directly in the root, and every `SKILL.md` in folders below. Links to folders are not
+ * followed.
+ */
 async function scanSkillFiles(folder: string, isRoot = true): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const found: string[] = [];
@@ -96,7 +101,10 @@ async function scanSkillFiles(folder: string, isRoot = true): Promise<string[]> 
   return found;
 }
 
-/** One that the engine skips is not waited for: it would keep every turn from beginning. */
+/**
+ * Reads the cloud's skills. A skill that the engine skips gets no text, as waiting for it would keep every turn from
+ * beginning.
+ */
 async function readCloudFiles(cloud: CloudSkillSyncResult | undefined): Promise<SkillFiles> {
   const files: SkillFiles = { paths: new Set(), bodies: new Map() };
   for (const { location, content } of cloud?.state.skills ?? []) {

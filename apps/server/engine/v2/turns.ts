@@ -1,11 +1,11 @@
-// Ends what the engine does in one folder. It has no call for a folder: each conversation is ended by itself.
+// Ends all running turns in one folder. The engine has no request for that, so each conversation is ended separately.
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import type { EngineV2Connection } from "./address.ts";
 import { answerData, callEngineV2, locationDirectory } from "./mount/engine.ts";
 
 const CALL_MS = 10_000;
-/** A prompt that waits behind the turn begins when that ends. */
+/** The most repetitions. When a turn ends, a prompt that waits behind it begins another one. */
 const MAX_ROUNDS = 20;
 
 export async function endTurnsIn(connection: EngineV2Connection, directory: string): Promise<void> {
@@ -16,7 +16,7 @@ export async function endTurnsIn(connection: EngineV2Connection, directory: stri
   };
   const end = async (id: string) => {
     const session = `/api/session/${encodeURIComponent(id)}`;
-    // The engine finds every session under any folder.
+    // Check the folder, as the engine finds every session under any folder.
     const found = locationDirectory(await read(session));
     if (found === undefined || (await canonicalPath(found)) !== own) return false;
     await callEngineV2(connection, `${session}/interrupt`, {

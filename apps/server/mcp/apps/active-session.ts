@@ -1,4 +1,4 @@
-// An App that was opened in a conversation may act only while that conversation is there and not archived.
+// Checks the conversation of an App. The App may act only as long as the conversation exists and is not archived.
 
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -10,12 +10,12 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 import { refusal } from "./host.ts";
 
 export interface AppConversation {
-  /** Without one there is nothing to verify: the App stands on a dashboard. */
+  /** The App's conversation. An App on a dashboard has none, and is not checked. */
   sessionId: string | null | undefined;
   engine: EngineKind;
   config: ServerConfig;
   workspace: WorkspaceInfo;
-  /** Of the second-generation engine, while it serves. */
+  /** Returns how to reach the second-generation engine while it serves. */
   engineV2: () => EngineV2Connection | undefined;
   signal?: AbortSignal;
 }
@@ -49,7 +49,7 @@ export async function assertAppSessionActive(conversation: AppConversation): Pro
   );
 }
 
-/** It may be wrapped twice. */
+/** Returns the session in an answer, which may be wrapped twice. */
 function sessionRecord(answer: unknown): JsonRecord | undefined {
   const data = isRecord(answer) && isRecord(answer.data) ? answer.data : answer;
   const session = isRecord(data) && isRecord(data.info) ? data.info : data;

@@ -1,5 +1,5 @@
-// Which of the agent's tools belong to Apps. The engine knows nothing of Apps, so its plugin asks at each message and
-// after each tool of a server. No launch or call is ever decided by this: an answer that is a minute old will do.
+// Finds the agent's tools that belong to Apps. The engine doesn't know Apps, so its plugin asks for them at each
+// message and after each tool of a server. A result may be a minute old, as no launch or call depends on it.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { McpListItem } from "../entries/listing.ts";
@@ -11,21 +11,21 @@ import type { AppHostInput } from "./host.ts";
 import { configuredServers } from "./servers.ts";
 import { isOfferedToModel, listTools, type McpTool, soundResourceUri } from "./tools.ts";
 
-/** By the engine's ids. */
+/** The tools, by the engine's ids. */
 export interface AppTools {
-  /** Their results go to an App. */
+  /** Tools whose results go to an App. */
   showing: string[];
-  /** Not for the model. */
+  /** Tools that the model must not get. */
   hidden: string[];
 }
 
 const NONE: AppTools = { showing: [], hidden: [] };
 const FRESH_MS = 60_000;
 const AFTER_FAILURE_MS = 10_000;
-/** A person's message waits this long, and only for a server that has never been asked. */
+/** How long a person's message waits while a server is asked for the first time. Later messages don't wait. */
 const FIRST_WAIT_MS = 2000;
 
-/** By workspace, then by entry: a changed entry is another server. */
+/** The servers by workspace, then by entry. A changed entry counts as another server. */
 const serversOf = perConfigState(() => new Map<string, Map<string, ServerTools>>());
 
 export async function listAppTools(input: AppHostInput): Promise<AppTools> {
@@ -64,7 +64,7 @@ class ServerTools {
     return this.#known ?? NONE;
   }
 
-  /** Of a server that fails, what it said last still holds. */
+  /** Asks the server. If that fails, its last answer still holds. */
   async #ask(): Promise<void> {
     const { name, config } = this.#entry;
     const tools = await withCatalogProbeTimeout(() => withRemoteClient(config, listTools)).catch(

@@ -1,5 +1,5 @@
-// Carries a tool call of an App's page to the server that the page came from, and to no other. The order of the
-// checks is part of the contract.
+// Sends a tool call from an App's page to the server of that page, and to no other. Clients depend on the order of the
+// checks.
 
 import { ErrorCode, McpError } from "@modelcontextprotocol/sdk/types.js";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -22,22 +22,22 @@ import { listTools, type McpTool, toolRequiresApproval, toolUiResourceUri, toolV
 
 export interface McpAppToolCallRequest extends AppHostInput {
   launchId?: string;
-  /** Null for a dashboard view; absent it fits no lease. */
+  /** The conversation; null for a dashboard view. A call without this member matches no lease. */
   sessionId?: string | null;
   engine?: EngineKind;
   serverName: string;
   name: string;
   resourceUri: string;
   arguments?: JsonRecord;
-  /** The user has agreed to this very call. */
+  /** True if the user has agreed to exactly this call. */
   approved?: boolean;
-  /** Makes the call a refresh, which happens only while the page is still the one that was opened. */
+  /** Makes the call a refresh. It happens only if the page is still the one that was opened. */
   expectedResourceDigest?: string;
-  /** Fails when the conversation is no longer one in which an App may act. */
+  /** Throws when the App may no longer act in the conversation. */
   assertSessionActive?: () => Promise<void>;
 }
 
-/** A request with the lease that it named. */
+/** A request with the lease that it names. */
 interface LeasedCall {
   request: McpAppToolCallRequest;
   launchId: string;
@@ -48,7 +48,7 @@ const MAX_RESULT_BYTES = 1024 * 1024;
 const LATE =
   "The MCP tool has not answered in time. It may have done its work all the same: look before you repeat it.";
 
-/** The server's result as it came. */
+/** Calls the tool. Returns the server's result unchanged. */
 export async function callMcpAppTool(request: McpAppToolCallRequest): Promise<JsonRecord> {
   const call = leasedCall(request);
   const { expectedResourceDigest } = request;
@@ -74,7 +74,7 @@ export async function callMcpAppTool(request: McpAppToolCallRequest): Promise<Js
         "This MCP App tool requires user approval before TideWell can call it.",
       );
     }
-    // Checked again after the waits above. Nothing is awaited between `assertLive` and the call.
+    // Check again after the waits above. There must be no wait between `assertLive` and the call.
     await currentConfig(call);
     assertLive(call);
     return dispatch(client, request);
@@ -109,7 +109,10 @@ function assertLive({ request, launchId, lease }: LeasedCall): void {
   if (!isLive) throw staleLaunch();
 }
 
-/** The server's entry as it stands now. One that was changed since the launch, even if changed back, ends the lease. */
+/**
+ * Returns the server's present entry. An entry that was changed since the launch ends the lease, even if it was changed
+ * back.
+ */
 async function currentConfig(call: LeasedCall): Promise<unknown> {
   const { request, lease } = call;
   const config = await findConfig(request);
@@ -134,7 +137,7 @@ async function findConfig(request: McpAppToolCallRequest): Promise<JsonRecord> {
   );
 }
 
-/** The tool that showed the page must still be there and still show it, whichever tool is called. */
+/** Finds the tool that showed the page. It must still exist and show the page, whichever tool is called now. */
 function requireLaunchTool({ lease }: LeasedCall, tools: McpTool[]): McpTool {
   const tool = tools.find(({ name }) => name === lease.toolName);
   if (tool && toolVisibility(tool, "app") && toolUiResourceUri(tool) === lease.resourceUri) return tool;

@@ -1,5 +1,5 @@
-// Every App that can be opened outside a conversation. Each server is asked again, so the list also tells which of
-// them can be reached.
+// Lists every App that can be opened outside a conversation. Each server is asked again, so the list also says which
+// servers can be reached.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { readConfigLayers } from "../entries/config-layers.ts";
@@ -21,10 +21,10 @@ import {
 export interface McpAppCatalogServer {
   serverName: string;
   displayName?: string;
-  /** Of one of the organisation's connections. */
+  /** The id of the organisation's connection, if the server is one. */
   connectionId?: string;
   reachable: boolean;
-  /** Why it is not reachable. */
+  /** The reason why the server can't be reached. */
   error?: string;
   apps: McpAppCatalogEntry[];
 }
@@ -45,7 +45,7 @@ export interface AppSelection {
   serverName: string;
   workspaceRoot: string;
   connectionId?: string;
-  /** An App of a configured server is opened by the id that the engine gives its tool. */
+  /** True for configured servers. Their Apps are opened by the id of a tool that the engine offers the model. */
   requireModelVisibility: boolean;
 }
 
@@ -89,14 +89,17 @@ export async function catalogAppsFromClient(
   });
 }
 
-/** A probe that comes too late ends by itself, and its result is dropped. */
+/** Limits a probe. One that answers too late ends by itself, and its result is ignored. */
 export function withCatalogProbeTimeout<T>(work: () => Promise<T>): Promise<T> {
   return withDeadline(CATALOG_PROBE_TIMEOUT_MS, work, {
     onTimeout: () => new Error("The MCP server did not respond in time."),
   });
 }
 
-/** An empty catalog is read once more from the cloud; why that gives nothing is not told here. */
+/**
+ * Lists the organisation's connections. An empty list is read once more from the cloud; if that fails, the list stays
+ * empty.
+ */
 async function organisationConnections({
   serverConfig,
   workspaceId,
@@ -110,7 +113,7 @@ async function organisationConnections({
 
 async function probeConfigured(input: AppHostInput, server: NamedServer): Promise<McpAppCatalogServer> {
   const { serverName } = server;
-  // The gateway passes on tools, but no pages.
+  // The gateway forwards tools, but no pages.
   if (isManagedGatewayRuntimeEntry(server.config)) {
     const error = "Apps of a server that needs a sign-in can't be shown.";
     return { serverName, reachable: false, error, apps: [] };
@@ -137,7 +140,7 @@ async function probeConnection(
   return probe(base, server, selection, "The Connect MCP provider could not be reached.");
 }
 
-/** Never fails. */
+/** Lists the Apps of one server. Never throws: a failure becomes part of the result. */
 async function probe(
   base: Omit<McpAppCatalogServer, "reachable" | "apps">,
   { config }: NamedServer,
@@ -161,7 +164,10 @@ function displayTitle({ title, annotations }: JsonRecord): string | null {
   return given === undefined ? null : shortened(given);
 }
 
-/** Servers write pages for the model, two thousand times over; a list for people shows a few lines of each. */
+/**
+ * Shortens a description. Servers write whole pages for the model, for up to two thousand tools. A list for people
+ * shows only a few lines of each.
+ */
 function shortened(text: string): string {
   return text.length > MAX_TEXT_CHARS ? `${text.slice(0, MAX_TEXT_CHARS)}…` : text;
 }

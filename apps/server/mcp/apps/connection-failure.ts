@@ -1,15 +1,15 @@
-// Why a server could not be reached, in words that hold nothing of what was sent to it or came from it.
+// Explains why a server could not be reached, without quoting any message to or from the server.
 import { UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js";
 import { SseError } from "@modelcontextprotocol/sdk/client/sse.js";
 import { StreamableHTTPError } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import { ErrorCode, McpError } from "@modelcontextprotocol/sdk/types.js";
 import { findCause } from "../../platform/http/network-failure.ts";
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
-import { RefusedPostError } from "./answers.ts";
+import { RefusedPostError } from "./refused-post.ts";
 
 const MAX_CAUSES = 3;
 const MAX_PROVIDER_ERROR_CHARS = 512;
-/** A server's message has no end that one could rely on. */
+/** The most characters to read of a server's message, which may be endless. */
 const MAX_FAILURE_CHARS = 8192;
 
 const ABORTED = "request timed out or aborted";
@@ -17,7 +17,7 @@ const UNTRUSTED = "TLS certificate validation failed";
 const TIMED_OUT = "request timed out";
 const NO_NETWORK = "network connection failed";
 
-/** By the name or the code of an error. */
+/** Explanations by the name or code of an error. */
 const FAILURES = new Map([
   ["AbortError", ABORTED],
   ["TimeoutError", ABORTED],
@@ -37,7 +37,7 @@ const FAILURES = new Map([
   ["EAI_AGAIN", NO_NETWORK],
 ]);
 
-/** The status with which the server refused a request, whichever transport it came through. */
+/** Returns the status with which the server refused a request, for either transport. */
 export function httpStatus(failure: unknown): number | undefined {
   if (failure instanceof UnauthorizedError) return 401;
   if (failure instanceof RefusedPostError) return failure.status;
@@ -56,7 +56,7 @@ export function connectionFailure(failure: unknown): string {
   return "connection or protocol negotiation failed";
 }
 
-/** One short line of a provider's own words, which may quote what was sent to it. */
+/** Returns a short line of a provider's own message. Note that it may quote what was sent to the provider. */
 export function providerErrorExcerpt(error: unknown): string | undefined {
   if (!(error instanceof Error)) return undefined;
   const text = shownFailure(error)

@@ -10,7 +10,7 @@ beforeEach(() => {
   return () => vi.unstubAllEnvs();
 });
 
-/** A provider that answers `initialize` properly unless `answer` says something else. */
+/** Starts a provider. It answers `initialize` properly, unless `answer` returns something else. */
 async function provider(answer: (method: string, rpc: string | undefined) => Response | undefined) {
   const seen: string[] = [];
   const server = await serve({

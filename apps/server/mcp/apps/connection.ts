@@ -1,5 +1,5 @@
-// The one way in which the Apps host reaches an MCP server: a new client for each operation, so that nobody acts on
-// a tool list or a page of yesterday.
+// Connects the Apps host to an MCP server. Each operation has a new client, so that none uses an outdated list of tools
+// or an outdated page.
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js";
 import {
@@ -23,9 +23,9 @@ import {
   createLocalManagedMcpGuardedFetch,
   LocalManagedMcpPrivateUrlError,
 } from "../managed/egress-guard.ts";
-import { failOnRefusedPost } from "./answers.ts";
 import { connectionFailure, httpStatus, shownFailure } from "./connection-failure.ts";
 import { refusal } from "./host.ts";
+import { failOnRefusedPost } from "./refused-post.ts";
 
 export const MCP_APP_EXTENSION = "io.modelcontextprotocol/ui";
 export const MCP_APP_MIME_TYPE = "text/html;profile=mcp-app";
@@ -38,11 +38,11 @@ export const mcpAppHostProtocol = {
 };
 
 export interface RemoteClient {
-  /** The result with everything that the server put into it: Apps use members that no library knows. */
+  /** Sends a request. The result keeps all members that the server has sent, as Apps use some that no library knows. */
   request(method: string, params?: JsonRecord): Promise<JsonRecord>;
 }
 
-/** The server has sent more than any answer may hold. */
+/** The error when the server has sent more than an answer may hold. */
 export class OversizedAnswerError extends Error {
   constructor() {
     super("The MCP server's answer exceeds the host limit.");
@@ -53,12 +53,15 @@ export class OversizedAnswerError extends Error {
 const CLIENT_INFO = { name: "tidewell-mcp-app-host", version: "1.0.0" };
 const CAPABILITIES = { extensions: { [MCP_APP_EXTENSION]: { mimeTypes: [MCP_APP_MIME_TYPE] } } };
 const REQUEST_TIMEOUT_MS = 60_000;
-/** An App that hears of a failure does the same again, though the tool may only be slow. Pages wait a little longer. */
+/**
+ * A long limit, as the tool may only be slow, and an App that gets a failure repeats the call. Pages wait a little
+ * longer than this.
+ */
 const TOOL_TIMEOUT_MS = 4.5 * 60_000;
 const GOODBYE_MS = 5000;
-/** For all answers of one connection: far above the largest tool list and page that the host takes. */
+/** The limit for all answers of one connection, far above the largest accepted list of tools and page. */
 const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
-/** These answers to `initialize` tell of a server from before the present transport. */
+/** Answers to `initialize` by which a server shows that it only knows the older transport. */
 const LEGACY_STATUSES = new Set([400, 404, 405]);
 
 const anyResult = z.custom<JsonRecord>(isRecord);
@@ -79,7 +82,7 @@ const LEGACY: Way = {
     new SSEClientTransport(url, { requestInit: { headers }, fetch: failOnRefusedPost(fetch) }),
 };
 
-/** The address at which an entry's Apps are reached; undefined for an entry that can have none. */
+/** Returns the address for an entry's Apps, or undefined if the entry can have none. */
 export function remoteUrl(config: unknown): URL | undefined {
   if (!isRecord(config) || config.enabled === false) return undefined;
   const url = parseUrl(config.url);
@@ -101,7 +104,7 @@ export async function withRemoteClient<T>(
   }
   await assertLocalManagedMcpUrl(url.href).catch((error) => {
     if (!(error instanceof LocalManagedMcpPrivateUrlError)) throw error;
-    // Without the query, which may hold a key: viewers read this message.
+    // Leave out the query, which may hold a key: viewers can read this message.
     throw refusal("unsafe_server_url", shownFailure(error).replace(/[?#][^"]*/, ""));
   });
   const headers = textMembers(ensurePlainObject(config).headers);
@@ -118,7 +121,10 @@ export async function withRemoteClient<T>(
 
 type Attempt<T> = { value: T } | { failure: unknown; isLegacy: boolean };
 
-/** Only a failure to connect comes back as one; everything else is thrown. */
+/**
+ * Tries one transport. A failure to connect is returned, so that the next transport can be tried. All other failures
+ * are thrown.
+ */
 async function tryWay<T>(
   way: Way,
   { url, headers, fetch }: { url: URL; headers: Record<string, string>; fetch: McpFetch },
@@ -128,14 +134,14 @@ async function tryWay<T>(
   const answers = { areOversized: false };
   const bounded = limitAnswers(fetch, { bytesLeft: MAX_ANSWER_BYTES }, () => {
     answers.areOversized = true;
-    // Closing the client fails the waiting request; an error in the stream alone would not.
+    // Close the client, so that the waiting request fails. An error in the stream alone would not end it.
     void close(client);
   });
   const transport = way.transport(url, headers, bounded);
   let isConnected = false;
   try {
     const timeout = { timeout: REQUEST_TIMEOUT_MS };
-    // The library waits for the old transport's first event without a limit.
+    // Limit the wait: for the old transport's first event, the library would wait for ever.
     await withDeadline(REQUEST_TIMEOUT_MS, () => client.connect(transport, timeout));
     isConnected = true;
     const request = async (method: string, params?: JsonRecord) => {
@@ -164,12 +170,15 @@ async function tryWay<T>(
   }
 }
 
-/** Nobody waits for it. */
+/** Ends the server's session, without waiting for the answer. */
 function endSession(url: URL, headers: Record<string, string>, fetch: McpFetch): void {
   fetch(url, { method: "DELETE", headers, signal: deadlineSignal(GOODBYE_MS) }).then(discard, () => {});
 }
 
-/** The provider's own words stay out of these messages: they may hold what was sent. */
+/**
+ * Throws if the server has refused the connection. The messages don't quote the server, whose words may repeat what was
+ * sent.
+ */
 function assertNotRefused(failure: unknown): void {
   const status = httpStatus(failure);
   if (status === 401) {

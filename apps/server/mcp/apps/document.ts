@@ -1,10 +1,10 @@
-// The page of an App as its server gives it: one HTML document, and what the document asks of its surroundings.
+// Reads the page of an App from its server: one HTML document, and the permissions that it needs.
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { isHttpsOrLoopback, MCP_APP_MIME_TYPE } from "./connection.ts";
 import { refusal } from "./host.ts";
 
-/** Origins that the page may reach, load from, embed, and name as its base. */
+/** Origins that the page may connect to, load from, embed, and use as its base. */
 export interface McpAppCspDomains {
   connectDomains: string[];
   resourceDomains: string[];
@@ -19,7 +19,7 @@ export interface McpAppPresentation {
 
 export interface HtmlResource {
   html: string;
-  /** Of the resource, not of the tool. */
+  /** The metadata of the resource, not of the tool. */
   meta: unknown;
 }
 
@@ -28,7 +28,7 @@ const MAX_BLOB_CHARS = Math.ceil(MAX_RESOURCE_BYTES / 3) * 4;
 export const MAX_DOMAINS = 16;
 const MAX_DOMAIN_CHARS = 2048;
 
-/** From the answer to `resources/read`. */
+/** Finds the page in the answer to `resources/read`. */
 export function findHtmlResource(resourceUri: string, { contents }: JsonRecord): HtmlResource {
   const found = Array.isArray(contents)
     ? contents.filter(isRecord).filter(({ uri }) => uri === resourceUri)
@@ -60,7 +60,7 @@ export function decodeResourceHtml({ text, blob }: JsonRecord): string {
   }
 }
 
-/** The limit of the text is also one of the bytes. */
+/** Decodes Base64. The text's length is limited first, which also limits the bytes. */
 export function strictBase64Bytes(text: string): Buffer {
   if (text.length > MAX_BLOB_CHARS) throw tooLarge();
   if (text.length % 4 !== 0 || !/^[A-Za-z0-9+/]*={0,2}$/.test(text)) {
@@ -89,7 +89,7 @@ export function resourcePresentationMeta(meta: unknown): McpAppPresentation {
   };
 }
 
-/** Each origin once, in its normal spelling. */
+/** Returns each origin once, in its normal spelling. */
 export function domainList(value: unknown): string[] {
   if (value === undefined) return [];
   if (!Array.isArray(value) || value.length > MAX_DOMAINS) {

@@ -1,4 +1,4 @@
-// What every operation of the MCP Apps host is given: the workspace, and the way to the organisation's connections.
+// The input of every operation of the MCP Apps host: the workspace, and access to the organisation's connections.
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -10,26 +10,26 @@ export interface AppHostInput {
   connections: OrganisationConnections;
 }
 
-/** The organisation's connections as the App host sees them, and the credential that only it uses. */
+/** Gives the App host the organisation's connections, and the credential that only this host uses. */
 export interface OrganisationConnections {
   hostNamePrefix: string;
-  /** The name that stands for a connection wherever a server's name is wanted. */
+  /** Returns the name that stands for a connection wherever a server's name is expected. */
   hostName(connectionId: string): string;
-  /** Of the stored catalog. */
+  /** Lists the connections of the stored catalog. */
   list(config: ServerConfig, workspaceId: string): Promise<OrganisationConnection[]>;
   find(
     config: ServerConfig,
     workspaceId: string,
     reference: AppServerReference,
   ): Promise<OrganisationConnection | null>;
-  /** Reads the catalog from the cloud. */
+  /** Reads the catalog from the cloud again. */
   refresh(
     config: ServerConfig,
     workspaceId: string,
   ): Promise<{ status: "synced" | "unavailable"; diagnostic: string }>;
-  /** The headers that open a connection; null without a credential for this very address. */
+  /** Returns the headers for a connection, or null without a credential for exactly this address. */
   headers(config: ServerConfig, workspaceId: string, url: string): Promise<Record<string, string> | null>;
-  /** Changes with every write of the credential. */
+  /** Returns a number that changes with every write of the credential. */
   credentialRevision(config: ServerConfig, workspaceId: string): Promise<number | null>;
 }
 
@@ -44,17 +44,17 @@ export interface AppServerReference {
   serverName?: string;
 }
 
-/** A server to connect to, with its entry as it stands in the configuration. */
+/** A server to connect to, with its configuration entry. */
 export interface NamedServer {
   serverName: string;
   config: unknown;
 }
 
-/** Where a client wants to show an App. */
+/** The place where a client wants to show an App. */
 export interface McpAppLaunchContext {
-  /** Null for a dashboard view, which belongs to no conversation. */
+  /** The conversation; null for a dashboard view, which belongs to none. */
   sessionId: string | null;
-  /** The view may only display. */
+  /** True if the view may only display. */
   readOnly: boolean;
   engine?: EngineKind;
 }

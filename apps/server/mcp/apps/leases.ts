@@ -1,5 +1,5 @@
-// A lease is the host's record that an App's page came from one launch. Without a live one the page can't act, and
-// whatever changes its server's configuration or credential ends it.
+// Keeps a lease for each launch of an App, which proves where the App's page comes from. Without a live lease the page
+// can't act. A change of its server's configuration or credential ends the lease.
 import { hashToken } from "@tidewell/base/digests.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
@@ -22,9 +22,9 @@ export interface McpAppLaunchLease {
   toolName: string;
   resourceUri: string;
   fingerprint: string;
-  /** Only where the page may be refreshed by calling its tool again. */
+  /** The digest of the page. Only set if the page may be refreshed by calling its tool again. */
   resourceDigest?: string;
-  /** Fixed at the launch; using the lease doesn't extend it. */
+  /** Fixed at the launch. Using the lease doesn't extend it. */
   expiresAt: number;
 }
 
@@ -33,13 +33,13 @@ export interface McpAppDescriptor extends McpAppPresentation {
   toolName: string;
   resourceUri: string;
   html: string;
-  /** Only for a page that may act. */
+  /** The id of the lease. Only set if the page may act. */
   launchId?: string;
   refresh?: { resourceDigest: string; expiresAt: number };
 }
 
 export interface LaunchInput extends AppHostInput {
-  /** Without it the page is only shown. */
+  /** The place to show the page. Without it the page can't act. */
   context?: McpAppLaunchContext;
 }
 
@@ -48,7 +48,7 @@ export const LAUNCH_TTL_MS = 30 * 60_000;
 
 const launchesByServer = perConfigState(() => new Map<string, McpAppLaunchLease>());
 
-/** The oldest first. Expired ones go at each look. */
+/** Returns the live leases, the oldest first. Expired ones are removed. */
 export function liveLaunches(serverConfig: ServerConfig): Map<string, McpAppLaunchLease> {
   const launches = launchesByServer(serverConfig);
   const now = Date.now();
@@ -86,7 +86,7 @@ export function bindLaunch(
   };
 }
 
-/** False when there is no such lease of the workspace. */
+/** Ends a lease. Returns false if the workspace has no such lease. */
 export function releaseMcpAppLaunch(
   serverConfig: ServerConfig,
   workspaceId: string,
@@ -100,7 +100,10 @@ interface FingerprintInput extends Pick<AppHostInput, "serverConfig" | "workspac
   connections: Pick<OrganisationConnections, "hostNamePrefix" | "credentialRevision">;
 }
 
-/** Of the server's entry as it stands, and of all that may have been exchanged behind it. Never leaves the host. */
+/**
+ * Computes a digest of the server's present entry, and of credentials that may have been exchanged behind it. It must
+ * never leave the host.
+ */
 export async function launchFingerprint(
   { serverConfig, workspaceId, connections }: FingerprintInput,
   serverName: string,
@@ -117,7 +120,10 @@ export async function launchFingerprint(
   return hashToken(JSON.stringify({ config, managed, runtimeRevisions, privateRevision }));
 }
 
-/** Equal for documents that look and may do the same, however the server wrote them. */
+/**
+ * Computes a digest of a page. Pages with the same content and permissions have the same digest, however the server
+ * wrote the permissions.
+ */
 export function mcpAppResourceDigest({
   html,
   csp,

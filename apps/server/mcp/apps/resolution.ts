@@ -1,5 +1,5 @@
-// Opens an App: finds the server and the tool that shows it, as the server defines them now, and reads the page. No
-// tool is called for that.
+// Opens an App: finds its server and the tool that shows it, as the server defines both now, and reads the page. No
+// tool is called.
 import { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
 import type { McpListItem } from "../entries/listing.ts";
 import { diagnoseMcpToolDenies } from "../entries/tool-denies.ts";
@@ -30,14 +30,20 @@ const CONNECTION_ID = /^[A-Za-z0-9_-]{1,160}$/;
 const TOOL_NAME = /^\S{1,256}$/;
 const MAX_URI_CHARS = 2048;
 
-/** By the id under which the engine offers the tool. Null when no configured server shows an App by it. */
+/**
+ * Opens an App by the id under which the engine offers its tool. Returns null if no configured server has an App for
+ * this id.
+ */
 export async function resolveMcpAppResource(
   input: LaunchInput & { projectedToolName: string },
 ): Promise<McpAppDescriptor | null> {
   const { projectedToolName } = input;
   assertProjectedName(projectedToolName);
   const matches: Match[] = [];
-  /** Another server has a tool of the same id without an App: what that one answers must reach none. */
+  /**
+   * True if another server has a tool of the same id without an App. The App must then not open, as the result may come
+   * from that tool.
+   */
   let isPlain = false;
   let firstFailure: McpAppHostError | undefined;
   for (const server of await candidates(input, projectedToolName)) {
@@ -50,7 +56,7 @@ export async function resolveMcpAppResource(
       else if (found) matches.push({ ...found, fingerprint });
     } catch (failure) {
       const error = hostError(failure);
-      // Another server may have the tool while this one is away.
+      // Go on if this server can't be reached, as another one may have the tool.
       if (failure instanceof McpAppHostError && error.code !== "mcp_unreachable") throw error;
       firstFailure ??= error;
     }
@@ -62,7 +68,7 @@ export async function resolveMcpAppResource(
   return null;
 }
 
-/** By one of the organisation's connections. What the launch says is tested against what the server says now. */
+/** Opens an App of the organisation's connections. The details of the launch must match the server's present ones. */
 export async function resolveConnectMcpAppResource(
   input: LaunchInput & { launch: LaunchReference & { connectionId: string } },
 ): Promise<McpAppDescriptor> {
@@ -86,7 +92,7 @@ export async function resolveConnectMcpAppResource(
   return bind(input, { ...found, fingerprint });
 }
 
-/** By a tool of a configured server that names an App of the same server. */
+/** Opens an App that a tool of a configured server names. The App must belong to the same server. */
 export async function resolveSameServerMcpAppResource(
   input: LaunchInput & { projectedToolName: string; launch: LaunchReference },
 ): Promise<McpAppDescriptor> {
@@ -110,7 +116,7 @@ export async function resolveSameServerMcpAppResource(
   throw refusal("server_unavailable", "The MCP server that produced this App launch is unavailable.");
 }
 
-/** Configured servers whose name may begin the tool's id. */
+/** Returns the configured servers whose name may be the beginning of the tool's id. */
 async function candidates(input: LaunchInput, projectedToolName: string): Promise<NamedServer[]> {
   const isCandidate = ({ name, config }: McpListItem) =>
     remoteUrl(config) !== undefined && projectedToolName.startsWith(`${projectedNamePiece(name)}_`);

@@ -1,4 +1,4 @@
-// The sandbox page and an App's document with a clock, a focus and messages that the test rules over.
+// Runs the sandbox page and an App's document. The test controls the clock, the focus and the messages.
 import { runInNewContext } from "node:vm";
 import { expect, test } from "vitest";
 import { MCP_APP_SANDBOX_PROXY_SCRIPT } from "./sandbox.ts";
@@ -25,7 +25,7 @@ class Target {
 
 class Port extends Target {
   other: Port | undefined;
-  /** Messages on their way, which arrive only when the test says so. */
+  /** Messages that were sent but not delivered. They arrive only when the test says so. */
   static underWay: (() => void)[] | undefined;
 
   postMessage(data: Message): void {
@@ -54,7 +54,7 @@ class PortEvent {
   }
 }
 
-/** A page of the sandbox whose App has been delivered. */
+/** Opens a sandbox page whose App was delivered. */
 function openSandbox(origin = "https://server.example") {
   const clock = { now: 0, hasFocus: true };
   const toHost: Message[] = [];

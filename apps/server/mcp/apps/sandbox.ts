@@ -1,4 +1,4 @@
-// The page in which the app's own page shows an App, and the policy that keeps the App to what its server declared.
+// Builds the page in which the app shows an App, and the policy that limits the App to what its server declared.
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -11,10 +11,13 @@ const MAX_CSP_CHARS = 8192;
 export const MCP_APP_SANDBOX_PROXY_CSS =
   "html,body{width:100%;height:100%;margin:0;overflow:hidden;background:transparent}";
 
-/** Plain files, since a build may change the text of a function. The second one uses what the first defines. */
+/**
+ * The scripts. They are plain files, since a build may change a function's text. The second script uses the first one's
+ * function.
+ */
 export const MCP_APP_SANDBOX_PROXY_SCRIPT = browserScript("bootstrap") + browserScript("proxy");
 
-/** Everything is inside: a style sheet of its own would hold the script back. */
+/** The page. The style is part of it, as a separate style sheet would delay the script. */
 export const MCP_APP_SANDBOX_PROXY_HTML = `<!doctype html>
 <html>
 <head>
@@ -27,7 +30,7 @@ export const MCP_APP_SANDBOX_PROXY_HTML = `<!doctype html>
 </html>
 `;
 
-/** From the page's query. What is not sound is left out, which leaves that much closed. */
+/** Reads the policy from the page's query. Invalid parts are left out, which only makes the policy stricter. */
 export function parseMcpAppSandboxCsp(value: string | null | undefined): McpAppCspDomains {
   const isReadable = value && value.length <= MAX_CSP_CHARS;
   const given = ensurePlainObject(isReadable ? parseJsonOrNothing(value) : undefined);
@@ -41,7 +44,7 @@ export function parseMcpAppSandboxCsp(value: string | null | undefined): McpAppC
   };
 }
 
-/** An origin in its normal spelling, without any sign that means something in a policy. */
+/** Whether the text is an origin in its normal spelling, without characters that have a meaning in a policy. */
 export function safeOrigin(value: unknown): value is string {
   if (typeof value !== "string" || /[\s;'"]/.test(value)) return false;
   const url = parseUrl(value);
@@ -71,7 +74,7 @@ export function buildMcpAppSandboxCsp({
   return directives.map((directive) => directive.join(" ")).join("; ");
 }
 
-/** In the source tree and in the built server the files lie in a folder beside the program. */
+/** Reads a script. Both in the source tree and in the built server, the scripts lie in a folder beside the program. */
 function browserScript(name: string): string {
   const here = dirname(fileURLToPath(import.meta.url));
   return readFileSync(join(here, "mcp-app-scripts", `${name}.js`), "utf8");

@@ -1,5 +1,5 @@
-// The servers that can show Apps in a workspace: its configured ones, and the organisation's connections, which stand
-// in no configuration.
+// Finds the servers that can show Apps in a workspace: the configured ones, and the organisation's connections, which
+// are in no configuration.
 import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { listMcpFromRuntimeSnapshot, type McpListItem } from "../entries/listing.ts";
 import {
@@ -21,21 +21,21 @@ const CATALOG_PROBLEMS: Record<string, string> = {
     "The Connect MCP catalog could not be discovered. Try again; this does not establish that the connection is missing.",
 };
 
-/** With the account's own entries: the agent's tools come from the same set. */
+/** Lists the configured servers, including the account's own entries, as the agent's tools come from the same list. */
 export async function configuredServers(input: AppHostInput): Promise<McpListItem[]> {
   const { serverConfig, workspaceId, workspaceRoot } = input;
   const runtime = await readEffectiveRuntimeOpencodeConfig(serverConfig, workspaceId);
   return listMcpFromRuntimeSnapshot(workspaceRoot, runtime);
 }
 
-/** Returns undefined if the reference means no connection, or one that the organisation does not have. */
+/** Finds a connection. Returns undefined if the reference names none, or one that the organisation doesn't have. */
 export async function privateConnectMcpConfig(
   input: AppHostInput,
   reference: AppServerReference,
 ): Promise<NamedServer | undefined> {
   const { serverConfig, workspaceId, connections } = input;
   const { connectionId, serverName = "" } = reference;
-  // Configured servers work without the organisation's cloud.
+  // Return early for configured servers, which must work without the organisation's cloud.
   if (connectionId === undefined && !serverName.startsWith(connections.hostNamePrefix)) return undefined;
   const find = () => connections.find(serverConfig, workspaceId, reference);
   let connection = await find();
@@ -50,7 +50,7 @@ export async function privateConnectMcpConfig(
   return server;
 }
 
-/** Returns undefined without a credential for the connection's address. */
+/** Returns the connection with its headers, or undefined without a credential for its address. */
 export async function openConnection(
   { serverConfig, workspaceId, connections }: AppHostInput,
   { connectionId, url }: OrganisationConnection,

@@ -1,4 +1,4 @@
-// What the definition of a tool says of it: who may use it, which page it shows, whether the user is asked.
+// Reads the definition of a tool: who may use the tool, which page it shows, and whether the user must be asked.
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { RemoteClient } from "./connection.ts";
 import { refusal } from "./host.ts";
@@ -10,7 +10,7 @@ export interface McpTool extends JsonRecord {
 export const MAX_TOOL_PAGES = 32;
 export const MAX_TOOLS = 2048;
 
-/** All of them, in the server's order. What has no name can't be called and is left out. */
+/** Lists all tools in the server's order. Tools without a name are left out, as they can't be called. */
 export async function listTools(client: RemoteClient): Promise<McpTool[]> {
   const tools: unknown[] = [];
   let cursor: string | undefined;
@@ -27,7 +27,10 @@ export async function listTools(client: RemoteClient): Promise<McpTool[]> {
   throw refusal("tool_catalog_too_large", "MCP tool pagination exceeded the host limit.");
 }
 
-/** For "model" the engine offers the tool to the agent, for "app" the pages of Apps may call it. */
+/**
+ * Whether an audience may use the tool. For "model" the engine offers the tool to the agent, for "app" the pages of
+ * Apps may call it.
+ */
 export function toolVisibility(tool: JsonRecord, audience: "model" | "app"): boolean {
   const visibility = uiOf(tool)?.visibility;
   if (visibility === undefined) return true;
@@ -36,8 +39,8 @@ export function toolVisibility(tool: JsonRecord, audience: "model" | "app"): boo
 }
 
 /**
- * Whether the agent is offered the tool. Most providers refuse a whole message for one tool whose arguments are
- * described by alternatives: a single one would silence the agent.
+ * Whether the agent is offered the tool. Tools whose arguments are described by alternatives are left out: for one such
+ * tool, most providers refuse the whole message, and the agent could say nothing.
  */
 export function isOfferedToModel(tool: JsonRecord): boolean {
   const schema = ensurePlainObject(tool.inputSchema);
@@ -45,7 +48,7 @@ export function isOfferedToModel(tool: JsonRecord): boolean {
   return toolVisibility(tool, "model") && !hasAlternatives;
 }
 
-/** Of the page that the tool shows; undefined for a tool that is no App. */
+/** Returns the address of the page that the tool shows, or undefined for a tool without an App. */
 export function toolUiResourceUri(tool: JsonRecord): string | undefined {
   const nested = uiOf(tool)?.resourceUri;
   const older = isRecord(tool._meta) ? tool._meta["ui/resourceUri"] : undefined;
@@ -55,7 +58,7 @@ export function toolUiResourceUri(tool: JsonRecord): string | undefined {
   return uri;
 }
 
-/** For lists, which pass over a tool whose page has no proper address. */
+/** Like `toolUiResourceUri`, but ignores invalid addresses, so that one tool doesn't make a whole list fail. */
 export function soundResourceUri(tool: McpTool): string | undefined {
   try {
     return toolUiResourceUri(tool);
@@ -68,7 +71,7 @@ export function invalidResourceUri() {
   return refusal("invalid_resource_uri", "MCP App resource URI must use ui://.");
 }
 
-/** True for whatever does not plainly say that it only reads. */
+/** Whether the user must agree to a call. Only tools that clearly declare that they only read need no approval. */
 export function toolRequiresApproval({ annotations }: JsonRecord): boolean {
   return !isRecord(annotations) || annotations.readOnlyHint !== true || annotations.destructiveHint === true;
 }

@@ -1,5 +1,5 @@
-// Remote MCP servers that were away when the engine looked for them. It never looks again by itself, so it is given
-// their entries once more as soon as they answer.
+// Watches remote MCP servers that could not be reached when the engine looked for them. The engine never tries again by
+// itself, so it gets their entries once more as soon as they answer.
 
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { externalFetch } from "@tidewell/base/transports.ts";
@@ -21,7 +21,7 @@ interface AbsentServer {
 
 const FIRST_PAUSE_MS = 1000;
 const MAX_PAUSE_MS = 30_000;
-/** For one that answers, but not so that the engine can use it. */
+/** A longer pause for a server that answers, but that the engine still can't use. */
 const MAX_PAUSE_AT_FAULT_MS = 10 * 60_000;
 const ANSWER_MS = 5000;
 
@@ -30,7 +30,7 @@ const guardedFetch = createLocalManagedMcpGuardedFetch();
 export class AbsentMcpServers {
   readonly #config: ServerConfig;
   readonly #engineMcpState: EngineMcpServerState;
-  /** By workspace and name, when to ask next and how long to wait after that. */
+  /** When to ask each server next, and how long to wait after that. The key is made of workspace and name. */
   readonly #waiting = new Map<string, { askAt: number; pauseMs: number }>();
   #timer: NodeJS.Timeout | undefined;
   #round: Promise<unknown> | undefined;
@@ -62,7 +62,7 @@ export class AbsentMcpServers {
     await Promise.all(due.map((server) => this.#ask(server)));
   }
 
-  /** By the engine's own word. */
+  /** Finds the entries that have failed according to the engine itself. */
   *#failedEntries(): Generator<AbsentServer> {
     for (const [workspaceId, { registrations }] of this.#engineMcpState.evidenceByWorkspace) {
       for (const [name, { status, source }] of registrations) {
@@ -84,7 +84,7 @@ export class AbsentMcpServers {
     this.#waiting.set(keyOf(server), next);
   }
 
-  /** Asked without a credential. */
+  /** Whether the server answers. It is asked without a credential. */
   async #answers({ workspaceId, name }: AbsentServer): Promise<boolean> {
     const entry = runtimeMcpMap(await readEffectiveRuntimeOpencodeConfig(this.#config, workspaceId))[name];
     if (!isRecord(entry) || typeof entry.url !== "string" || entry.enabled === false) return false;
@@ -95,7 +95,7 @@ export class AbsentMcpServers {
   }
 }
 
-/** Whether the server is back: any answer but a server error counts, a refusal as well. */
+/** Whether the server is back. Any answer but a server error counts, even a refusal. */
 function isThere(answer: Response): boolean {
   discard(answer);
   return answer.status < 500;

@@ -1,10 +1,10 @@
-// The MCP servers that the program around this server brings along: every local workspace has them.
+// Adds the MCP servers that come with the program around this server. Every local workspace has them.
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { addMcp } from "./workspace-mcp.ts";
 
-/** An entry that is refused costs a warning, not the start. */
+/** Adds the entries. A refused entry causes a warning, but the start goes on. */
 export async function registerBuiltinMcp(config: ServerConfig): Promise<void> {
   for (const { id, workspaceType } of config.workspaces) {
     if (workspaceType === "remote") continue;

@@ -1,4 +1,4 @@
-// The engine's two static configuration files: the user's global one and the workspace's own.
+// Reads the engine's two static configuration files: the user's global one and the workspace's own.
 
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
@@ -10,7 +10,7 @@ export interface ConfigLayers {
   global: JsonRecord;
 }
 
-/** A file that is missing, damaged or can't be read is empty: a workspace may contain anything. */
+/** Reads both files. A missing, damaged or unreadable file counts as empty, as a workspace may contain anything. */
 export async function readConfigLayers(workspaceRoot: string): Promise<ConfigLayers> {
   const paths = await configLayerPaths(workspaceRoot);
   const [project, global] = await Promise.all([
@@ -20,7 +20,10 @@ export async function readConfigLayers(workspaceRoot: string): Promise<ConfigLay
   return { project, global };
 }
 
-/** Without a project file where there is no folder, or where one global file serves all workspaces. */
+/**
+ * Returns the paths of the files. There is no project file if there is no folder, or if one global file serves all
+ * workspaces.
+ */
 export async function configLayerPaths(
   workspaceRoot: string,
   global = resolveGlobalOpenCodeConfigPath(),
@@ -35,7 +38,7 @@ export interface GlobalConfigFolders {
   homeDir?: string;
 }
 
-/** A folder given here, even an empty one, takes the place of the process's own. */
+/** Finds the user's global file. Each given folder replaces that of the process, even if it is an empty text. */
 export function resolveGlobalOpenCodeConfigPath(folders: GlobalConfigFolders = {}): string {
   const { opencodeConfigDir, xdgConfigHome, homeDir } = folders;
   return resolveGlobalOpencodeConfigPath({
@@ -48,7 +51,7 @@ export function resolveGlobalOpenCodeConfigPath(folders: GlobalConfigFolders = {
   });
 }
 
-/** A static file's MCP entries; a value that is not an object is no entry. */
+/** Returns the MCP entries of a static file. Values that are no objects are ignored. */
 export function staticMcpEntries(config: JsonRecord): Map<string, JsonRecord> {
   const entries = Object.entries(ensurePlainObject(config.mcp));
   return new Map(entries.filter((entry): entry is [string, JsonRecord] => isRecord(entry[1])));

@@ -1,5 +1,5 @@
-// The running engine's clients of MCP servers follow the entries. An engine that is away learns of a change at its
-// next start, so only a sign-out depends on its answer.
+// Updates the running engine's clients of MCP servers when entries change. An engine that can't be reached reads the
+// changes at its next start. Only a sign-out needs the engine's answer.
 
 import { deadlineSignal, withDeadline } from "@tidewell/base/deadline.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
@@ -18,10 +18,10 @@ import { isKeyUnavailable } from "../managed/vault-key.ts";
 import { isSignInLeft } from "./engine-sign-ins.ts";
 
 const SIGN_OUT_TIMEOUT_MS = 15_000;
-/** Other servers may be starting before this one's turn; clients don't wait that long for their answer. */
+/** How long a client waits for the change. The engine may be starting other servers first. */
 const PUSH_WAIT_MS = 20_000;
 
-/** Hands the engine one entry as it is stored now. A failure shows in the workspace's sync record. */
+/** Sends one stored entry to the engine. A failure is noted in the workspace's sync record. */
 export async function pushMcpEntry(
   config: ServerConfig,
   serverState: EngineMcpServerState,
@@ -33,7 +33,7 @@ export async function pushMcpEntry(
   await withDeadline(PUSH_WAIT_MS, push).catch(() => {});
 }
 
-/** For managed connections that became known while the server runs, with a workspace or with the vault's key. */
+/** Adds managed connections that became known while the server runs, with a new workspace or with the vault's key. */
 export async function renewManagedEntries(
   config: ServerConfig,
   serverState: EngineMcpServerState,
@@ -50,7 +50,7 @@ export async function renewManagedEntries(
   }
 }
 
-/** Takes a removed server's tools from the running engine. */
+/** Removes a deleted server's tools from the running engine. */
 export async function dropMcpClient(
   config: ServerConfig,
   serverState: EngineMcpServerState,
@@ -61,7 +61,10 @@ export async function dropMcpClient(
   await disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
 }
 
-/** For servers whose sign-in is the engine's own. One that it does not know of counts as signed out. */
+/**
+ * Signs out of a server whose sign-in the engine itself keeps. A server that the engine doesn't know counts as signed
+ * out.
+ */
 export async function signOutOfEngineMcp(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -79,7 +82,10 @@ export async function signOutOfEngineMcp(
   }
 }
 
-/** For a plain server that has been removed: the next one of its name is not to begin with this account. */
+/**
+ * Removes the sign-in of a plain server that was deleted. Otherwise the next server of this name would begin with that
+ * account.
+ */
 export async function forgetEngineSignIn(
   config: ServerConfig,
   workspace: WorkspaceInfo,

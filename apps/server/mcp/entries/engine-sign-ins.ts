@@ -1,4 +1,4 @@
-// Sign-ins to MCP servers that the engine keeps itself: one for each name, for all folders together.
+// Reads the sign-ins to MCP servers that the engine itself keeps. There is one for each name, shared by all folders.
 import { join } from "node:path";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { ensurePlainObject, isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
@@ -8,13 +8,13 @@ import { listMcp } from "./listing.ts";
 
 const MAX_FILE_BYTES = 4 * 1024 * 1024;
 
-/** Answers whether there is a sign-in for the server of that name at the address of its entry. */
+/** Returns a function that tells whether there is a sign-in for this name at the entry's address. */
 export async function readEngineSignIns(): Promise<(name: string, entry: unknown) => boolean> {
   const stored = await readStored();
   return (name, entry) => isFor(stored.get(name), entry);
 }
 
-/** Whether there is a sign-in under this name that no folder's server can use. */
+/** Whether there is a sign-in under this name that no folder's server uses any more. */
 export async function isSignInLeft(config: ServerConfig, name: string): Promise<boolean> {
   const signIn = (await readStored()).get(name);
   if (signIn === undefined) return false;

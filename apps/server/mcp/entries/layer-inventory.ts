@@ -1,5 +1,5 @@
-// Every MCP entry of every configuration layer, for diagnostics. It asks no engine and names no winner: which entry
-// of a name is in force only the engine knows.
+// Lists every MCP entry of every configuration layer, for diagnostics. The engine isn't asked, so the list doesn't say
+// which of several entries with one name is in force.
 
 import { readJsoncFile } from "@tidewell/base/jsonc.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -25,7 +25,7 @@ export interface McpLayerInventory {
 
 export interface McpLayerItem {
   name: string;
-  /** As found, credentials included. */
+  /** The entry as found, with its credentials. */
   config: unknown;
   source: McpLayerSource;
   disabledByTools?: true;
@@ -39,7 +39,7 @@ export interface McpToolPolicyQuery {
 
 export interface McpLayerInventoryOptions {
   globalConfigPath?: string;
-  /** For each static file. */
+  /** The limit for each static file. */
   maxConfigBytes?: number;
   signal?: AbortSignal;
   toolPolicy?: McpToolPolicyQuery;
@@ -47,7 +47,7 @@ export interface McpLayerInventoryOptions {
 
 const DEFAULT_MAX_CONFIG_BYTES = 1024 * 1024;
 
-/** Fails only with the reason of the signal. */
+/** Lists the entries. Only throws when the signal fires, with the signal's reason. */
 export async function inspectMcpLayersFromRuntimeSnapshot(
   workspaceRoot: string,
   runtimeConfig: RuntimeOpencodeConfig,

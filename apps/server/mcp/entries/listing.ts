@@ -1,4 +1,5 @@
-// The MCP servers of a workspace across the engine's configuration layers, each with what keeps its tools away.
+// Lists the MCP servers of a workspace from all of the engine's configuration layers, each with the rules that hide its
+// tools.
 
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { inspectEngineMcpRegistrationDetails } from "../../engine/sync/mcp/mcp-evidence.ts";
@@ -12,16 +13,16 @@ import { type McpToolDeny, toolDenyFinder } from "./tool-denies.ts";
 
 export interface McpListItem {
   name: string;
-  /** As found, credentials included: `shownMcpItems` makes it fit for an answer. */
+  /** The entry as found, with its credentials. Use `shownMcpItems` before an item is put into an answer. */
   config: unknown;
   source: "config.global" | "config.project" | "config.remote";
   disabledByTools?: true;
   toolDenies?: McpToolDeny[];
-  /** How the engine is doing with it, as far as that is known. */
+  /** The engine's state of the server, if it is known. */
   engine?: { status: EngineMcpStatus; error: string | null };
 }
 
-/** Without the engine-global row: the account's own entries are no workspace's. */
+/** Lists the workspace's servers. The account's own entries are left out, as they belong to no workspace. */
 export async function listMcp(
   config: ServerConfig,
   workspaceId: string,
@@ -39,7 +40,9 @@ function withEngineWord(config: ServerConfig, workspace: WorkspaceInfo, item: Mc
   return status === "not-recorded" ? item : { ...item, engine: { status, error: errorSummary } };
 }
 
-/** Each name once: the runtime's entry wins over the project file's, and that over the global file's. */
+/**
+ * Lists each name once. The runtime's entry takes precedence over the project file's, and that over the global file's.
+ */
 export async function listMcpFromRuntimeSnapshot(
   workspaceRoot: string,
   runtimeConfig: RuntimeOpencodeConfig,
@@ -59,7 +62,7 @@ export async function listMcpFromRuntimeSnapshot(
   ];
 }
 
-/** For answers: nobody is shown a credential, whatever part of an entry holds it. */
+/** Removes credentials from all parts of the entries, so that clients can see them. */
 export function shownMcpItems(items: readonly McpListItem[]): McpListItem[] {
   return items.map((item) => ({
     ...item,

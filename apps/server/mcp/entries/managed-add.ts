@@ -1,4 +1,5 @@
-// Adding an MCP server whose sign-in is ours: it is kept only if the first handshake gets somewhere.
+// Adds an MCP server whose sign-in this server manages. The server is kept only if the first handshake succeeds or
+// leads to a sign-in.
 import { randomUUID } from "node:crypto";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { asText, ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
@@ -39,7 +40,7 @@ export function readManagedMcpRequest(body: unknown): ManagedMcpRequest {
   };
 }
 
-/** Fails when an entry of any configuration layer has the name, as the new connection would hide it. */
+/** Throws when an entry of any configuration layer has the name, as the new connection would hide that entry. */
 export async function requireFreeMcpName(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -60,7 +61,7 @@ export async function addManagedMcp(
   try {
     return await startLocalManagedMcpAuthorization(config, workspace.id, name);
   } catch (failure) {
-    // With the id, as another connection may have taken the name during the handshake.
+    // Name the id, as another connection may have taken the name during the handshake.
     await deleteLocalManagedMcp(config, workspace.id, name, id).catch(() => {});
     throw failure instanceof ApiError ? failure : signInFailed(failure);
   }

@@ -16,7 +16,7 @@ it("names what the engine is known to lack, also while it does not tell", async 
   expect(await missing()).toEqual([]);
   engine.on.set("/mcp", (_request, response) => sendJson(response, {}, 503));
   expect(await missing()).toEqual(["late"]);
-  // The organisation's entry is no workspace's own.
+  // The organisation's entry belongs to no single workspace.
   await writeGlobalRuntimeOpencodeConfig(config, () => ({ mcp: { "tidewell-cloud": entry } }));
   expect(await missing()).toEqual(["tidewell-cloud", "late"]);
 });

@@ -1,4 +1,4 @@
-// Which MCP servers of a workspace the agent has to do without.
+// Finds the MCP servers of a workspace whose tools the agent doesn't have.
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { readEngineJson } from "../../engine/calls/call.ts";
 import { engineTarget } from "../../engine/proxy/connection.ts";
@@ -8,12 +8,15 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { listMcpFromRuntimeSnapshot } from "./listing.ts";
 
-/** A message waits for this. */
+/** A short limit, as a person's message waits for the answer. */
 const STATUS_MS = 2000;
 
-/** By the engine's own word; it is no engine's fault that somebody has switched a server off. */
+/**
+ * Returns the names of the missing servers, as the engine reports them. Servers that a person has switched off don't
+ * count.
+ */
 export async function missingMcpServers(config: ServerConfig, workspace: WorkspaceInfo): Promise<string[]> {
-  // With the organisation's entry, which is no workspace's own.
+  // Include the organisation's entry, which belongs to no single workspace.
   const entries = await readEffectiveRuntimeOpencodeConfig(config, workspace.id);
   const wanted = (await listMcpFromRuntimeSnapshot(workspace.path, entries)).filter(
     ({ config: entry }) => ensurePlainObject(entry).enabled !== false,
@@ -27,7 +30,10 @@ export async function missingMcpServers(config: ServerConfig, workspace: Workspa
   return names.filter((name) => ensurePlainObject(statuses.get(name)).status !== "connected");
 }
 
-/** While a server from the folder's own files is starting, the engine tells of none, and takes no further one. */
+/**
+ * Returns a test for entries that the engine hasn't got yet. While the engine starts a server from the folder's own
+ * files, it reports no server, and accepts no further one.
+ */
 async function notHandedOver(config: ServerConfig, workspace: WorkspaceInfo) {
   const kept = new Map(await runtimeMcpEntries(config, workspace));
   return (name: string) => kept.has(name) && !engineHasMcpEntry(config, workspace, name, kept.get(name));

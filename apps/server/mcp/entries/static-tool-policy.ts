@@ -1,20 +1,20 @@
-// What the engine's own permission model, as its two static files set it, decides about MCP tools.
+// Decides which MCP tools the engine's own rules of permission allow, as its two static files set them.
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import { isPermissionAction, type PermissionAction } from "../../platform/model/permissions.ts";
 import { projectedMcpToolName } from "./tool-names.ts";
 
-/** By permission name: an action, or actions by resource. */
+/** Rules by the name of a permission. Each is an action, or actions by resource. */
 type PermissionMap = Map<string, PermissionAction | Record<string, PermissionAction>>;
 
-/** The deprecated one comes last, so it wins. */
+/** The members that hold agents. The deprecated one comes last, so it takes precedence. */
 const AGENT_CONTAINERS = ["agent", "mode"] as const;
 
-/** The files may be made to keep the server busy. Real ones stay far below these limits. */
+/** Limits against files that were made to keep the server busy. Real files stay far below them. */
 const MAX_NAME_LENGTH = 1024;
 const MAX_TESTS = 1_000_000;
 
-/** Of the given ids those that the agent may not use. `files` in layer order, the global one first. */
+/** Returns those of the given ids that the agent may not use. `files` must be in layer order, the global one first. */
 export function deniedToolIds(
   files: readonly JsonRecord[],
   agentName: string,
@@ -23,7 +23,7 @@ export function deniedToolIds(
   return toolIds.filter(toolDenial(files, agentName));
 }
 
-/** Tells of a server's name whether one file alone takes all its tools away. */
+/** Returns a test by a server's name: whether this file alone forbids all tools of the server. */
 export function mcpDenial(file: JsonRecord): (name: string) => boolean {
   const isDenied = toolDenial([file], "");
   return (name) => isDenied(projectedMcpToolName(name, "__tidewell_mcp_probe__"));
@@ -34,7 +34,7 @@ function toolDenial(files: readonly JsonRecord[], agentName: string): (toolId: s
   const ofAgent = merged(
     AGENT_CONTAINERS.flatMap((container) => files.map((file) => agentPolicy(file, container, agentName))),
   );
-  // A rule for single resources counts when the tool is called, and never hides it.
+  // Ignore rules for single resources. They count when the tool is called, but never hide the tool.
   const rules = [...general, ...ofAgent].flatMap(([name, rule]) => {
     const action = typeof rule === "string" ? rule : rule["*"];
     return action === undefined || name.length > MAX_NAME_LENGTH ? [] : [{ name, action }];
@@ -47,7 +47,7 @@ function toolDenial(files: readonly JsonRecord[], agentName: string): (toolId: s
   };
 }
 
-/** Whether the engine would accept the parts of the file that matter here. */
+/** Whether the engine would accept the file's MCP entries and rules of permission. */
 export function isValidLayer(file: JsonRecord): boolean {
   const { mcp, agent, mode } = file;
   return (
@@ -84,7 +84,7 @@ function convertedTools({ tools }: JsonRecord): PermissionMap {
   return new Map(Object.entries(tools).map(([name, on]) => [name, on ? "allow" : "deny"]));
 }
 
-/** Later maps win; a name keeps the place where it first came. */
+/** Merges rules. Later maps take precedence, but a name keeps its first place. */
 function merged(maps: readonly PermissionMap[]): PermissionMap {
   const result: PermissionMap = new Map();
   for (const [name, rule] of maps.flatMap((map) => [...map])) {

@@ -1,5 +1,5 @@
-// Which rules of the engine's two configuration files take the tools of an MCP server away. It knows current and
-// older styles of such rules, and never asks the engine.
+// Finds the rules that take the tools of an MCP server away. It reads the engine's two configuration files, with
+// current and older kinds of rules, and never asks the engine.
 
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { matchesWildcard } from "@tidewell/base/wildcard.ts";
@@ -15,9 +15,9 @@ type Verdict = "allow" | "deny";
 export interface McpToolDeny {
   source: Source;
   style: Style;
-  /** "*" when the whole setting denies. */
+  /** The rule's pattern; "*" when the whole setting denies. */
   pattern: string;
-  /** The tool id, as asked for, that the rule covers. */
+  /** The requested tool id that the rule covers. */
   matched: string;
 }
 
@@ -46,7 +46,9 @@ export function diagnoseMcpToolDeniesFromConfigs(query: ToolDenyQuery): McpToolD
   return toolDenyFinder(query.projectConfig, query.globalConfig)(query.name, query.toolIds);
 }
 
-/** For asking about many servers: the files' rules are collected once. */
+/**
+ * Returns a function that finds the rules for one server. The files' rules are collected only once, for many servers.
+ */
 export function toolDenyFinder(
   projectConfig: JsonRecord,
   globalConfig: JsonRecord,
@@ -66,7 +68,7 @@ export function toolDenyFinder(
 interface Rule {
   style: Style;
   pattern: string;
-  /** It stands for every tool, whatever its pattern says. */
+  /** True if the rule covers every tool, whatever its pattern is. */
   coversAll: boolean;
 }
 
@@ -123,7 +125,7 @@ function hasVerdict(value: unknown, verdict: Verdict): boolean {
   return value.enabled === flag || [value.action, value.effect, value.permission].includes(verdict);
 }
 
-/** A tool id, with every text under which a rule may mean it. */
+/** A tool id, with every spelling that a rule may use for it. */
 interface ProbedId {
   id: string;
   candidates: string[];
@@ -142,10 +144,16 @@ function candidatesOf(id: string, name: string): string[] {
   return [...general, `mcp.${name}.${tool}`, `mcp:${name}:${tool}`];
 }
 
-/** A file of thousands of servers and patterns must not keep the server busy; real ones stay far below this. */
+/**
+ * The limit of tests for files with thousands of servers and patterns, which must not keep the server busy. Real files
+ * stay far below it.
+ */
 const MAX_PATTERN_TESTS = 100_000;
 
-/** Finds the rules of one file that cover a tool id: most by their plain text, the others by trying them. */
+/**
+ * Returns a function that finds one file's rules for tool ids. Most rules are found by their plain text; only the
+ * others are tried one by one.
+ */
 function matchFinder(
   config: JsonRecord,
   verdict: Verdict,
@@ -171,7 +179,7 @@ function matchFinder(
   };
   return (probed) => {
     const found = probed.flatMap((one) => [...covering(one)].map((each) => ({ ...each, id: one.id })));
-    // In the file's order; the ids of one rule stay in theirs.
+    // Keep the rules in the file's order. The ids of one rule keep theirs.
     found.sort((a, b) => a.order - b.order);
     return unique(
       found.map(({ style, pattern, id }) => ({
@@ -193,14 +201,14 @@ function matchesGlob(text: string, pattern: string): boolean {
 }
 
 const PLAIN = /^[\w.:*?-]*$/;
-/** Three groups and two stars are more than people write; the library's time grows with the power of them. */
+/** More groups and stars than people write. The library's time grows exponentially with their number. */
 const MAX_GROUPS = 3;
 const MAX_STARS = 2;
 const MAX_GLOB_LENGTH = 256;
 
 /**
- * The patterns come from the workspace's own file, so none of them may keep the server busy. Patterns of stars and
- * question marks alone are matched in little time, and of others only simple ones are tried at all.
+ * Makes a test for a pattern. Patterns come from the workspace's own file, so none may keep the server busy. Those with
+ * only stars and question marks are always quick. Of all others, only simple ones are tried.
  */
 function globMatcher(pattern: string): ((text: string) => boolean) | undefined {
   if (!/[*?[{!\\]/.test(pattern) || pattern.length > MAX_GLOB_LENGTH) return undefined;

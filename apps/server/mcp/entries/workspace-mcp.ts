@@ -1,5 +1,5 @@
-// The MCP servers that people add to a workspace. They live in the workspace's row of the engine configuration
-// and touch no file of the workspace. Every decision falls on the row as the write finds it.
+// Stores the MCP servers that people add to a workspace. They are in the workspace's row of the engine configuration,
+// not in its files. Every check uses the row as the write finds it.
 import { isDeepStrictEqual } from "node:util";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -14,7 +14,7 @@ import {
 } from "../../workspace/resources/validators.ts";
 import { isManagedGatewayRuntimeEntry } from "../managed/gateway-entry.ts";
 
-/** Replaces an entry of the same name, but never the one of a managed connection. */
+/** Adds an entry, or replaces one of the same name. An entry of a managed connection is never replaced. */
 export async function addMcp(
   config: ServerConfig,
   workspaceId: string,
@@ -33,7 +33,7 @@ export async function addMcp(
   return { action };
 }
 
-/** False when the workspace has no such entry of its own. */
+/** Removes an entry. Returns false when the workspace has none of this name. */
 export async function removeMcp(config: ServerConfig, workspaceId: string, name: string): Promise<boolean> {
   let removed = false;
   await editMcp(config, workspaceId, (mcp) => {
@@ -42,7 +42,7 @@ export async function removeMcp(config: ServerConfig, workspaceId: string, name:
   return removed;
 }
 
-/** False when there is no such entry, or none that the engine could load. */
+/** Switches an entry on or off. Returns false when there is none, or the engine could not load it. */
 export async function setMcpEnabled(
   config: ServerConfig,
   workspaceId: string,
@@ -61,8 +61,8 @@ export async function setMcpEnabled(
 }
 
 /**
- * A client's whole map in place of the stored one. Managed connections stay as they are: a map that is sent back with
- * them changes nothing there, and none may put another server in their place.
+ * Replaces the stored entries by a client's whole map. Managed connections stay unchanged: the map may contain them as
+ * they are, but must not put another server in their place.
  */
 export function replacedMcp(stored: JsonRecord, given: unknown): JsonRecord {
   const next = new Map(Object.entries(ensurePlainObject(given)));
@@ -89,7 +89,7 @@ export async function editMcp(
   await writeRuntimeOpencodeConfig(config, workspaceId, (row) => {
     const mcp = new Map(Object.entries(runtimeMcpMap(row)));
     edit(mcp);
-    // A row that had no entries stays as it was.
+    // Leave a row without entries unchanged.
     return mcp.size === 0 && row.mcp === undefined ? row : { ...row, mcp: Object.fromEntries(mcp) };
   });
 }

@@ -1,5 +1,4 @@
-// What a person reads in the browser after a sign-in at a provider. When it came to nothing, programs get the error
-// itself.
+// Shows a person in the browser how a sign-in at a provider has ended. After a failure, programs get the error itself.
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { createServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -21,7 +20,7 @@ const AGAIN = "To try again, go back to TideWell and choose Sign in.";
 const REFUSED = { title: "Not connected", text: `Access was refused at the provider. ${AGAIN}` };
 const FAILED = { title: "Not connected", text: `The sign-in could not be completed. ${AGAIN}` };
 
-/** By the code of the error. */
+/** Explanations by the code of the error. */
 const WORDS: Record<string, Words> = {
   managed_mcp_oauth_callback_invalid: {
     title: "Nothing to connect",
@@ -41,7 +40,7 @@ const WORDS: Record<string, Words> = {
   },
 };
 
-/** Around the handler of the address to which providers send people back. */
+/** Wraps the handler of the address to which providers send people back. */
 export function speakingToPeople<V extends Visit>(
   complete: (visit: V) => Promise<Response>,
 ): (visit: V) => Promise<Response> {
@@ -56,7 +55,7 @@ export function speakingToPeople<V extends Visit>(
       if (error instanceof ApiError) {
         return page(error.status, refusal ? REFUSED : (WORDS[error.code] ?? FAILED));
       }
-      // Whatever it is, a person in a browser can do nothing with the error itself.
+      // Show a plain page for any other failure, as the error itself doesn't help a person in a browser.
       createServerLogger(config).log("error", "The sign-in to an MCP server failed.", {
         "error.message": cleanConnectionError(errorMessage(error)),
       });
@@ -65,7 +64,7 @@ export function speakingToPeople<V extends Visit>(
   };
 }
 
-/** The name is made of letters, digits, "_" and "-" alone. */
+/** Shows that the connection works. The name needs no escapes, as it only has letters, digits, "_" and "-". */
 export function connectedPage(name: string): Response {
   const text = `${name} is ready in TideWell. You can close this window.`;
   return page(200, { title: "Connected", text }, "<script>setTimeout(() => window.close(), 1200)</script>\n");

@@ -1,4 +1,4 @@
-// How a managed connection stands, and what its last failure may tell.
+// Updates the status of a managed connection, and cleans the message of its last failure.
 
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { ScopeNeededError } from "@tidewell/enterprise-mcp-client";
@@ -19,7 +19,10 @@ export interface ConnectionReference {
   connectionId: string;
 }
 
-/** For every text of a failure that a person gets to see: credentials blanked, at most 500 characters. */
+/**
+ * Removes credentials from a failure's text, and limits it to 500 characters. Use this for every failure that a person
+ * may see.
+ */
 export function cleanConnectionError(message: string): string {
   return OAUTH_VALUES.reduce(
     (text, pattern) => text.replace(pattern, "$1[REDACTED]"),
@@ -39,9 +42,9 @@ export function updateConnectionStatus(
 }
 
 /**
- * After a failed request of the engine: whether the user has to sign in again. Only a connection that was
- * signed in is marked; a new one has never been, and one that waits already keeps its reason. A credential that
- * allows too little stays: the tools for which it is enough go on working.
+ * Decides after a failed request of the engine whether the user has to sign in again. Only a connection that was signed
+ * in is marked: a new one was never signed in, and a waiting one keeps its reason. A credential with too few
+ * permissions is kept, as other tools still work with it.
  */
 export async function markReconnectWhenCredentialIsGone(
   config: ServerConfig,

@@ -1,4 +1,4 @@
-// The life of a managed MCP connection: add, switch on and off, sign out, remove.
+// Adds managed MCP connections, switches them on and off, signs them out and removes them.
 import { randomUUID } from "node:crypto";
 import { ApiError } from "@tidewell/base/errors.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -21,7 +21,7 @@ import {
 } from "./vault-records.ts";
 
 export interface ManagedMcpConnectionInput {
-  /** Chosen by callers that go on with exactly this connection. */
+  /** Set by callers that continue with exactly this connection. */
   id?: string;
   workspaceId: string;
   name: string;
@@ -35,7 +35,7 @@ export interface ManagedMcpConnectionInput {
   };
 }
 
-/** Changes whenever another account or client stands behind the same name. Holds no secret. */
+/** Identifies the account and the client behind a connection's name, without any secret. Changes when either does. */
 export interface ManagedMcpAppIdentity {
   id: string;
   serverUrl: string;
@@ -72,14 +72,14 @@ export async function createLocalManagedMcpConnection(
     const { isOurs } = await writeManagedRuntimeEntry(config, workspaceId, name, true);
     if (!isOurs) throw mcpExists(name);
   } catch (error) {
-    // A connection without its entry is of no use, and would block the next attempt.
+    // Remove the connection, which is useless without its entry, and would block the next attempt.
     await removeRecord(config, workspaceId, name, id).catch(() => {});
     throw error;
   }
   return publicConnection(record);
 }
 
-/** False when there is no managed connection of that name; so with the next two. */
+/** Switches a connection on or off. Returns false when there is none of this name. */
 export async function setLocalManagedMcpEnabled(
   config: ServerConfig,
   workspaceId: string,
@@ -94,7 +94,10 @@ export async function setLocalManagedMcpEnabled(
   return isManaged;
 }
 
-/** Forgets the sign-in; the client's registration stays for the next one. */
+/**
+ * Signs out. The client's registration stays for the next sign-in. Returns false when there is no connection of this
+ * name.
+ */
 export async function disconnectLocalManagedMcp(
   config: ServerConfig,
   workspaceId: string,
@@ -110,7 +113,10 @@ export async function disconnectLocalManagedMcp(
   return isManaged;
 }
 
-/** With an `id` only while that connection still has the name. */
+/**
+ * Removes a connection. With an `id`, it is removed only if that connection still has the name. Returns false when
+ * there is none.
+ */
 export async function deleteLocalManagedMcp(
   config: ServerConfig,
   workspaceId: string,
@@ -122,7 +128,7 @@ export async function deleteLocalManagedMcp(
   return wasManaged;
 }
 
-/** Null for every address but the gateway address of that connection. */
+/** Returns the identity for the gateway address of this connection, and null for every other address. */
 export async function localManagedMcpAppIdentity(
   config: ServerConfig,
   workspaceId: string,
@@ -172,7 +178,7 @@ function oauthSettings(input: ManagedMcpConnectionInput["oauth"]): ManagedMcpOAu
   };
 }
 
-/** Writes nothing when there is no such connection, and so creates no vault. */
+/** Changes a connection. If there is none, nothing is written, so that no vault is created. */
 async function changeExisting(
   config: ServerConfig,
   workspaceId: string,

@@ -1,4 +1,4 @@
-// Keeps the traffic to MCP providers, and to their authorization servers, on HTTPS and public addresses.
+// Limits the traffic to MCP providers and their authorization servers to HTTPS and public addresses.
 import { promises as dns, type LookupAddress, type LookupAllOptions } from "node:dns";
 import { isIP, type LookupFunction } from "node:net";
 import { withDeadline } from "@tidewell/base/deadline.ts";
@@ -26,7 +26,7 @@ export type AddressResolver = (
 const PRIVATE_EGRESS_SWITCHES = ["TIDEWELL_DEV_MODE", "TIDEWELL_ALLOW_PRIVATE_MCP_URLS"];
 const REDIRECT_STATUSES = new Set([301, 302, 303, 307, 308]);
 const MAX_REDIRECTS = 5;
-/** Behind a proxy a resolver may stay silent about all names outside. */
+/** How long to look up a name behind a proxy, where the resolver may not answer for any outside name. */
 const PROXIED_LOOKUP_MS = 1_000;
 const CREDENTIAL_HEADERS = [
   "authorization",
@@ -42,14 +42,17 @@ const systemResolver: AddressResolver = (hostname, options) => dns.lookup(hostna
 
 let guarded: Promise<OutboundDispatcher> | undefined;
 
-/** Connects only to addresses that passed the test, so a name can't turn to another one in between. */
+/**
+ * Returns the dispatcher. It connects only to the address that was checked, so a name can't lead to another one in
+ * between.
+ */
 function guardedDispatcher(): Promise<OutboundDispatcher> {
   const lookup = createLocalManagedMcpPublicLookup();
   guarded ??= trustedAuthorities().then((secureContext) => new OutboundDispatcher({ secureContext, lookup }));
   return guarded;
 }
 
-/** Whether an address may be kept as a provider's. Asks for names, but connects to nothing. */
+/** Checks whether an address may be stored as a provider's. Looks up the name, but doesn't connect. */
 export async function assertLocalManagedMcpUrl(rawUrl: string): Promise<void> {
   if (!URL.canParse(rawUrl)) throw new LocalManagedMcpPrivateUrlError(rawUrl, "not a valid URL");
   const url = new URL(rawUrl);
@@ -58,8 +61,9 @@ export async function assertLocalManagedMcpUrl(rawUrl: string): Promise<void> {
 }
 
 /**
- * Behind a proxy this computer may not know the names of the world outside, and the proxy connects to what it finds
- * itself. What it finds inside the network has no certificate for a stranger's name, so that nothing is said to it.
+ * Checks the addresses of a name. Behind a proxy, this computer may not know outside names, and the proxy looks them up
+ * itself. If it finds a computer inside the network, that one has no certificate for the foreign name, so no data is
+ * sent to it.
  */
 async function assertPublicName(url: URL, shownUrl: string): Promise<void> {
   const host = bareHostname(url);
@@ -76,7 +80,7 @@ async function assertPublicName(url: URL, shownUrl: string): Promise<void> {
   validateResolvedAddresses(host, addresses);
 }
 
-/** Takes a URL or its text, and follows redirects itself: each step passes the same test. */
+/** Makes a fetch that checks every address. It follows redirects itself, so that each step is checked as well. */
 export function createLocalManagedMcpGuardedFetch(): (
   input: string | URL,
   init?: RequestInit,
@@ -102,7 +106,10 @@ export function createLocalManagedMcpGuardedFetch(): (
   };
 }
 
-/** For a connector: one resolution, tested whole, and the connection uses exactly that. */
+/**
+ * Makes the lookup for a connector. It resolves a name once and checks all addresses, and the connection uses exactly
+ * these.
+ */
 export function createLocalManagedMcpPublicLookup(
   resolver: AddressResolver = systemResolver,
 ): LookupFunction {
@@ -121,7 +128,7 @@ export function createLocalManagedMcpPublicLookup(
   };
 }
 
-/** Read at every test: a change counts from the next request on. */
+/** Reads the switch at every check, so that a change counts from the next request on. */
 function allowPrivateUrls(): boolean {
   return PRIVATE_EGRESS_SWITCHES.some((name) => process.env[name] === "1");
 }
@@ -158,12 +165,12 @@ function validateResolvedAddresses(
   return [first, ...others];
 }
 
-/** The answer is one of the platform's own class, which libraries test for. */
+/** Sends a request. The answer belongs to the platform's own class, which libraries test for. */
 async function send(
   url: URL,
   { dispatcher: _replaced, body: given, ...init }: RequestInit,
 ): Promise<Response> {
-  // The client takes forms of its own class only.
+  // Convert forms, as this client only accepts forms of its own class.
   const body = given instanceof FormData ? await new Response(given).blob() : given;
   const answer = await undiciFetch(url, {
     ...init,
@@ -177,7 +184,7 @@ async function send(
   return new Response(answer.body, { status, statusText, headers: [...headers] });
 }
 
-/** What the next step of a redirect sends. */
+/** Returns the request for the next step of a redirect. */
 export function redirectedRequestInit(init: RequestInit, status: number, from: URL, to: URL): RequestInit {
   if (from.protocol === "https:" && to.protocol !== "https:") {
     throw new LocalManagedMcpPrivateUrlError(
@@ -195,7 +202,7 @@ export function redirectedRequestInit(init: RequestInit, status: number, from: U
         "a request body cannot be redirected to another origin",
       );
     }
-    // People choose headers for their servers too: "X-Acme-Token".
+    // Also remove headers that people chose themselves, such as "X-Acme-Token".
     for (const name of [...headers.keys()]) {
       if (CREDENTIAL_HEADERS.includes(name) || isCredentialName(name)) headers.delete(name);
     }

@@ -1,4 +1,5 @@
-// What the engine knows of a managed MCP server: a loopback address of ours, and a bearer for it alone.
+// Writes the engine's entry for a managed MCP server: a loopback address of this server, and a bearer for that address
+// only.
 import { createHmac, randomBytes } from "node:crypto";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
@@ -16,7 +17,9 @@ export interface ManagedMcpGatewayEntry {
 
 const GATEWAY_ROOT = "/mcp/managed/";
 
-/** New at each start and never written anywhere: a bearer of an earlier run is worth nothing. */
+/**
+ * The secret behind the bearers. It is new at each start and never stored, so a bearer of an earlier run is useless.
+ */
 const gatewaySecret = perConfigState(() => randomBytes(32));
 
 export function localManagedMcpCallbackUrl(config: ServerConfig): string {
@@ -42,7 +45,7 @@ export function gatewayToken(config: ServerConfig, workspaceId: string, name: st
   return createHmac("sha256", gatewaySecret(config)).update(`${workspaceId}\0${name}`).digest("base64url");
 }
 
-/** Leaves a plain server of that name alone: it is not `isOurs`. */
+/** Writes the entry. A plain server of the same name is left unchanged, and `isOurs` is false then. */
 export async function writeManagedRuntimeEntry(
   config: ServerConfig,
   workspaceId: string,
@@ -59,7 +62,9 @@ export async function writeManagedRuntimeEntry(
   return { isOurs, changed };
 }
 
-/** Points the gateway entries to this server: another one on the same files may have put its own address there. */
+/**
+ * Sets this server's address in the gateway entries. Another server that shares the files may have put its own there.
+ */
 export async function takeGatewayEntries(config: ServerConfig, workspaceId: string): Promise<void> {
   const stored = runtimeMcpMap(await readRuntimeOpencodeConfig(config, workspaceId));
   if (!Object.values(stored).some(isManagedGatewayRuntimeEntry)) return;
@@ -95,7 +100,10 @@ export function isManagedGatewayRuntimeEntry(
   );
 }
 
-/** Always the loopback address, whatever else the server listens on. The port is the bound one once there is one. */
+/**
+ * Returns the loopback address, even if the server listens elsewhere, too. The port is the bound one once the listener
+ * runs.
+ */
 function serverOrigin(config: ServerConfig): string {
   return `http://127.0.0.1:${config.port}`;
 }

@@ -1,4 +1,4 @@
-// The loopback MCP endpoint through which the engine reaches a managed connection.
+// Serves the loopback MCP endpoint, through which the engine reaches a managed connection.
 import { Server } from "@modelcontextprotocol/sdk/server/index.js";
 import { WebStandardStreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/webStandardStreamableHttp.js";
 import { CancelledNotificationSchema, ErrorCode } from "@modelcontextprotocol/sdk/types.js";
@@ -14,7 +14,7 @@ import { enterpriseClient, enterpriseConnection } from "./persistence.ts";
 import { RunningCalls } from "./running-calls.ts";
 import { requireConnection, withVaultRead } from "./vault.ts";
 
-/** What the engine may ask for. The provider's own words of a failure stay here. */
+/** Requests that the engine may send, with their error messages. The provider's own messages are not passed on. */
 const REQUESTS = {
   "tools/list": {
     reason: "Tool discovery failed",
@@ -31,8 +31,8 @@ const REQUESTS = {
 const workOf = perConfigState(() => new RunningCalls());
 
 /**
- * Bearers and addresses are new with each start: for that, and for whatever of the vault or the workspaces becomes
- * known later. Answers the entries that have changed.
+ * Writes the engine's entries of managed connections, and returns those that have changed. Bearers and addresses are
+ * new with each start. Call this also when a workspace or the vault's key becomes available later.
  */
 export async function reconcileLocalManagedMcpRuntimeEntries(
   config: ServerConfig,
@@ -59,7 +59,7 @@ export async function handleLocalManagedMcpGateway(
   }
   const { enabled } = await withVaultRead(config, (vault) => requireConnection(vault, workspaceId, name));
   if (!enabled) return Response.json({ error: "connection_disabled" }, { status: 503 });
-  // Stateless: there is no session for DELETE to end, and no stream for GET to open.
+  // Refuse DELETE and GET: the endpoint is stateless, so there is no session to end and no stream to open.
   if (request.method !== "POST") return new Response(null, { status: 405, headers: { allow: "POST" } });
 
   const server = createGatewayServer(config, workspaceId, name, request.signal);
@@ -98,11 +98,12 @@ function createGatewayServer(
     { name: `tidewell-local-${name}`, version: "1.0.0" },
     { capabilities: { tools: {} } },
   );
-  // The cancellation arrives as a separate HTTP request, so the call is found by its id.
+  // Find the call by its id, as the cancellation arrives with another HTTP request.
   server.setNotificationHandler(CancelledNotificationSchema, ({ params }) => {
     work.cancel(keyOf(params.requestId));
   });
-  // As the handler of one method, it would have the library check results and drop what that doesn't know.
+  // Handle both methods here. With a handler for a single method, the library would check the results and drop members
+  // that it doesn't know.
   server.fallbackRequestHandler = async ({ id, method, params }) => {
     if (method !== "tools/list" && method !== "tools/call") {
       throw new GatewayError("Method not found", ErrorCode.MethodNotFound);
@@ -115,7 +116,7 @@ function createGatewayServer(
         signal: call.signal,
       };
       if (method === "tools/list") {
-        // The engine would offer the model whatever is listed.
+        // Leave out tools that are not for the model, as the engine offers it every listed tool.
         const tools = await enterpriseClient().listTools(operation);
         return { tools: tools.filter(isOfferedToModel) };
       }
@@ -136,7 +137,7 @@ function createGatewayServer(
   return server;
 }
 
-/** The library's own error class puts its code before the text. */
+/** An error with a plain message. The library's own class puts the code before the text. */
 class GatewayError extends Error {
   readonly code: number;
 

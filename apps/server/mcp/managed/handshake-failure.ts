@@ -1,5 +1,5 @@
-// Tells failures that the provider or the network caused from our own. The first kind becomes one fixed
-// error, without the provider's words; the second must be seen and reported.
+// Separates failures of the provider or the network from faults of this server. A provider's failure becomes a fixed
+// error without the provider's words. A fault of this server must be seen and reported.
 
 import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import {
@@ -33,7 +33,7 @@ const NETWORK_CODES = new Set([
   "UND_ERR_SOCKET",
 ]);
 
-/** Returns undefined if the failure has to pass unchanged. */
+/** Returns the fixed error, or undefined if the failure must pass unchanged. */
 export function externalHandshakeApiError(
   failure: unknown,
   diagnostics: readonly EnterpriseMcpDiagnosticEvent[],
@@ -47,7 +47,7 @@ export function externalHandshakeApiError(
   return connectionFailed();
 }
 
-/** Whether the provider was away, which says nothing about the credential. */
+/** Whether the provider could not be reached, which says nothing about the credential. */
 export function wasOutage(diagnostics: readonly EnterpriseMcpDiagnosticEvent[]): boolean {
   const last = diagnostics.findLast(({ outcome }) => outcome !== "started");
   return last?.outcome === "failed" && isOutage(last.httpStatus);

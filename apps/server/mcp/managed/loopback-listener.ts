@@ -1,5 +1,5 @@
-// Browsers come back from providers, and the engine finds managed servers, at 127.0.0.1. A server that was given one
-// other address would never hear them: it opens these few paths there as well.
+// Opens a second listener at 127.0.0.1 if the server was given one other address. Browsers that return from providers
+// call 127.0.0.1, and so does the engine for managed servers. The second listener only serves these few paths.
 import { lookup } from "node:dns/promises";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { ANY_ADDRESS } from "@tidewell/base/http-url.ts";
@@ -41,7 +41,7 @@ async function open(port: number, fetch: FetchHandler): Promise<ListenerHandle> 
       OPEN_PATHS.test(new URL(request.url).pathname) ? fetch(request) : new Response(null, { status: 404 }),
   });
   if (listener.port === port) return listener;
-  // The port was taken and another one was bound, which no browser and no engine would call.
+  // Close the listener if it got another port, as no browser or engine would call that one.
   await listener.stop();
   throw new Error("another program listens there");
 }

@@ -1,4 +1,4 @@
-// The signed text that goes with a user to the provider and comes back: it tells whose sign-in it is.
+// Makes and checks the signed text that goes with a user to the provider and back. It tells whose sign-in it is.
 import { randomBytes } from "node:crypto";
 import { equalSecrets } from "@tidewell/base/digests.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -45,7 +45,7 @@ export async function verifyAuthorizationState(
 ): Promise<ManagedMcpOAuthState> {
   const [payload, tag, ...more] = text.split(".");
   if (!payload || !tag || more.length > 0) throw refusal("OAuth state is invalid");
-  // Nothing is read of a text that we didn't sign.
+  // Check the signature before anything of the text is read.
   if (!equalSecrets(tag, vaultHmac(await vaultKey(config), payload))) throw refusal("OAuth state is invalid");
   const state = parseJsonOrNothing(Buffer.from(payload, "base64url").toString("utf8"));
   if (!isOAuthState(state) || state.expiresAt <= Date.now()) {

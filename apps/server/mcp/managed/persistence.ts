@@ -1,4 +1,4 @@
-// Joins the OAuth client to the vault: all that it remembers of a connection lies in that connection's record.
+// Stores the OAuth client's data in the vault, in the record of each connection.
 import { randomUUID } from "node:crypto";
 import { hashToken } from "@tidewell/base/digests.ts";
 import {
@@ -24,7 +24,7 @@ type CredentialSave = Parameters<EnterpriseMcpPersistence["credentials"]["save"]
 const OPERATION_MS = 45_000;
 const guardedFetch = createLocalManagedMcpGuardedFetch();
 
-/** One for each operation. It appends what it reports to `diagnostics`. */
+/** Makes a client, one for each operation. Its reports are added to `diagnostics`. */
 export function enterpriseClient(diagnostics?: EnterpriseMcpDiagnosticEvent[]): EnterpriseMcpClient {
   return createEnterpriseMcpClient({
     fetch: guardedFetch,
@@ -36,7 +36,7 @@ export function enterpriseClient(diagnostics?: EnterpriseMcpDiagnosticEvent[]): 
   });
 }
 
-/** The connection as the client wants it, with the settings of this moment. */
+/** Returns the connection in the client's form, with its present settings. */
 export async function enterpriseConnection(
   config: ServerConfig,
   workspaceId: string,
@@ -82,7 +82,7 @@ export function createPersistence(
   ): Promise<T> {
     ensurePersistenceContext(context);
     const mutate = (vault: ManagedMcpVault) => {
-      // The wait for the vault may have outlasted the operation.
+      // Check the limit again, as the wait for the vault may have been longer than the operation.
       ensurePersistenceContext(context);
       const record = requireConnection(vault, workspaceId, name, connectionId);
       const result = apply(record);
@@ -97,7 +97,7 @@ export function createPersistence(
     return vaultHmac(await vaultKey(config), id);
   }
 
-  /** For the credential that the renewal under way brings. */
+  /** The reserved space on the disk for the credential that a running renewal brings. */
   let renewalRoom: string | undefined;
 
   return {
@@ -170,7 +170,10 @@ export function createPersistence(
   };
 }
 
-/** A lock for each connection: with the vault's own, a slow provider would hold up all others. */
+/**
+ * Returns the place of a connection's own lock. With the vault's lock, a slow provider would delay all other
+ * connections.
+ */
 function renewalPlace(config: ServerConfig, workspaceId: string, name: string): string {
   return `${vaultPath(config)}.${hashToken(connectionKey(workspaceId, name))}`;
 }
@@ -192,7 +195,7 @@ function preRegistered({ oauth }: ManagedMcpConnection): EnterpriseMcpClientRegi
   return { clientInformation, revision: "pre-registered:1", source: "pre-registered" };
 }
 
-/** All checks come first: a refused credential changes nothing. */
+/** Saves a credential. All checks come first, so that a refused credential changes nothing. */
 function saveCredential(record: ManagedMcpConnection, call: CredentialSave, pendingKey: string): void {
   const { tokens, expiresAt, source, expectedCredentialRevision } = call;
   if (source === "refresh" && record.credential?.revision !== expectedCredentialRevision) {

@@ -1,4 +1,4 @@
-// Which IP addresses belong to the public internet.
+// Tells whether an IP address belongs to the public internet.
 import { isIP } from "node:net";
 
 type Octets = readonly [number, number, number, number];
@@ -17,7 +17,7 @@ const RESERVED_IPV4: readonly ((octets: Octets) => boolean)[] = [
   ([a]) => a >= 224, // multicast, reserved, broadcast
 ];
 
-/** True as well for every text that is no IP address. */
+/** Whether the address is not public. Also true for a text that is no IP address. */
 export function isLocalManagedMcpPrivateAddress(address: string): boolean {
   const family = isIP(address);
   if (family === 4) return isReservedIPv4(address);
@@ -42,7 +42,7 @@ function ipv4Octets(address: string): Octets | undefined {
 function isReservedIPv6(words: readonly number[]): boolean {
   const [w0 = 0, w1 = 0, w2 = 0, w3 = 0, w4 = 0, w5 = 0] = words;
   const isZero = (from: number, to: number) => words.slice(from, to).every((word) => word === 0);
-  // Addresses that carry an IPv4 address are what that one is.
+  // Check the IPv4 address inside an IPv6 address.
   if (isZero(0, 5) && w5 === 0xffff) return isReservedIPv4(embeddedIPv4(words, 6));
   if (isZero(0, 4) && w4 === 0xffff && w5 === 0) return isReservedIPv4(embeddedIPv4(words, 6));
   if (isZero(0, 6)) return true;
@@ -61,7 +61,10 @@ function embeddedIPv4(words: readonly number[], at: number): string {
   return [words[at] ?? 0, words[at + 1] ?? 0].flatMap((word) => [word >> 8, word & 0xff]).join(".");
 }
 
-/** The eight words of an address, or undefined for one with a zone ("fe80::1%eth0") or in another odd form. */
+/**
+ * Returns the eight words of an address. Returns undefined for one with a zone ("fe80::1%eth0") or in another unusual
+ * form.
+ */
 function ipv6Words(address: string): number[] | undefined {
   const lastColon = address.lastIndexOf(":");
   const tail = address.slice(lastColon + 1);

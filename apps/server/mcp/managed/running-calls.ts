@@ -1,12 +1,12 @@
-// What the engine has asked for and may still take back.
+// Keeps the engine's running calls, so that the engine can cancel them.
 
 export interface RunningCall {
-  /** Fires when nobody wants the answer any more. */
+  /** Fires when the answer is no longer wanted. */
   signal: AbortSignal;
   end(): void;
 }
 
-/** By the engine's ids, which are unique only within each of its connections. */
+/** The calls by the engine's ids. These are unique only within each of its connections. */
 export class RunningCalls {
   readonly #calls = new Map<string, Set<AbortController>>();
 
@@ -27,7 +27,7 @@ export class RunningCalls {
     };
   }
 
-  /** Of two calls with one id nobody can tell which is meant, so both go on. */
+  /** Cancels a call. If two calls have the same id, both go on, as nobody can tell which one is meant. */
   cancel(key: string): void {
     const [call, ...others] = this.#calls.get(key) ?? [];
     if (others.length === 0) call?.abort(new Error("The engine has given up."));

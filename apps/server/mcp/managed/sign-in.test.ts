@@ -385,7 +385,7 @@ function add(config: ServerConfig, input: Partial<ManagedMcpConnectionInput>) {
   return createLocalManagedMcpConnection(config, { ...defaults, ...input });
 }
 
-/** What the provider's redirect brings back once the person has agreed. */
+/** Starts a sign-in, and returns what the provider's redirect brings back once the person has agreed. */
 async function begin(config: ServerConfig, name = "notes"): Promise<Answer> {
   const started = await startLocalManagedMcpAuthorization(config, WORKSPACE, name);
   if (started.status !== "needs_auth") throw new Error("connected without a sign-in");
@@ -421,7 +421,7 @@ async function entryOf(config: ServerConfig, name = "notes"): Promise<unknown> {
   return Object.entries(mcp).find(([key]) => key === name)?.[1];
 }
 
-/** An MCP client with nothing but the engine's entry; its requests go straight to the gateway. */
+/** Makes an MCP client that only knows the engine's entry. Its requests go straight to the gateway. */
 async function engineClient(config: ServerConfig, name = "notes", host = `127.0.0.1:${config.port}`) {
   const { url, headers } = runtimeConfig(config, WORKSPACE, name, true);
   const client = new Client({ name: "engine", version: "1" });

@@ -1,4 +1,4 @@
-// Signing in to a managed MCP server: from the first handshake to the provider's redirect.
+// Signs in to a managed MCP server, from the first handshake to the provider's redirect.
 import { type EnterpriseMcpDiagnosticEvent, withoutMissingScope } from "@tidewell/enterprise-mcp-client";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -25,7 +25,10 @@ export interface ManagedMcpAuthorizationCompletion {
   workspaceId: string;
 }
 
-/** By state text: a browser may load the callback page twice at once, and a code works once. */
+/**
+ * Running completions by their state text. A browser may load the callback page twice at once, but a code works only
+ * once.
+ */
 const completions = perConfigState(() => new Map<string, Promise<ManagedMcpAuthorizationCompletion>>());
 
 export async function startLocalManagedMcpAuthorization(
@@ -65,7 +68,7 @@ export async function startLocalManagedMcpAuthorization(
   }
 }
 
-/** For the start of a server: what the one before was preparing when it ended comes to nothing. */
+/** Resets sign-ins that the last run of the server was still preparing when it ended. */
 export function endCutOffStarts(config: ServerConfig): Promise<boolean> {
   return withVaultMutation(
     config,
@@ -78,7 +81,10 @@ export function endCutOffStarts(config: ServerConfig): Promise<boolean> {
   );
 }
 
-/** With the user's own refusal the sign-in is over. Other errors may mean that our client is unknown. */
+/**
+ * Notes a refusal. If the user has refused, the sign-in is over. Other errors may mean that the provider doesn't know
+ * our client.
+ */
 export async function noteRefusedSignIn(config: ServerConfig, state: string, error: string): Promise<void> {
   try {
     const { workspaceId, name } = await verifyAuthorizationState(config, state);
@@ -89,7 +95,7 @@ export async function noteRefusedSignIn(config: ServerConfig, state: string, err
       if (error === "access_denied") delete record.authorizations[pendingKey];
     });
   } catch {
-    // The state belongs to no sign-in that is under way here.
+    // Ignore a state that belongs to no running sign-in.
   }
 }
 
@@ -130,7 +136,7 @@ async function complete(
       await writeManagedRuntimeEntry(config, workspaceId, name, true);
     } catch (error) {
       const failure = externalHandshakeApiError(error, diagnostics);
-      // An answer that no sign-in waits for changes nothing.
+      // Keep the status if no sign-in waits for this answer.
       if (failure?.status !== 400) {
         await markFailedSignIn(config, before, failure?.message ?? "Authorization failed");
       }
@@ -140,7 +146,7 @@ async function complete(
   return { connection: await getLocalManagedMcpConnection(config, workspaceId, name), workspaceId };
 }
 
-/** A connection counts as connected only once its tools could be read. */
+/** Reads the tools. Only then the connection counts as connected. */
 async function verifyTools(
   config: ServerConfig,
   { redirectUri, ...reference }: ConnectionReference & { redirectUri: string },
@@ -151,7 +157,7 @@ async function verifyTools(
   await updateConnectionStatus(config, reference, "connected");
 }
 
-/** A second sign-in that fails takes nothing from a connection that works with the first. */
+/** Notes a failed sign-in. A connection that still works with an earlier sign-in keeps its status. */
 function markFailedSignIn(
   config: ServerConfig,
   before: ManagedMcpConnection,

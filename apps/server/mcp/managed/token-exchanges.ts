@@ -1,9 +1,9 @@
-// Requests to providers that spend what works once: a refresh token, or the code of a sign-in. What comes in its place
-// must be stored, so a server that ends waits for it.
+// Tracks requests to providers that use up a refresh token or the code of a sign-in. Their answers must be stored, so a
+// server that stops waits for them.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 
-/** Whoever ends a server, the desktop app too, gives it 10 s. */
+/** Less than the 10 s that starters, such as the desktop app, give a server to stop. */
 const LAST_ANSWERS_MS = 8000;
 
 export const tokenExchanges = perConfigState(() => new TokenExchanges());
@@ -19,7 +19,7 @@ class TokenExchanges {
     return running.finally(() => this.#running.delete(running));
   }
 
-  /** Lets nothing new begin. Each call gives the same wait. */
+  /** Refuses new requests, and waits for the running ones. All calls share one wait. */
   async stop(): Promise<void> {
     this.#stopping ??= Promise.race([Promise.allSettled(this.#running), sleep(LAST_ANSWERS_MS)]);
     await this.#stopping;

@@ -1,4 +1,4 @@
-// The vault's file: the records sealed in an envelope, beside a plain index without anything secret.
+// Reads and writes the vault's file. It holds the records in a sealed envelope, and a plain index without secrets.
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -17,11 +17,11 @@ import type {
 
 export interface VaultFileState {
   bytes: Buffer;
-  /** A later version has written it: only that one can tell what it means. */
+  /** True if a later version has written the file, which this version can't read. */
   isNewer?: true;
-  /** Absent when the file is damaged. */
+  /** The sealed records; undefined when the file is damaged. */
   envelope?: VaultEnvelope;
-  /** Absent in files of the first form, which were the envelope alone. */
+  /** The plain index; undefined in files of the first version, which only held the envelope. */
   index?: Record<string, ManagedMcpVaultIndexEntry>;
   lastRecovery?: ManagedMcpVaultRecovery;
 }
@@ -37,7 +37,7 @@ interface VaultEnvelope {
 const FILE_VERSION = 2;
 const SEALED_VERSION = 1;
 const ALGORITHM = "aes-256-gcm";
-/** Binds an envelope to this format. Every vault ever written carries it. */
+/** Binds an envelope to this format. It must never change, as every existing vault uses it. */
 const ASSOCIATED_DATA = Buffer.from("tidewell-managed-mcp-vault-v1");
 const STATUSES: readonly ManagedMcpStatus[] = ["needs_auth", "connecting", "connected", "reconnect_required"];
 
@@ -45,7 +45,7 @@ export function vaultPath(config: ServerConfig): string {
   return join(runtimeStorageDir(config), "local-managed-mcp-vault.json");
 }
 
-/** What can be read without the key; undefined if there is no file. */
+/** Reads the parts that need no key. Returns undefined if there is no file. */
 export async function readVaultFileState(path: string): Promise<VaultFileState | undefined> {
   const bytes = await readFile(path).catch((error) => {
     if (errorCode(error) === "ENOENT") return undefined;
@@ -128,7 +128,7 @@ function sealVault(vault: ManagedMcpVault, key: Uint8Array): VaultEnvelope {
   };
 }
 
-/** Field by field, so that nothing gets out of the envelope that isn't named here. */
+/** Copies a record's open members. Each is named here, so that no other leaves the envelope. */
 function vaultIndexEntry(record: ManagedMcpConnection): ManagedMcpVaultIndexEntry {
   const { applicationType, requestedScopes, authorizationServerIssuer, clientId } = record.oauth;
   return {

@@ -1,4 +1,4 @@
-// The key that seals the vault of managed MCP connections. It is never written to disk here.
+// Gets the key that seals the vault of managed MCP connections. This code never writes the key to disk.
 import { createHash, createHmac } from "node:crypto";
 import { envText } from "@tidewell/base/env.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -16,7 +16,7 @@ interface KeyState {
 
 const keyStates = perConfigState((): KeyState => ({ wasMissing: false, onFound: () => {} }));
 
-/** A copy of the key. All who ask share one resolution; after a failure the next one tries again. */
+/** Returns a copy of the key. Callers at the same time share one attempt. After a failure the next call tries again. */
 export async function vaultKey(config: ServerConfig): Promise<Buffer> {
   const state = keyStates(config);
   state.key ??= resolveVaultKey(config).catch((error) => {
@@ -32,7 +32,9 @@ export async function vaultKey(config: ServerConfig): Promise<Buffer> {
   return Buffer.from(key);
 }
 
-/** Called when the key can be had after all: secure storage may be locked when the server starts. */
+/**
+ * Sets a function to call when the key becomes available later: secure storage may be locked when the server starts.
+ */
 export function onVaultKeyFound(config: ServerConfig, listener: () => void): void {
   keyStates(config).onFound = listener;
 }
@@ -41,7 +43,7 @@ export function isKeyUnavailable(error: unknown): boolean {
   return error instanceof ApiError && error.code === UNAVAILABLE;
 }
 
-/** Proves that a text is ours, or stands for a text that must not be stored itself. */
+/** Signs a text. The result proves that the text is ours, or replaces a text that must not be stored itself. */
 export function vaultHmac(key: Uint8Array, text: string): string {
   return createHmac("sha256", key).update(text).digest("base64url");
 }

@@ -1,4 +1,4 @@
-// The records of managed MCP connections, as the vault keeps them and as others see them.
+// Defines the records of managed MCP connections, as the vault stores them and as clients see them.
 import type {
   EnterpriseMcpClientRegistration,
   EnterpriseMcpCredential,
@@ -19,7 +19,7 @@ export interface ManagedMcpPendingAuthorization {
   expiresAt: number;
   codeVerifier: string;
   clientRegistrationRevision?: string;
-  /** The client that it began with. */
+  /** The client with which the sign-in began. */
   clientInformation?: EnterpriseMcpClientRegistration["clientInformation"];
 }
 
@@ -77,7 +77,7 @@ export interface ManagedMcpPublicConnection {
 
 export interface ManagedMcpConnectionList {
   connections: ManagedMcpPublicConnection[];
-  /** False while there is no key: the list then comes from the vault's plain index. */
+  /** False without a key. The list then comes from the vault's plain index. */
   available: boolean;
   recovery: ManagedMcpVaultRecovery | null;
 }
@@ -87,7 +87,7 @@ export interface ManagedMcpVaultInspection {
   recovery: ManagedMcpVaultRecovery | null;
 }
 
-/** The length keeps "a" + "bc" and "ab" + "c" apart. */
+/** Returns the key of a record. The length tells "a" + "bc" from "ab" + "c". */
 export function connectionKey(workspaceId: string, name: string): string {
   return `${workspaceId.length}:${workspaceId}${name}`;
 }

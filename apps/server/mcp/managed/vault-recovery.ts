@@ -1,4 +1,4 @@
-// What becomes of a vault that can't be opened: its file is set aside, and as much of it as can be read goes on.
+// Replaces a vault that can't be opened. Its file is set aside, and all readable parts are kept.
 import { rm } from "node:fs/promises";
 import { basename } from "node:path";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -27,8 +27,8 @@ const DAMAGED = {
 };
 
 /**
- * Another key than the one that sealed the vault, or a file that was damaged: the sign-ins are lost, the connections
- * of the index aren't. There is a vault at every moment.
+ * Replaces a vault that was damaged, or sealed with another key. The sign-ins are lost, but the connections in the
+ * index are kept. There is a vault at every moment.
  */
 export async function recoverVaultLocked(
   config: ServerConfig,
@@ -47,7 +47,7 @@ export async function recoverVaultLocked(
   if (!state.index) await pruneOrphanedManagedRuntimeEntries(config, vault);
 }
 
-/** For a damaged file while there is no key to write another one with. */
+/** Removes a damaged vault when there is no key to write a new one. */
 export async function discardVaultLocked(config: ServerConfig, state: VaultFileState): Promise<void> {
   const path = vaultPath(config);
   await setAside(path, state, new Date());
@@ -59,14 +59,14 @@ export function emptyVault(): ManagedMcpVault {
   return { schemaVersion: 1, connections: {} };
 }
 
-/** Keeps the old bytes, and tells under which name. */
+/** Keeps the old content in another file, and returns that file's name. */
 async function setAside(path: string, { bytes }: VaultFileState, at: Date): Promise<string> {
   const backup = await freeBackupPath(`${path}.tidewell-backup-${backupTimestamp(at)}`);
   await writeFileAtomic(backup, bytes, { mode: 0o600 });
   return basename(backup);
 }
 
-/** Local time, as YYYYMMDDhhmmss. */
+/** Formats the local time as YYYYMMDDhhmmss. */
 function backupTimestamp(at: Date): string {
   const rest = [at.getMonth() + 1, at.getDate(), at.getHours(), at.getMinutes(), at.getSeconds()];
   return at.getFullYear() + rest.map((part) => String(part).padStart(2, "0")).join("");
@@ -79,7 +79,10 @@ function rebuiltConnection(
   return { ...entry, status: "reconnect_required", lastError, authorizations: {} };
 }
 
-/** Without an index nothing tells which connections there were; their gateway entries would lead nowhere. */
+/**
+ * Removes gateway entries without a connection. After the loss of the index, nobody knows these connections, and their
+ * entries would lead nowhere.
+ */
 async function pruneOrphanedManagedRuntimeEntries(
   config: ServerConfig,
   vault: ManagedMcpVault,

@@ -272,7 +272,7 @@ function store(config: ServerConfig, ...records: ManagedMcpConnection[]): Promis
   });
 }
 
-/** Looks again whenever the event loop turns, so between any two steps that wait for the disk. */
+/** Looks for the file at every turn of the event loop, and so between any two steps that wait for the disk. */
 function watchPresence(path: string): () => boolean {
   let wasAlwaysThere = true;
   let isWatching = true;

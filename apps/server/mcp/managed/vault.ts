@@ -1,4 +1,4 @@
-// The vault of managed MCP connections: every read and change of it passes here, one after another.
+// Reads and changes the vault of managed MCP connections. All access passes here, one after another.
 import { rm, stat } from "node:fs/promises";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { makeRoom } from "@tidewell/base/files.ts";
@@ -28,10 +28,10 @@ import {
 } from "./vault-records.ts";
 import { discardVaultLocked, emptyVault, recoverVaultLocked } from "./vault-recovery.ts";
 
-/** Whether the server has had the vault open. */
+/** True if this server has opened the vault before. */
 const opened = perConfig<boolean>();
 
-/** By the file's path: servers of one process may share a vault. Work in it must not ask for the vault again. */
+/** Work by the file's path, as servers of one process may share a vault. Such work must not ask for the vault again. */
 const queue = new KeyedChain();
 
 export function withVaultRead<T>(
@@ -42,8 +42,9 @@ export function withVaultRead<T>(
 }
 
 /**
- * Stores the vault that `mutate` has changed, unless it fails or `shouldPersist` says no to its result. When another
- * program has stored something meanwhile, `mutate` is called again with that. `room` is that of `withRoomInVault`.
+ * Changes the vault, and stores it. Nothing is stored if `mutate` throws or `shouldPersist` refuses its result. If
+ * another program has stored the vault meanwhile, `mutate` is called again with that version. `room` comes from
+ * `withRoomInVault`.
  */
 export function withVaultMutation<T>(
   config: ServerConfig,
@@ -57,7 +58,7 @@ export function withVaultMutation<T>(
       const { state, vault, lastRecovery } = await loadVault(config);
       const result = await mutate(vault);
       if (!shouldPersist(result)) return result;
-      // Before the lock, as a person may have to open the secure storage first.
+      // Get the key before the lock, as a person may have to open the secure storage first.
       const key = await vaultKey(config);
       if (await replaceUnchanged(path, state, () => writeVault(path, key, vault, { lastRecovery, room })))
         return result;
@@ -65,10 +66,13 @@ export function withVaultMutation<T>(
   });
 }
 
-/** More than any answer of a provider adds to the vault. */
+/** More than any provider's answer adds to the vault. */
 const ROOM_FOR_ANSWER_BYTES = 256 * 1024;
 
-/** Runs `work` with place on the disk for the vault and what the work adds to it. Without that it doesn't begin. */
+/**
+ * Runs `work` once the disk has room for the vault and an addition. Without that room, it throws before the work
+ * begins.
+ */
 export async function withRoomInVault<T>(
   config: ServerConfig,
   work: (room: string) => Promise<T>,
@@ -79,7 +83,10 @@ export async function withRoomInVault<T>(
   return work(room).finally(() => rm(room, { force: true }));
 }
 
-/** By what lies open, so that plain servers are changed without the key; only an older file tells nothing that way. */
+/**
+ * Whether this may be a managed connection. Reads only the plain index, so that plain servers can be changed without
+ * the key. Older files have no index, so the result is true for them.
+ */
 export async function mayBeManaged(
   config: ServerConfig,
   workspaceId: string,
@@ -91,7 +98,9 @@ export async function mayBeManaged(
   );
 }
 
-/** `id` for work that began earlier: another connection may have taken the name meanwhile. */
+/**
+ * Finds a connection. Work that began earlier passes the `id`, as another connection may have taken the name meanwhile.
+ */
 export function requireConnection(
   vault: ManagedMcpVault,
   workspaceId: string,
@@ -126,7 +135,9 @@ export function getLocalManagedMcpConnection(
   return withVaultRead(config, (vault) => publicConnection(requireConnection(vault, workspaceId, name)));
 }
 
-/** Answers also while there is no key, after the key has changed, and for a vault of a newer version. */
+/**
+ * Lists the connections. This also works without a key, after the key has changed, and for a vault of a newer version.
+ */
 export function listLocalManagedMcpConnectionsSafe(
   config: ServerConfig,
   workspaceId: string,
@@ -146,7 +157,10 @@ export function listLocalManagedMcpConnectionsSafe(
   });
 }
 
-/** For reports: changes nothing and never fails. Whether the key still fits shows at the next use. */
+/**
+ * Describes the vault for reports, without a change. Never throws. Whether the key still fits shows only when the vault
+ * is used.
+ */
 export async function inspectLocalManagedMcpVault(config: ServerConfig): Promise<ManagedMcpVaultInspection> {
   let state: VaultFileState | undefined;
   try {
@@ -176,7 +190,7 @@ function publicList(
 }
 
 interface LoadedVault {
-  /** The file that it comes from. */
+  /** The file from which the vault was read. */
   state?: VaultFileState;
   vault: ManagedMcpVault;
   lastRecovery?: ManagedMcpVaultRecovery;
@@ -189,7 +203,7 @@ async function loadVault(config: ServerConfig): Promise<LoadedVault> {
   if (state.isNewer) throw newerVault();
   const { envelope, index, lastRecovery } = state;
   const key = await vaultKey(config).catch((error) => {
-    // A file with nothing readable in it can be set aside without a key.
+    // Go on without a key if nothing in the file is readable, as the file is only set aside.
     if (envelope || index) throw error;
   });
   try {
@@ -200,8 +214,8 @@ async function loadVault(config: ServerConfig): Promise<LoadedVault> {
     }
   } catch (error) {
     if (isNewerVault(error)) throw error;
-    // Sealed with another key. If it was ours before, a server with that key works with it now: to take it back would
-    // only sign its people out, and ours again at its next turn.
+    // Refuse a vault that another server has sealed with its own key after this one had opened it. Taking the vault
+    // back would sign out that server's people, and then ours again when that server does the same.
     if (opened.get(config)) throw secureVaultStorageUnavailable();
   }
   await replaceUnchanged(path, state, () =>
@@ -210,7 +224,10 @@ async function loadVault(config: ServerConfig): Promise<LoadedVault> {
   return loadVault(config);
 }
 
-/** Other servers may have the same vault. False, and nothing done, when one of them has changed the file since. */
+/**
+ * Replaces the file if it is unchanged. Returns false if another server, which may share the vault, has changed it
+ * since.
+ */
 function replaceUnchanged(
   path: string,
   state: VaultFileState | undefined,

@@ -1,4 +1,4 @@
-// For tests: the cloud's entry as a signed-in server has it, towards the development cloud.
+// Makes the cloud's entry of a signed-in server. It leads to the development cloud.
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
   ENGINE_GLOBAL_RUNTIME_CONFIG_ID,
@@ -19,7 +19,7 @@ export function cloudEntry(origin: string, token = "tw_mcp_at_member") {
   };
 }
 
-/** For all workspaces, or for one. */
+/** Stores the entry for all workspaces, or for one. */
 export async function storeCloudEntry(
   config: ServerConfig,
   entry: unknown,

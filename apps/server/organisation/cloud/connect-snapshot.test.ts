@@ -58,7 +58,7 @@ it("looks without touching anything, and says when it could not see all", async 
     return [status, snapshot.status, snapshot.cloudMcpPresent];
   };
   await expect(inspect()).resolves.toEqual(["missing", "missing", false]);
-  // The host's own copy proves no entry.
+  // The host's own copy doesn't prove that the engine has an entry.
   await writeConnectCloudMcp(config, entry);
   await expect(inspect()).resolves.toEqual(["available", "available", false]);
   await storeCloudEntry(config, entry, "b");

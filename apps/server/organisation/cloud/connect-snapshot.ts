@@ -1,4 +1,4 @@
-// What the server knows of its link to the organisation's cloud, for pages, extension actions and diagnostics.
+// Describes the server's link to the organisation's cloud, for pages, extension actions and diagnostics.
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { ENGINE_GLOBAL_RUNTIME_CONFIG_ID } from "../../platform/store/engine-config.ts";
 import { inspectRuntimeOpencodeConfigState } from "../../platform/store/engine-config-inspection.ts";
@@ -16,7 +16,7 @@ export interface ConnectSnapshot {
   status: ConnectStateInspection["status"];
   connectEnabled: boolean;
   connectCatalogEnabled: boolean;
-  /** That the agent can use the cloud; to a passive look, that there is an entry for it. */
+  /** True if the agent can use the cloud. In a passive snapshot, true if there is an entry for the cloud. */
   cloudMcpPresent: boolean;
   cloudHealth: CloudMcpHealth | null;
   workspace: {
@@ -31,7 +31,7 @@ export interface ConnectSnapshotOptions extends ConnectWorkspaceQuery {
   providerModel?: SelectedModel;
 }
 
-/** Asks the engine how the cloud is, and never the cloud itself. */
+/** Describes the link. Asks the engine about the cloud, but never the cloud itself. */
 export async function getConnectSnapshot(
   config: ServerConfig,
   options: ConnectSnapshotOptions = {},
@@ -43,13 +43,16 @@ export async function getConnectSnapshot(
 
 export interface PassiveSnapshotOptions extends ConnectStateReadOptions {
   runtimeConfigMaxBytes?: number;
-  /** How many workspaces' rows are looked at. */
+  /** The most workspaces whose rows are read. */
   maxRuntimeRows?: number;
 }
 
 export const CONNECT_SNAPSHOT_MAX_RUNTIME_ROWS = 100;
 
-/** Sends nothing and creates nothing. Its own status is "unreadable" when not all of the evidence could be seen. */
+/**
+ * Describes the link without sending or creating anything. Its status is "unreadable" when some of the data could not
+ * be read.
+ */
 export async function inspectConnectSnapshot(
   config: ServerConfig,
   options: PassiveSnapshotOptions = {},
@@ -73,7 +76,7 @@ export interface GoogleWorkspaceAnswer {
   nextAction: Record<string, unknown>;
 }
 
-/** What every action of the retired local Google Workspace extension answers. */
+/** Returns the answer to every action of the retired local Google Workspace extension. */
 export function googleWorkspaceCloudRequired(
   cloudHealth: Pick<CloudMcpHealth, "usable" | "firstFailure"> | null,
 ): GoogleWorkspaceAnswer {
@@ -134,7 +137,7 @@ async function resolveCloudHealth(
   return { cloudHealth, workspace: { resolution: "resolved", id: workspace.id, directory } };
 }
 
-/** Whether a row of the engine's configuration holds the cloud's entry; one that can't be read proves neither. */
+/** Whether a row of the engine's configuration holds the cloud's entry. An unreadable row proves neither. */
 async function inspectConnectRuntime(
   config: ServerConfig,
   options: PassiveSnapshotOptions,

@@ -1,4 +1,4 @@
-// Which workspace a question about the organisation's cloud means.
+// Finds the workspace that a question about the organisation's cloud concerns.
 import { resolve } from "node:path";
 import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
@@ -7,7 +7,7 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 
 export interface ConnectWorkspaceQuery {
   workspaceId?: string;
-  /** The engine's folder, exactly; an id goes before it. */
+  /** The engine's exact folder. An id takes precedence over it. */
   directory?: string;
 }
 

@@ -1,4 +1,4 @@
-// What the modules of the organisation's cloud share: constants and records. It imports none of them.
+// Defines constants and records that the modules of the organisation's cloud share. It imports none of these modules.
 
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import type { McpToolDeny } from "../../mcp/entries/tool-denies.ts";
@@ -6,11 +6,11 @@ import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
 
 export * from "../../platform/model/cloud-names.ts";
 
-/** As the endpoint itself lists them. */
+/** The tools' names at the endpoint itself. */
 export const TIDEWELL_CLOUD_DIRECT_TOOL_NAMES = ["search_capabilities", "execute_capability"] as const;
-/** As the engine names them. */
+/** The tools' names in the engine. */
 export const TIDEWELL_CLOUD_EXPECTED_TOOLS = TIDEWELL_CLOUD_DIRECT_TOOL_NAMES.map(prefixedCloudToolId);
-/** Tools of the product's engine plugins; with them there, the plugins are loaded. */
+/** Tools of the product's engine plugins. If they exist, the plugins are loaded. */
 export const TIDEWELL_CLOUD_PLUGIN_CANARIES = ["tidewell_docs_search", "tidewell_query"] as const;
 /** The waits before each look at the engine's MCP status after a registration. */
 export const POLL_DELAYS_MS = [0, 250, 750, 1500, 3000] as const;
@@ -20,8 +20,8 @@ export function prefixedCloudToolId(toolName: string): string {
 }
 
 /**
- * The entry `tidewell-cloud` as it is stored: `type`, `url`, `enabled`, `headers`, `oauth`, `timeout`. Other
- * versions wrote some of them, so only a check says what a member holds.
+ * The entry `tidewell-cloud` as it is stored: `type`, `url`, `enabled`, `headers`, `oauth`, `timeout`. Other versions
+ * have written some of these entries, so check the type of each member.
  */
 export type CloudMcpDesiredConfig = JsonRecord;
 
@@ -32,13 +32,13 @@ export interface CloudMcpTokenHealth {
   metadata: FlatRecord;
 }
 
-/** What travels with a desired configuration. Never stored. */
+/** Details that come with a desired configuration. Never stored. */
 export interface CloudMcpDesiredMetadata {
   token: CloudMcpTokenHealth;
   org?: FlatRecord;
   app?: FlatRecord;
   connectCatalogEnabled: boolean;
-  /** What started the delivery. */
+  /** The event that started the delivery. */
   trigger?: string;
   updatedAt: number;
 }
@@ -88,20 +88,20 @@ export type CloudMcpPhase =
   | "extensions_plugin_missing"
   | "engine_failed";
 
-/** A reason why the cloud can't be used, as it is raised; `failure` makes the record of it. */
+/** A reason why the cloud can't be used. `failure` turns it into a record. */
 export interface CloudMcpFailureInput {
   code: string;
   stage: CloudMcpFailureStage;
   retryable: boolean;
-  /** What the person should do. */
+  /** The advice for the person. */
   recommendedAction: string;
   message: string;
-  /** Further names of the same condition. */
+  /** Other codes for the same condition. */
   aliases?: readonly string[];
   details?: unknown;
 }
 
-/** The record that reports and answers carry: nothing in it holds a credential. */
+/** A failure in reports and answers. It never holds a credential. */
 export interface CloudMcpFailure {
   code: string;
   stage: CloudMcpFailureStage;
@@ -127,7 +127,7 @@ export interface CloudMcpDeliverySnapshot {
   failure?: CloudMcpFailure;
 }
 
-/** Expected ids, in their order, that were found and that were not. */
+/** The expected ids in their order, divided into found and missing ones. */
 export interface PresentMissingSplit {
   expected: string[];
   present: string[];
@@ -143,7 +143,7 @@ export interface TransportErrorRecord {
 }
 
 export interface TransportErrorDescription extends TransportErrorRecord {
-  /** The direct cause first. */
+  /** The causes, beginning with the direct one. */
   causes?: TransportErrorRecord[];
 }
 
@@ -164,7 +164,7 @@ export interface DirectProbeTrace {
   steps: DirectProbeStep[];
 }
 
-/** What the cloud endpoint itself answered, without the engine. */
+/** The answer of the cloud's endpoint, which was asked without the engine. */
 export interface DirectCloudToolsProbe extends PresentMissingSplit {
   checked: boolean;
   source: "mcp_tools_list";
@@ -235,7 +235,9 @@ export interface CompatibilitySnapshot {
   experimentalProviderTools: ExperimentalProviderTools;
 }
 
-/** Whether the agent of one workspace can use the cloud now; if not, what is wrong first and what helps. */
+/**
+ * Tells whether the agent of one workspace can use the cloud now. If not, it names the first problem and what helps.
+ */
 export interface CloudMcpHealth {
   schemaVersion: 1;
   phase: CloudMcpPhase;
@@ -267,11 +269,11 @@ export interface CloudMcpHealth {
   firstFailure: CloudMcpFailure | null;
   checkedAt: string;
   durationMs: number;
-  /** Only in answers that have read the organisation's connections. */
+  /** Only set in answers for which the organisation's connections were read. */
   connectCatalogDiagnostic?: ConnectMcpCatalogDiagnostic;
 }
 
-/** The outcome of reading the organisation's connections. */
+/** The result of reading the organisation's connections. */
 export type ConnectMcpCatalogDiagnostic =
   | "ready"
   | "empty"

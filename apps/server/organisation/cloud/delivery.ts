@@ -1,4 +1,4 @@
-// Delivers the cloud's entry to the running engine of one workspace, and looks whether it works there.
+// Delivers the cloud's entry to the running engine of one workspace, and checks whether it works there.
 
 import { sleep } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
@@ -44,19 +44,19 @@ import {
 const WATCH_INTERVAL_MS = 12_000;
 
 export interface CloudMcpDeliveryTarget extends CloudMcpTarget {
-  /** On whose behalf the outcome is kept; absent for the server that runs now, null for nobody. */
+  /** The state that keeps the result. Undefined means that of the running server, null means none. */
   engineMcpState?: EngineMcpServerState | null;
 }
 
-/** What the engine of each workspace was last given, as far as this run of the server knows. */
+/** The entry that the engine of each workspace got last, as far as this run of the server knows. */
 const heldEntries = perConfigState(() => new Map<string, CloudMcpDesiredConfig>());
 
-/** At sign-out: nobody looks any more whether an old credential still works. */
+/** Forgets the entries at a sign-out, so that the old credentials are no longer tested. */
 export function forgetHeldEntries(config: ServerConfig): void {
   heldEntries(config).clear();
 }
 
-/** One entry on its way into the engine of one workspace; `earlier` is what was stored before it. */
+/** Delivers one entry to the engine of one workspace. `earlier` is the entry that was stored before. */
 export class CloudMcpDelivery {
   readonly #target: CloudMcpDeliveryTarget;
   readonly #directory: string | null;
@@ -114,13 +114,16 @@ export class CloudMcpDelivery {
     return failures;
   }
 
-  /** Replaces the client even while a turn runs: its credential was refused, so the turn can't use it anyway. */
+  /**
+   * Replaces the client even while a turn runs. The old credential was refused, so the turn can't use the client
+   * anyway.
+   */
   async #replace(): Promise<readonly EngineMcpSyncFailure[]> {
     const { config, workspace } = this.#target;
     await disconnect(this.#target, workspace, TIDEWELL_CLOUD_MCP_NAME);
     const attempt = async () => (await register(this.#target, workspace, [TIDEWELL_CLOUD_MCP_NAME])).failures;
     let failures = await attempt();
-    // It may have joined a try that had begun before, and still found the old client at work.
+    // Try again: this attempt may have joined an earlier one, which still found the old client in use.
     if (failures.some(({ deferredForActivity }) => deferredForActivity)) failures = await attempt();
     if (failures.length === 0) heldEntries(config).set(workspace.id, this.#entry);
     return failures;
@@ -150,7 +153,10 @@ export class CloudMcpDelivery {
   }
 }
 
-/** An engine that is still building the folder's instance, as right after a sign-in, lets the first try time out. */
+/**
+ * Registers the entry, and tries again if the first attempt times out. This happens while the engine builds the
+ * folder's instance, as right after a sign-in.
+ */
 async function registerPatiently(target: CloudMcpDeliveryTarget): Promise<readonly EngineMcpSyncFailure[]> {
   const { config, workspace } = target;
   const attempt = async () => (await register(target, workspace, [TIDEWELL_CLOUD_MCP_NAME])).failures;
@@ -181,7 +187,7 @@ export async function reconcileConnectMcpCatalog(
   return catalog;
 }
 
-/** Never fails. */
+/** Disconnects a server from the engine. Never throws. */
 export async function disconnect(
   { config }: CloudMcpDeliveryTarget,
   workspace: WorkspaceInfo,
@@ -205,14 +211,16 @@ export function register(
   return syncRuntimeMcpToOpencodeEngine(config, workspace, { onlyNames, serverState, throwOnFailure: false });
 }
 
-/** How the organisation's connections are says nothing of the cloud's entry, so nobody waits for them. */
+/**
+ * Registers the organisation's connections. Nobody waits for them, as their state says nothing about the cloud's entry.
+ */
 export function registerInBackground(target: CloudMcpDeliveryTarget, names: string[]): void {
   if (names.length > 0) register(target, target.workspace, names).catch(() => {});
 }
 
 const SETTLED_STATUSES = ["disabled", "needs_auth", "needs_client_registration", "failed"];
 
-/** Null once the engine is connected, else why it is not. */
+/** Waits until the engine is connected. Returns null then, else the reason why it is not. */
 async function pollConnected(
   { config, workspace, engineMcpState }: CloudMcpDeliveryTarget,
   desiredConfig: CloudMcpDesiredConfig,
@@ -237,7 +245,7 @@ async function pollConnected(
   return last;
 }
 
-/** Lets the further reports of a delivery reuse its successful probe of the cloud's endpoint. */
+/** Returns the successful probe of the cloud's endpoint, which the delivery's further reports can use again. */
 function reusableDirectProbeFromHealth({ desired, tools }: CloudMcpHealth): DirectProbeReuse | undefined {
   const { revision: desiredRevision } = desired;
   if (!desiredRevision || !successfulDirectCloudToolsProbe(tools.direct)) return undefined;

@@ -1,4 +1,4 @@
-// A refreshed engine gets the cloud's entry again, and the log says when its tools stay away.
+// Gives a refreshed engine the cloud's entry again, and logs when its tools are missing.
 
 import { errorMessage } from "@tidewell/base/errors.ts";
 import type { McpRefreshFollower } from "../../engine/sync/mcp/mcp-refresh-queue.ts";

@@ -1,4 +1,4 @@
-// Every reason why the agent can't use the organisation's cloud, in the words that people and programs are told.
+// Lists every reason why the agent can't use the organisation's cloud, with texts for people and codes for programs.
 import type { CloudMcpFailureInput } from "./contracts.ts";
 
 const RECONNECT = "Reconnect TideWell Cloud";
@@ -8,9 +8,11 @@ const CHECK_POLICY = "Check organization policy and resource access";
 const RESTART_ENGINE = "Restart OpenCode or retry when the engine is reachable";
 const NOT_READY = "OpenCode request failed while checking tidewell-cloud MCP readiness.";
 
-/** The fixed part of each failure; who raises it adds the details, and `retryable` where that depends on them. */
+/**
+ * The fixed part of each failure. The code that raises it adds the details, and `retryable` if that depends on them.
+ */
 export const CLOUD_MCP_FAILURES = {
-  // What is stored
+  // The stored entry
   entryNotRemote: {
     code: "cloud_endpoint_invalid",
     stage: "desired_config",
@@ -141,7 +143,7 @@ export const CLOUD_MCP_FAILURES = {
     message: NOT_READY,
     aliases: ["provider_projection_unavailable"],
   },
-  /** Its stage is that of the call. */
+  /** Replace its stage by that of the call. */
   engineUnreachable: {
     code: "opencode_engine_unreachable",
     stage: "engine_delivery",
@@ -151,7 +153,7 @@ export const CLOUD_MCP_FAILURES = {
     aliases: ["opencode_unreachable"],
   },
 
-  // What the engine says of the entry
+  // The entry's status in the engine
   statusMissing: {
     code: "cloud_mcp_missing",
     stage: "engine_delivery",
@@ -193,7 +195,7 @@ export const CLOUD_MCP_FAILURES = {
     aliases: ["cloud_connection_failed"],
   },
 
-  // What the endpoint told the engine
+  // The endpoint's answer to the engine
   tokenExpired: {
     code: "invalid_mcp_token",
     stage: "transport_auth",
@@ -293,7 +295,7 @@ export const CLOUD_MCP_FAILURES = {
     aliases: ["cloud_registration_held_back"],
   },
 
-  // The endpoint itself, asked without the engine
+  // The endpoint's own answer, without the engine
   probeConfigUnusable: {
     code: "cloud_tools_missing",
     stage: "tool_registration",
@@ -355,7 +357,7 @@ export const CLOUD_MCP_FAILURES = {
       "The TideWell server could not reach the Cloud MCP endpoint for direct verification (transport error before any HTTP response). This does not indicate missing tools.",
   },
 
-  // What the engine makes of it
+  // The tools that the engine offers the model
   modelMissing: {
     code: "provider_tool_projection_missing",
     stage: "provider_projection",

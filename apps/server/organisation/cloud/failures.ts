@@ -1,4 +1,4 @@
-// Makes failure records, and finds out from what an engine says which failure it is.
+// Makes failure records, and derives the failure from an engine's answers.
 
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
@@ -21,7 +21,7 @@ export interface DiagnosticIds {
   referenceId?: string;
 }
 
-/** The entry `tidewell-cloud` in the engine's map of MCP servers. */
+/** The status of the entry `tidewell-cloud` in the engine's map of MCP servers. */
 export interface CloudEntryStatus {
   status: string;
   error?: string;
@@ -41,14 +41,14 @@ export function failure(input: CloudMcpFailureInput): CloudMcpFailure {
   };
 }
 
-/** The ids by which support finds a request again, wherever they stand in the value. */
+/** Finds the ids by which support can look up a request, anywhere in the value. */
 export function extractDiagnosticIds(value: unknown): DiagnosticIds {
   const found: DiagnosticIds = {};
   collectIds(value, found);
   return found;
 }
 
-/** For a call that the engine answered without data. */
+/** Makes the failure for a call that the engine answered without data. */
 export function opencodeRequestFailure(
   stage: CloudMcpFailureStage,
   path: string,
@@ -74,7 +74,7 @@ export function opencodeRequestFailure(
   });
 }
 
-/** For a call to the engine that failed or took too long. */
+/** Makes the failure for a call to the engine that failed or took too long. */
 export function thrownOpencodeFailure(
   stage: CloudMcpFailureStage,
   path: string,
@@ -87,7 +87,7 @@ export function thrownOpencodeFailure(
   });
 }
 
-/** For an entry that the engine has not taken. */
+/** Makes the failure for an entry that the engine has not accepted. */
 export function registrationFailure(failures: readonly EngineMcpSyncFailure[]): CloudMcpFailure {
   const { registrationFailed, registrationHeldBack } = CLOUD_MCP_FAILURES;
   const isHeldBack = failures.every(({ deferredForActivity }) => deferredForActivity);
@@ -99,7 +99,7 @@ export function registrationFailure(failures: readonly EngineMcpSyncFailure[]): 
   });
 }
 
-/** For an entry that is not connected. */
+/** Makes the failure for an entry that is not connected. */
 export function statusFailure(entry: CloudEntryStatus | undefined): CloudMcpFailure {
   switch (entry?.status) {
     case undefined:
@@ -120,12 +120,15 @@ export function statusFailure(entry: CloudEntryStatus | undefined): CloudMcpFail
   }
 }
 
-/** Of a refusal the engine keeps the status alone; why it was refused, only the endpoint itself can tell. */
+/**
+ * Whether the engine's error lacks the reason. After a refusal, the engine keeps only the status; the endpoint itself
+ * must be asked for the reason.
+ */
 export function lacksReason(entry: CloudEntryStatus | undefined): boolean {
   return entry?.status === "failed" && /status code \(40[13]\)/.test(entry.error ?? "");
 }
 
-/** For the endpoint's own answer with status 403, by the code in it. */
+/** Returns the failure for the endpoint's own answer with status 403, by the code in it. */
 export function reasonOfDenial(payload: unknown): CloudMcpFailureInput {
   const code = isRecord(payload) && typeof payload.error === "string" ? payload.error : "";
   const named = DENIALS.find((name) => name === failureNamedIn(code));
@@ -134,7 +137,7 @@ export function reasonOfDenial(payload: unknown): CloudMcpFailureInput {
 
 const DENIALS = ["sessionRevoked", "membershipRequired", "scopeMissing"] as const;
 
-/** The words of the engine's text tell what happened. */
+/** Derives the failure from the words of the engine's error. */
 export function inferFailedStatus(error: string | undefined): CloudMcpFailure {
   return failure({
     ...CLOUD_MCP_FAILURES[failureNamedIn(error ?? "") ?? "connectionFailed"],
@@ -165,10 +168,13 @@ export function phaseFromFailure(
   return PHASES.get(code) ?? "engine_failed";
 }
 
-/** An expired or "authority" certificate says nothing about the member's token. */
+/** Words about TLS. An "expired" certificate, or one without an "authority", says nothing about the member's token. */
 const TLS_WORDS = ["certificat", "cert_", "tls", "ssl", "self signed", "self-signed"];
 
-/** The first that matches decides; the words are the endpoint's own codes and what people write about them. */
+/**
+ * Rules to recognise a failure; the first that matches decides. The words are the endpoint's own codes and common texts
+ * about them.
+ */
 const FAILED_STATUS_RULES: readonly {
   failure: keyof typeof CLOUD_MCP_FAILURES;
   words: readonly string[];
@@ -189,7 +195,7 @@ const FAILED_STATUS_RULES: readonly {
   { failure: "clientRegistrationRequired", words: ["client registration"] },
 ];
 
-/** By code, or by an alias that stands in its place. */
+/** Phases by the failure's code, or by an alias that is used instead. */
 const PHASES = new Map<string, CloudMcpPhase>([
   ["cloud_mcp_missing", "missing_desired"],
   ["cloud_desired_missing", "missing_desired"],
@@ -227,10 +233,10 @@ const PHASES = new Map<string, CloudMcpPhase>([
 
 const REQUEST_ID = /(?:x-request-id|request[_ -]?id)[=: ]+([a-z0-9._:-]+)/i;
 const REFERENCE_ID = /reference[_ -]?id[=: ]+([a-z0-9._:-]+)/i;
-/** The details may come from anybody; no real answer is nested so deep. */
+/** Limits the search, as anybody may have written the details. No real answer is nested so deep. */
 const MAX_DEPTH = 200;
 
-/** In the value's own order; of each id the first counts. */
+/** Collects the ids in the value's own order. The first one of each kind counts. */
 function collectIds(value: unknown, found: DiagnosticIds, depth = 0): void {
   if (depth > MAX_DEPTH) return;
   if (typeof value === "string") {

@@ -124,7 +124,7 @@ it("keeps the entry when the engine does not take it, and says so", async () => 
 });
 
 it("goes on with the old credential while a turn holds up a new one, and replaces one that is refused at once", async () => {
-  // So that a try which was put off is nearly always under way.
+  // Repeat delayed attempts quickly, so that one is nearly always running.
   vi.stubEnv("TIDEWELL_MCP_SYNC_DEFERRED_DELAY_MS", "1");
   onTestFinished(() => void vi.unstubAllEnvs());
   const { config, workspace, sessions } = server;
@@ -144,7 +144,7 @@ it("goes on with the old credential while a turn holds up a new one, and replace
     delivery: { state: "failed", appliedRevision: null },
   });
 
-  // The turn goes on, but its calls to the cloud would all fail.
+  // A refused credential is replaced at once. The turn goes on, but its calls to the cloud would all fail.
   cloud.control("set", { tokens: { tw_mcp_at_member: "revoked" } });
   await until(async () => (await health()).delivery.state === "ready");
   cloud.control("set", { tokens: { tw_mcp_at_second: "revoked" } });
@@ -155,7 +155,7 @@ it("goes on with the old credential while a turn holds up a new one, and replace
 it("delivers an entry towards an unknown host to its own workspace only", async () => {
   const { config, workspace } = server;
   const entry = cloudEntry("https://other.example");
-  // Else the server would ask that host itself.
+  // Let the registration fail, as the server would otherwise ask that host itself.
   server.answerRegistrations(() => ({ entry: { status: "failed" } }));
   await storeCloudEntry(config, entry, workspace.id);
   await reconcilePersistedTidewellCloudMcp({ config, workspace, trigger: "startup" });
@@ -200,7 +200,7 @@ it("leaves no client in the engine when somebody signs out during a delivery", a
   await until(() => waiting.length > 0);
   const inTurn = vi.spyOn(state.registrationChain, "run");
   const signedOut = signOutOfCloud(config, state);
-  // The engine is told once the registration is over.
+  // The engine is told only when the registration has ended.
   await until(() => inTurn.mock.calls.length > 0);
   expect(await stored()).toBeNull();
   waiting.pop()?.();

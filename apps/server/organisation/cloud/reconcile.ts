@@ -1,4 +1,4 @@
-// Brings the cloud's entry into running engines: the one that a client posts, or again the stored one.
+// Delivers the cloud's entry to running engines: a newly posted entry, or the stored one again.
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { sanitizeDiagnosticValue } from "../../platform/redaction/diagnostic-text.ts";
@@ -28,7 +28,7 @@ import {
 } from "./stored-entry.ts";
 import { describeTransportError } from "./transport-error.ts";
 
-/** Stores what the body proposes for all workspaces, and delivers it. Whatever fails stands in the report. */
+/** Stores the posted entry for all workspaces, and delivers it. The report contains all failures. */
 export async function reconcileTidewellCloudMcp(
   target: CloudMcpDeliveryTarget,
   body: JsonRecord,
@@ -48,18 +48,18 @@ export async function reconcileTidewellCloudMcp(
 }
 
 export interface PersistedReconcileInput extends CloudMcpDeliveryTarget {
-  /** What made it necessary. */
+  /** The reason for the delivery. */
   trigger?: string;
 }
 
-/** For an engine that may have lost the entry. */
+/** Delivers the stored entry again, to an engine that may have lost it. */
 export async function reconcilePersistedTidewellCloudMcp({
   trigger,
   ...target
 }: PersistedReconcileInput): Promise<CloudMcpHealth> {
   const { config, workspace } = target;
   const { config: shared } = await migrateTidewellCloudMcpRuntimeConfig(config);
-  // Without a shared entry the workspace may have one of its own, which is delivered there alone.
+  // Without a shared entry, use the workspace's own, which is delivered to this workspace only.
   const stored = shared ?? (await readPersistedDesiredConfig(config, workspace.id));
   if (config.readOnly || !stored) return readTidewellCloudMcpHealth(target);
 
@@ -67,7 +67,7 @@ export async function reconcilePersistedTidewellCloudMcp({
   const metadata = extractDesiredMetadata({ trigger }, entry);
   const isSound = strictCloudMcpDesiredConfigProblem(entry, metadata) === null;
   const isCurrent = isSound && (!shared || (await renewDesiredConfig(config, entry, shared)));
-  // Unsound, as the report then says, or replaced meanwhile by a request that delivers its own.
+  // Only report if the entry is unsound, or was replaced by a request that delivers its own.
   if (!isCurrent) return readTidewellCloudMcpHealth(target);
   const appHostAuthorization = await inheritedAppHostAuthorization(config, workspace.id, entry.url);
   return new CloudMcpDelivery(target, entry, metadata).run(appHostAuthorization);
@@ -92,7 +92,9 @@ export interface CloudMcpEngineRefreshResult {
   health: CloudMcpHealth;
 }
 
-/** An engine does not try a failed connection again by itself: its client is closed and created again. */
+/**
+ * Closes the engine's client of the cloud and creates it again, as an engine never repeats a failed connection itself.
+ */
 export async function refreshTidewellCloudMcpEngine(
   input: PersistedReconcileInput,
 ): Promise<CloudMcpEngineRefreshResult> {
@@ -130,7 +132,7 @@ export async function refreshTidewellCloudMcpEngine(
   return { refresh: { performed: true, ...times(), steps }, health };
 }
 
-/** Reads the organisation's connections again; the cloud's own entry stays connected. */
+/** Reads the organisation's connections again. The cloud's own entry stays connected. */
 export async function refreshTidewellCloudMcpCatalog(
   target: CloudMcpDeliveryTarget,
 ): Promise<CloudMcpHealth> {
@@ -144,7 +146,7 @@ export async function refreshTidewellCloudMcpCatalog(
   return { ...report, connectCatalogDiagnostic: diagnostic };
 }
 
-/** The clients of all other workspaces still have the earlier credential. */
+/** Delivers the entry to all other workspaces, whose clients still have the earlier credential. */
 async function redeliverElsewhere(target: CloudMcpDeliveryTarget): Promise<void> {
   const { config, workspace: own } = target;
   const others = config.workspaces.filter(
@@ -155,7 +157,7 @@ async function redeliverElsewhere(target: CloudMcpDeliveryTarget): Promise<void>
     await register(target, workspace, [TIDEWELL_CLOUD_MCP_NAME]).catch(() => {});
   };
   const deliveries = others.map((workspace) => ({ workspace, delivered: redeliver(workspace) }));
-  // Another computer may be away: nobody waits for it.
+  // Don't wait for other computers, which may be unreachable.
   const here = deliveries.filter(({ workspace }) => workspace.workspaceType !== "remote");
   await Promise.all(here.map(({ delivered }) => delivered));
 }

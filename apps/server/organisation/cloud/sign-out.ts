@@ -1,4 +1,4 @@
-// Signing out of the organisation's cloud: nothing of it stays stored, and no engine keeps a client.
+// Signs out of the organisation's cloud. All stored data of the cloud is removed, and every engine's client.
 import { createWorkspaceOpencodeClient } from "../../engine/proxy/client.ts";
 import { deleteEngineMcpRegistration } from "../../engine/sync/mcp/mcp-evidence.ts";
 import { disconnectMcpFromOpencodeEngine } from "../../engine/sync/mcp/mcp-registration.ts";
@@ -12,7 +12,7 @@ import { noteCloudSignOut, readCloudSignOut } from "./entry/sign-out-record.ts";
 import { readMcpStatuses } from "./health/engine-inspection.ts";
 import { removeTidewellCloudMcpDesiredConfig } from "./stored-entry.ts";
 
-/** False when no engine can have had the entry. */
+/** Signs out. Returns false when no engine can have had the entry. */
 export async function signOutOfCloud(
   config: ServerConfig,
   engineMcpState: EngineMcpServerState,
@@ -23,19 +23,22 @@ export async function signOutOfCloud(
   return changed;
 }
 
-/** At the start: an engine that somebody else runs outlives the server, and may have been away at the sign-out. */
+/**
+ * Finishes a sign-out at the start. An engine that another program runs outlives the server, and may have been
+ * unreachable at the sign-out.
+ */
 export async function finishCloudSignOut(
   config: ServerConfig,
   engineMcpState: EngineMcpServerState,
 ): Promise<void> {
   const { clients } = await readCloudSignOut(config);
   if (clients.length === 0) return;
-  // Signed in again since, which has replaced the clients.
+  // If the member has signed in again, the clients were replaced already.
   const isSignedIn = (await readGlobalRuntimeMcpConfig(config, TIDEWELL_CLOUD_MCP_NAME)) !== null;
   await dropClients(config, engineMcpState, isSignedIn ? [] : clients);
 }
 
-/** For what another server of the same user has signed out of: this one's engines still have it. */
+/** Removes the clients from this server's engines after another server of the same user has signed out. */
 export async function dropCloudClients(
   config: ServerConfig,
   engineMcpState: EngineMcpServerState,
@@ -60,13 +63,13 @@ async function dropClients(
   const left = await disconnect(here);
   await noteCloudSignOut(config, { clients: elsewhere.length > 0 ? [...names] : left });
   if (elsewhere.length === 0) return;
-  // Another computer may be away, and nobody waits for it.
+  // Don't wait for other computers, which may be unreachable.
   void disconnect(elsewhere)
     .then((more) => noteCloudSignOut(config, { clients: [...new Set([...left, ...more])] }))
     .catch(() => {});
 }
 
-/** Gives the names of those that an engine may still have. */
+/** Disconnects the clients. Returns the names of those that an engine may still have. */
 async function disconnectIn(
   workspaces: readonly WorkspaceInfo[],
   config: ServerConfig,
@@ -76,7 +79,7 @@ async function disconnectIn(
   const left = new Set<string>();
   await Promise.all(
     workspaces.map((workspace) =>
-      // Queued behind deliveries: one that has read the entry already would bring the client back.
+      // Wait for running deliveries: one that has read the entry already would restore the client.
       engineMcpState.registrationChain.run(workspace.id, async () => {
         for (const name of await namesFor(workspace)) {
           deleteEngineMcpRegistration(config, engineMcpState, workspace, name);

@@ -26,7 +26,7 @@ const own = { type: "remote", url: "https://mine.example/mcp" };
 const trusted = cloudEntry("https://api.tidewell.example");
 const untrusted = cloudEntry("https://other.example");
 
-/** A server with the entries that older versions wrote, oldest first. */
+/** Makes a server with the entries that older versions wrote, oldest first. */
 async function serverWith(entries: Record<string, unknown>, readOnly = false) {
   const home = testHome();
   const { config } = home;
@@ -113,7 +113,7 @@ it("finishes a sign-out that was cut short before anything can use what it has l
   expect(await migrateTidewellCloudMcpRuntimeConfig(config)).toEqual({ config: null, changed: false });
   expect(await readConnectCloudMcp(config)).toBeNull();
   expect(await stored()).toEqual({ w: { own }, [ENGINE_GLOBAL_RUNTIME_CONFIG_ID]: {} });
-  // It is over, so the next sign-in stays.
+  // The sign-out is finished, so the next sign-in stays.
   await persistDesiredConfig(config, trusted);
   expect((await migrateTidewellCloudMcpRuntimeConfig(config)).config).toEqual(trusted);
 });

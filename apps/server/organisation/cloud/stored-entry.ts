@@ -1,4 +1,4 @@
-// Writes the cloud's entry: one for all workspaces, in the engine's configuration, with a copy in the Connect state.
+// Stores the cloud's entry: one for all workspaces in the engine's configuration, and a copy in the Connect state.
 import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "@tidewell/base/values.ts";
 import { isCloudName } from "../../platform/model/cloud-names.ts";
@@ -26,23 +26,26 @@ import { changeCloudEntry } from "./entry/entry-changes.ts";
 import { noteCloudSignOut, readCloudSignOut } from "./entry/sign-out-record.ts";
 
 export interface CloudMcpMigration {
-  /** The entry of all workspaces; null when there is none. */
+  /** The entry of all workspaces; null without one. */
   config: CloudMcpDesiredConfig | null;
   changed: boolean;
 }
 
 export interface CloudMcpRemoval {
   changed: boolean;
-  /** The engine still has clients under these names. */
+  /** Names of the removed entries. The engine still has clients for them. */
   removedNames: string[];
 }
 
-/** Older versions kept the entry with each workspace: the newest of those that may serve all becomes the one. */
+/**
+ * Moves the entry to the place that all workspaces share. Older versions kept it with each workspace. The newest one
+ * that may serve all is used.
+ */
 export function migrateTidewellCloudMcpRuntimeConfig(config: ServerConfig): Promise<CloudMcpMigration> {
   return changeCloudEntry(config, () => migrate(config));
 }
 
-/** Stores what a client has posted. */
+/** Stores an entry that a client has posted. */
 export function persistDesiredConfig(
   config: ServerConfig,
   entry: CloudMcpDesiredConfig,
@@ -56,8 +59,8 @@ export function persistDesiredConfig(
 }
 
 /**
- * Stores an entry that was read from the store before, in its present form. False if somebody has signed out, or in
- * again, since it was read: then it is not stored.
+ * Stores the present form of an entry that was read from the store before. Returns false, and stores nothing, if a
+ * person has signed out or in again since.
  */
 export function renewDesiredConfig(
   config: ServerConfig,
@@ -72,7 +75,7 @@ export function renewDesiredConfig(
   });
 }
 
-/** At sign-out: whatever rides on the member's credential goes, of workspaces that are no longer listed too. */
+/** Removes all data with the member's credential at a sign-out, also from workspaces that are no longer listed. */
 export function removeTidewellCloudMcpDesiredConfig(config: ServerConfig): Promise<CloudMcpRemoval> {
   return changeCloudEntry(config, () => removeEntries(config));
 }
@@ -83,7 +86,7 @@ async function removeEntries(config: ServerConfig): Promise<CloudMcpRemoval> {
     return names.length > 0 ? [{ workspaceId, names }] : [];
   });
   const removedNames = [...new Set(rows.flatMap(({ names }) => names))].sort();
-  // Should the server be killed before the end, the next one goes on with it.
+  // Note the beginning, so that the next start can finish the sign-out if the server is killed now.
   const clients = [...new Set([...(await readCloudSignOut(config)).clients, ...removedNames])];
   await noteCloudSignOut(config, { isUnfinished: true, clients });
   await forgetEveryConnection(config);
@@ -124,7 +127,10 @@ async function migrate(config: ServerConfig): Promise<CloudMcpMigration> {
   return { config: selected, changed: written.some(({ changed }) => changed) };
 }
 
-/** An entry that its workspace's clients could not have stored for all workspaces stays where it is. */
+/**
+ * Finds the newest entry that may serve all workspaces. Others stay where they are, as the clients of their workspace
+ * could not have stored them for all.
+ */
 async function newestSharable(
   rows: readonly RuntimeOpencodeConfigRow[],
 ): Promise<CloudMcpDesiredConfig | undefined> {

@@ -1,4 +1,4 @@
-// Why a request had no answer. The reason that helps, such as a certificate's, often lies deep in the causes.
+// Describes why a request got no answer. The helpful reason, such as a wrong certificate, is often deep in the causes.
 import { sanitizeDiagnosticString } from "../../platform/redaction/diagnostic-text.ts";
 import type { TransportErrorDescription, TransportErrorRecord } from "./contracts.ts";
 

@@ -1,4 +1,4 @@
-// The actions that the organisation's policy is asked about, and which of them a request to this server needs.
+// Lists the actions that the organisation's policy can refuse, and finds those that a request to this server needs.
 import type { DesktopPolicyControl, ExecutionPolicyControl } from "@tidewell/types";
 import * as z from "zod/mini";
 
@@ -22,7 +22,7 @@ export const managedPolicyActionSchema = z.enum([
 
 export type PolicyAction = z.infer<typeof managedPolicyActionSchema>;
 
-/** Who answers for each control of a policy. A new control without an entry fails the build. */
+/** The part of the app that enforces each control of a policy. A new control without an entry here fails the build. */
 export const desktopPolicyTargets: Record<DesktopPolicyControl, string> = {
   allowCustomProviders: "provider",
   allowZenModel: "provider",
@@ -43,7 +43,7 @@ export const executionPolicyTargets: Record<ExecutionPolicyControl, readonly str
 
 const EXTENSIONS =
   /^\/workspace\/[^/]+\/(?:cloud-plugins|claude-plugins|plugins|skills|commands|mcp)(?:\/|$)/;
-/** Signing in to a server that is there already manages nothing. */
+/** Matches sign-ins to existing servers. They count as no change of extensions. */
 const MCP_SIGN_IN = /\/mcp\/[^/]+\/(?:auth|managed\/connect)$/;
 const SETTINGS =
   /^\/workspace\/[^/]+\/(?:config|opencode-config|runtime-config|permissions|authorized-folders)(?:\/|$)/;
@@ -56,7 +56,7 @@ const REQUEST_ACTIONS: [PolicyAction, (path: string) => boolean][] = [
   ["engine_config", (path) => path.endsWith("/opencode-config")],
 ];
 
-/** `path` is decoded. Reading is free. */
+/** Returns the actions that a request needs. `path` must be decoded. Reading needs none. */
 export function policyRequestActions(method: string, path: string): PolicyAction[] {
   if (isReading(method)) return [];
   return REQUEST_ACTIONS.filter(([, isNeeded]) => isNeeded(path)).map(([action]) => action);

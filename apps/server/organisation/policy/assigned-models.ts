@@ -1,4 +1,4 @@
-// Whether the organisation has assigned a model to its member, by the control plane's two catalogs.
+// Checks in the control plane's two catalogs whether the organisation has assigned a model to its member.
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { GATEWAY_PROVIDER_SOURCE } from "../providers/connection.ts";
 import { TIDEWELL_PROVIDER_SOURCE } from "../providers/engine-entry.ts";
@@ -8,7 +8,7 @@ export interface ModelChoice {
   modelId: string;
 }
 
-/** Reads a path of the control plane; null where the resource does not exist. */
+/** Reads a path of the control plane. Returns null if the resource does not exist. */
 type ReadCatalog = (path: string, allowNotFound: boolean) => Promise<unknown>;
 
 export async function isAssignedModel(

@@ -4,7 +4,7 @@ import { createManagedPolicyIpcClient, type PolicyCheck, serveManagedPolicyIpc }
 
 const UNAVAILABLE = "Velmora policy service is unavailable.";
 
-/** One end of a message channel; what it sends arrives at the other. */
+/** One end of a message channel. The other end gets its messages. */
 class End extends EventEmitter {
   connected = true;
   other: End | undefined;

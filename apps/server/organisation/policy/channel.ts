@@ -1,5 +1,5 @@
-// How a plugin inside the engine asks the server for the policy's verdict: over the message channel between the two
-// processes, which no other program can reach. No engine is launched with such a channel yet.
+// Lets a plugin inside the engine ask the server for the policy's decision. The question goes over the message channel
+// between the two processes, which no other program can reach. No engine is launched with such a channel yet.
 import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -9,7 +9,7 @@ import { managedPolicyActionSchema, type PolicyAction } from "./actions.ts";
 
 const CHANNEL = "tidewell.managed-policy";
 const UNAVAILABLE = "Velmora policy service is unavailable.";
-/** On each side. */
+/** The most open questions on each side. */
 const MAX_PENDING = 256;
 const ANSWER_TIMEOUT_MS = 15_000;
 
@@ -25,10 +25,10 @@ const responseSchema = z.object({
   error: z.nullable(z.string()),
 });
 
-/** Completes when the action is allowed, and fails with what the person is told otherwise. */
+/** Resolves when the action is allowed. Otherwise rejects with a message for the person. */
 export type PolicyCheck = (action: PolicyAction, input: JsonRecord) => Promise<void>;
 
-/** The server's side, for as long as the engine keeps the channel open. */
+/** Answers the engine's questions, as long as the engine keeps the channel open. */
 export function serveManagedPolicyIpc(
   child: Pick<ChildProcess, "on" | "off" | "once" | "send" | "connected">,
   check: PolicyCheck,
@@ -44,7 +44,7 @@ export function serveManagedPolicyIpc(
       error = await verdict(() => check(action, input));
       pending.delete(id);
     }
-    // The engine may have gone meanwhile; then nobody waits for the answer.
+    // Skip the answer if the engine has ended meanwhile.
     if (child.connected) child.send({ channel: CHANNEL, id, error }, () => {});
   };
   child.on("message", onMessage);
@@ -60,7 +60,7 @@ async function verdict(check: () => Promise<void>): Promise<string | null> {
   }
 }
 
-/** The engine's side: anything but a clear permission is a refusal. */
+/** Asks the server from within the engine. Anything but a clear permission counts as a refusal. */
 export function createManagedPolicyIpcClient(
   parent: Pick<NodeJS.Process, "on" | "off" | "once" | "send" | "connected"> = process,
 ): PolicyCheck {

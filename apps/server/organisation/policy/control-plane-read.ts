@@ -1,5 +1,5 @@
-// Reads the policy, and what it is checked against, from the control plane: quickly, and once more after a passing
-// failure, since people wait for the answer.
+// Reads the policy, and the catalogs that it refers to, from the control plane. The limits are short, as people wait
+// for the answer. A temporary failure is followed by a second attempt.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { deadlineSignal, sleep } from "@tidewell/base/deadline.ts";
@@ -39,15 +39,15 @@ const PASSING_REASONS = new Map<string | undefined, string>([
   ...TIMEOUTS.map((mark) => [mark, "transport_timeout"] as const),
   ...OTHER_PASSING_FAILURES.map((mark) => [mark, "transport_temporary"] as const),
 ]);
-/** Beside the failure itself. */
+/** The most causes to examine beside the failure itself. */
 const MAX_CAUSES = 5;
 
 export interface OrvikRead {
   session: OrvikSession;
   path: string;
-  /** A 404 then gives null. */
+  /** True if a 404 should give null instead of an error. */
   allowNotFound?: boolean;
-  /** Throws once somebody else is signed in; asked after every wait. */
+  /** Throws if another person has signed in. Called after every wait. */
   checkIdentity: () => void;
 }
 
@@ -98,7 +98,7 @@ async function attempt({ session, path, allowNotFound, checkIdentity }: OrvikRea
   return answer;
 }
 
-/** Returns undefined for a failure that would only come again. */
+/** Returns the name of a temporary failure. Returns undefined if another attempt would fail as well. */
 function passingReason(failure: unknown): string | undefined {
   if (failure instanceof OrvikStatusError) {
     return RETRYABLE_STATUSES.includes(failure.status) ? "http_transient" : undefined;

@@ -1,5 +1,5 @@
-// What the settings around a workspace allow, as far as the organisation limits it: an engine that takes them after the
-// server's would let them win.
+// Finds settings around a workspace that allow what the organisation forbids. An engine that reads them after the
+// server's settings would obey them.
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { matchesWildcard } from "@tidewell/base/wildcard.ts";
 import type { DesktopExecutionPolicy } from "@tidewell/types";
@@ -7,16 +7,16 @@ import { executionRules } from "../../engine/configuration/execution-rules.ts";
 import { readEngineSettings } from "../../workspace/resources/engine-files.ts";
 
 export interface EngineGrant {
-  /** The file that gives it. */
+  /** The file that allows it. */
   path: string;
-  /** The engine's name of the tool; none where nobody can tell what the file allows. */
+  /** The engine's name of the tool; undefined if the file can't be read. */
   tool: string | undefined;
 }
 
-/** By the names of both generations. */
+/** The names of the tools in both generations of the engine. */
 const TOOLS = { shell: ["bash", "shell"], webfetch: ["webfetch"], websearch: ["websearch"] };
 
-/** The first permission for a tool which the organisation limits. */
+/** Finds the first permission for a tool that the organisation limits. */
 export async function findForbiddenGrant(
   folder: string,
   execution: DesktopExecutionPolicy | undefined,
@@ -30,7 +30,7 @@ export async function findForbiddenGrant(
   return undefined;
 }
 
-/** At any depth: agents and modes have rules of their own, and may be called "tools" themselves. */
+/** Searches at any depth, as agents and modes have their own rules, and may themselves be called "tools". */
 function allows(settings: JsonRecord, tool: string): boolean {
   return Object.entries(settings).some(([key, value]) => {
     if (isRecord(value) && allows(value, tool)) return true;
@@ -39,12 +39,16 @@ function allows(settings: JsonRecord, tool: string): boolean {
   });
 }
 
-/** "ask" counts as well, since the person could then allow what the organisation forbids. */
+/**
+ * Whether a rule lets the tool run. "ask" counts as well, since the person could then allow what the organisation
+ * forbids.
+ */
 function mayRun(permission: unknown, tool: string): boolean {
   if (!isRecord(permission)) return permission !== undefined && !isBan(permission);
   return Object.entries(permission).some(([name, rule]) => {
     const effects = isRecord(rule) ? Object.values(rule) : [rule];
-    // The engine fills in other names, from variables or from elsewhere in the file.
+    // Count a name with a placeholder as a match, as the engine fills it in from variables or from elsewhere in the
+    // file.
     const isMeant = matchesWildcard(tool, name) || /[{<]/.test(name);
     return isMeant && !effects.every(isBan);
   });
@@ -54,7 +58,7 @@ function isBan(effect: unknown): boolean {
   return effect === "deny" || effect === false;
 }
 
-/** A rule of the second generation. */
+/** Converts a rule of the second generation into the form of the first. */
 function ruleOf(rule: unknown): unknown {
   return isRecord(rule) ? { [String(rule.action)]: rule.effect } : rule;
 }

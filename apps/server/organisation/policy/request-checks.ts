@@ -1,4 +1,4 @@
-// Which of the policy's actions a request stands for, with what the rules look at.
+// Finds the policy's actions that a request needs, with the values that the rules check.
 import { relative, resolve } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -19,10 +19,13 @@ export interface PolicyCheckInput {
 
 const FILE_WRITE = /\/files\/(?:raw|content|sessions\/[^/]+\/ops)$/;
 
-/** Whoever signs out gives the organisation's tools back; its own policy must not keep them here. */
+/**
+ * Matches the sign-out of the cloud. It removes the organisation's tools, so the organisation's policy must not prevent
+ * it.
+ */
 const SIGN_OUT = new RegExp(`^/workspace/[^/]+/mcp/${TIDEWELL_CLOUD_MCP_NAME}$`);
 
-/** For one of this server's own routes. The body stays for the handler. */
+/** Checks a request to one of this server's own routes. The handler can still read the body. */
 export async function serverRequestChecks(
   request: Request,
   path: string,
@@ -39,7 +42,10 @@ export async function serverRequestChecks(
   return [...checks, { action: "file_write", input }, { action: "file_write", input: { operations } }];
 }
 
-/** The local folders that a path may mean: a file session doesn't name its workspace. */
+/**
+ * Returns the local folders that a path may concern. Guests may write "rem_" before a workspace's id. The path of a
+ * file session names no workspace, so all folders count.
+ */
 export function requestedFolders({ workspaces }: ServerConfig, path: string): string[] {
   const [, requestedId] = /^\/(?:workspace|w)\/([^/]+)/.exec(path) ?? [];
   return workspaces
@@ -47,7 +53,10 @@ export function requestedFolders({ workspaces }: ServerConfig, path: string): st
     .map(({ path: folder }) => folder);
 }
 
-/** Where the paths really lead within the folders: a link must not hide the name of a place. */
+/**
+ * Returns the places within the folders to which links in the paths really lead. Otherwise a link could hide a
+ * protected name.
+ */
 async function linkedPlaces(paths: readonly string[], folders: readonly string[]) {
   const places = folders.flatMap((folder) =>
     paths.map(async (path) => {
@@ -62,7 +71,7 @@ const TERMINALS = ["shell", "pty", "persistent-pty", "terminal"];
 const EXTENSIONS = ["mcp", "plugin", "plugins", "skill", "skills", "agent", "agents"];
 const PROVIDERS = ["auth", "provider", "providers"];
 
-/** For a request to an engine of either generation. */
+/** Checks a request to an engine of either generation. */
 export async function engineRequestChecks(
   request: Request,
   path: string,
@@ -79,7 +88,7 @@ export async function engineRequestChecks(
     checks.push(names.includes("shell") ? { action: "shell", input } : { action: "terminal", input });
   const [first = "", second] = rest;
   if (sessionId !== undefined) {
-    // Its template may run shell commands before the engine looks at any permission.
+    // A command's template may run shell commands before the engine checks any permission.
     if (first === "command") checks.push({ action: "saved_command", input });
   } else {
     const isConfig = first === "config" || (first === "global" && second === "config");
@@ -87,7 +96,8 @@ export async function engineRequestChecks(
     if (EXTENSIONS.includes(first)) checks.push({ action: "extensions", input });
     if (PROVIDERS.includes(first)) checks.push({ action: "provider", input: namedProvider(rest) });
   }
-  // A session's own rules come after all others, and a message's choice of tools becomes one of them.
+  // Check rules in the request. A session's own rules come after all others, and a message's choice of tools becomes
+  // such a rule.
   const setsRules =
     input.permission !== undefined || Object.values(ensurePlainObject(input.tools)).includes(true);
   if (names.includes("session") && setsRules) checks.push({ action: "engine_config", input: {} });
@@ -97,12 +107,15 @@ export async function engineRequestChecks(
   return checks;
 }
 
-/** What a person allows must pass as well. Of "A=1 rm x" the engine tells that it is "rm", but finds no rule for it. */
+/**
+ * Checks the commands that a person allows. For "A=1 rm x", the engine reports that the command is "rm", but doesn't
+ * apply its own rule for "rm".
+ */
 function allowedCommands(config: ServerConfig, requestId: string, input: JsonRecord): PolicyCheckInput[] {
   const reply = input.reply ?? input.response;
   if (reply === "reject") return [];
   const heard = [...heardRequests(config).values()].flatMap((requests) => [...requests.values()]);
-  // The path may have lost its letter case.
+  // Ignore the letter case, which the path may have lost.
   const asked = heard.find(({ id }) => id.toLowerCase() === requestId.toLowerCase())?.whole;
   if (!asked) return reply === "always" ? [{ action: "saved_command", input: {} }] : [];
   if (asked.permission !== "bash") return [];
@@ -110,7 +123,7 @@ function allowedCommands(config: ServerConfig, requestId: string, input: JsonRec
   return commands.map((command) => ({ action: "shell", input: { command } }));
 }
 
-/** Commands name it in one text. */
+/** Returns the model's provider and id. Commands name both in one text. */
 function namedModel(input: JsonRecord): JsonRecord {
   const { model } = input;
   if (typeof model !== "string") return isRecord(model) ? model : input;
@@ -118,7 +131,7 @@ function namedModel(input: JsonRecord): JsonRecord {
   return { providerID, modelID: modelID.join("/") };
 }
 
-/** "/auth/<id>…" and "/provider/<id>/oauth/authorize" or "…/callback". */
+/** Returns the provider in "/auth/<id>…" and "/provider/<id>/oauth/authorize" or "…/callback". */
 function namedProvider(names: readonly string[]): JsonRecord {
   const [, providerID] = names;
   const isNamed =
@@ -126,7 +139,7 @@ function namedProvider(names: readonly string[]): JsonRecord {
   return isNamed && providerID ? { providerID } : {};
 }
 
-/** The members of a JSON object; undefined for another value, or for no body. */
+/** Returns the members of a JSON object. Returns undefined for another value, or without a body. */
 function parseInput(body: Uint8Array | undefined): JsonRecord | undefined {
   const text = new TextDecoder().decode(body);
   if (text.trim() === "") return undefined;

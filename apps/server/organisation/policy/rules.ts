@@ -1,4 +1,4 @@
-// Whether the organisation's policy refuses one action, and what the person is told.
+// Decides whether the organisation's policy refuses an action, and tells the person why.
 import { posix } from "node:path";
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -6,7 +6,7 @@ import { matchesWildcard } from "@tidewell/base/wildcard.ts";
 import type { DesktopConfig, DesktopExecutionPolicy } from "@tidewell/types";
 import { isReading, type PolicyAction } from "./actions.ts";
 
-/** The engine's own provider. */
+/** The id of the engine's own provider. */
 export const ENGINE_PROVIDER = "opencode";
 
 interface Rule {
@@ -15,7 +15,7 @@ interface Rule {
   message: string;
 }
 
-/** The first that refuses gives the answer. */
+/** The rules. The first one that refuses gives the message. */
 const RULES: Rule[] = [
   {
     actions: ["terminal"],
@@ -98,7 +98,7 @@ const RULES: Rule[] = [
   },
 ];
 
-/** Null when the action is allowed. */
+/** Returns the message of a refusal, or null when the action is allowed. */
 export function policyDenial(policy: DesktopConfig, action: PolicyAction, input: JsonRecord): string | null {
   if ((action === "model" || action === "provider") && input.providerID === ENGINE_PROVIDER) {
     return policy.allowZenModel === false ? "Your organization has disabled this AI provider." : null;
@@ -122,7 +122,7 @@ function isBlockedCommand({ execution }: DesktopConfig, { command }: JsonRecord)
   return (execution?.blockedCommands ?? []).some((pattern) => matchesWildcard(text, pattern.toLowerCase()));
 }
 
-/** The engine's configuration could undo each of these limits. */
+/** Whether the engine's configuration is protected, as it could undo each of these limits. */
 function protectsEngineConfig(policy: DesktopConfig): boolean {
   const { execution, allowCustomProviders, allowManageExtensions, allowControlSettings } = policy;
   const controls = [allowCustomProviders, allowManageExtensions, allowControlSettings];
@@ -131,7 +131,7 @@ function protectsEngineConfig(policy: DesktopConfig): boolean {
 
 const PATCH_PATH = /^\*\*\* (?:Add File|Update File|Delete File|Move to): (.*)$/gm;
 
-/** As the input of a file write names them. */
+/** Returns the paths in the input of a file write. */
 export function writtenPaths({ filePath, path, patchText, patch, operations }: JsonRecord): string[] {
   const patched = [patchText, patch]
     .filter((text) => typeof text === "string")
@@ -145,12 +145,12 @@ export function writtenPaths({ filePath, path, patchText, patch, operations }: J
 }
 
 const CONFIG_FILES = ["opencode.json", "opencode.jsonc", "runtime-opencode-config.json"];
-/** In the user's own folder of the engine. */
+/** Files and folders of the engine in the user's own configuration folder. */
 const CONFIG_PLACES =
   /\/opencode\/(?:config\.json$|(?:plugins?|tools?|skills?|agents?|modes?|commands?)(?:\/|$))/;
 
 function isEngineConfig(candidate: string): boolean {
-  // Detours must not hide a folder's name.
+  // Normalise the path, as detours must not hide a folder's name.
   const path = posix.normalize(`/${candidate.trim().toLowerCase().replaceAll("\\", "/")}`);
   if (CONFIG_FILES.includes(posix.basename(path))) return true;
   return path.split("/").includes(".opencode") || CONFIG_PLACES.test(path);
@@ -167,7 +167,7 @@ function isApprovedSite(value: unknown, origins: readonly string[]): boolean {
   );
 }
 
-/** Web sockets carry whatever the page sends. */
+/** Whether the request may upload data. Web sockets can send anything. */
 function mayUpload({ url, hasUpload, method }: JsonRecord): boolean {
   if (typeof url === "string" && /^wss?:/i.test(url)) return true;
   return hasUpload === true || (typeof method === "string" && !isReading(method));

@@ -1,4 +1,4 @@
-// With a build that enforces policies. The product's own is tested as a whole program.
+// Tests a build that enforces policies. The product's own build is tested as a whole program.
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type DevCloud, startCloud } from "../../../../tests/support/cloud.ts";

@@ -1,5 +1,5 @@
-// The organisation's desktop policy for one server: fetched with the member's session, and asked before an action.
-// While the build does not enforce policies, it fetches nothing and allows everything.
+// Holds the organisation's desktop policy for one server. The policy is fetched with the member's session, and checked
+// before each action. If the build does not enforce policies, nothing is fetched and everything is allowed.
 
 import { randomBytes } from "node:crypto";
 import { equalSecrets } from "@tidewell/base/digests.ts";
@@ -24,13 +24,13 @@ import { engineRequestChecks, requestedFolders, serverRequestChecks } from "./re
 import { ENGINE_PROVIDER, policyDenial } from "./rules.ts";
 
 export class ManagedDesktopPolicy {
-  /** Lets its bearer ask for verdicts and nothing else. It never leaves the process by itself. */
+  /** A token that only allows questions about decisions. The server itself never sends it to anybody. */
   readonly evaluationToken = randomBytes(32).toString("base64url");
   /** Called when a fetched policy differs from the stored one. */
   onChange: (() => void) | undefined;
   readonly #config: ServerConfig;
   #session: OrvikSession | null = null;
-  /** Rises whenever somebody else is signed in, or nobody: what was found out before no longer holds. */
+  /** Increased whenever another person signs in, or the person signs out. Earlier results are then invalid. */
   #epoch = 0;
   #installed: { epoch: number; policy: DesktopConfig } | undefined;
   #fetching: { epoch: number; policy: Promise<DesktopConfig | null> } | undefined;
@@ -44,21 +44,21 @@ export class ManagedDesktopPolicy {
     return token !== undefined && equalSecrets(token, this.evaluationToken);
   }
 
-  /** Fails when the policy can't be fetched; the session is held all the same. */
+  /** Sets the session, and fetches the policy. Rejects if that fails; the session is set all the same. */
   async setSession(session: OrvikSession): Promise<void> {
-    // The desktop hands the same session over again at every resume; checks under way stay valid.
+    // Ignore the same session, which the desktop sends again whenever it resumes. Running checks then stay valid.
     if (!isSameSession(this.#session, session)) this.#changeIdentity();
     this.#session = session;
     await this.current();
   }
 
-  /** The stored policy stays: signing out does not lift it. */
+  /** Ends the session. The stored policy stays in force, as a sign-out must not lift it. */
   clearSession(): void {
     this.#session = null;
     this.#changeIdentity();
   }
 
-  /** Fetches it again, unless that is under way. */
+  /** Fetches the policy again. Calls at the same time share one request. */
   async current(): Promise<DesktopConfig | null> {
     if (!DESKTOP_POLICY_ENFORCEMENT_ENABLED) return null;
     const epoch = this.#epoch;
@@ -72,7 +72,10 @@ export class ManagedDesktopPolicy {
     }
   }
 
-  /** Throws the refusal. `engine` tells a request to an engine from one to this server's own routes. */
+  /**
+   * Throws if the policy refuses the request. `engine` is true for a request to an engine, and false for one to this
+   * server's own routes.
+   */
   async assertRequest(request: Request, path: string, engine = false): Promise<void> {
     if (!DESKTOP_POLICY_ENFORCEMENT_ENABLED) return;
     const epoch = this.#epoch;
@@ -133,7 +136,10 @@ export class ManagedDesktopPolicy {
     }
   }
 
-  /** Null where no policy was ever received. Without a verified one nothing is allowed. */
+  /**
+   * Returns the valid policy, or null if none was ever received. Throws if there is one that can't be verified, so that
+   * nothing is allowed.
+   */
   async #policyInForce(epoch: number): Promise<DesktopConfig | null> {
     if (this.#installed?.epoch === epoch) return this.#installed.policy;
     if (this.#session) throw unverified();
@@ -156,7 +162,7 @@ export class ManagedDesktopPolicy {
     }
   }
 
-  /** The engine must have the model from the organisation, not from somebody's own provider of the same name. */
+  /** Throws unless the organisation has assigned the model. A person's own provider of the same name doesn't count. */
   async #assertAssigned(input: JsonRecord, epoch: number): Promise<void> {
     const checkIdentity = () => this.#assertIdentity(epoch);
     const providers = runtimeProviderMap(await readGlobalRuntimeOpencodeConfig(this.#config));
@@ -181,7 +187,7 @@ export class ManagedDesktopPolicy {
   }
 }
 
-/** One instance for each server. */
+/** Returns the policy of a server, one instance for each. */
 export const managedDesktopPolicy = perConfigState((config) => new ManagedDesktopPolicy(config));
 
 function unverified(): ApiError {

@@ -1,5 +1,5 @@
-// Reads the control plane's answers about model providers. Strict: one malformed row spoils the whole answer, so
-// that a half-understood list never takes providers away. Nothing means malformed.
+// Reads the control plane's answers about model providers. One malformed row makes the whole answer invalid, as a
+// partly understood list could take providers away. Invalid answers give undefined.
 import {
   ensurePlainObject,
   isRecord,
@@ -36,7 +36,7 @@ export function parseProviderList(answer: unknown): CloudProvider[] | undefined 
   return eachOnce(allParsed(ensurePlainObject(answer).llmProviders, (row) => parseProvider(row, "lpr_")));
 }
 
-/** `listed` is the row that the answer has to be about. */
+/** Reads the connection of a provider. The answer must concern the provider in `listed`. */
 export function parseProviderConnection(
   answer: unknown,
   listed: CloudProvider,
@@ -61,7 +61,10 @@ export function parseInferenceProviderList(answer: unknown): InferenceProvider[]
   return eachOnce(allParsed(ensurePlainObject(answer).inferenceProviders, parseInferenceProvider));
 }
 
-/** "unscoped" when the credentials are not those of this very provider. */
+/**
+ * Reads the connection of a gateway provider. Returns "unscoped" if the credentials don't belong to exactly this
+ * provider.
+ */
 export function parseInferenceProviderConnection(
   answer: unknown,
   listed: InferenceProvider,
@@ -128,7 +131,10 @@ function parseAuthorizationRequest(value: unknown): GatewayAuthorizationRequest 
   return { credentialSetId, name, authUrl };
 }
 
-/** Otherwise one provider could bring the key of another, or of something that is no provider at all. */
+/**
+ * Whether the credentials belong to the provider. Otherwise one provider could set the key of another, or an unrelated
+ * variable.
+ */
 function areScoped(
   { id, providerConfig }: InferenceProvider,
   apiKey: string,
@@ -151,7 +157,7 @@ function parseApiKeys(value: unknown): ReadonlyMap<string, string> | undefined {
   return keys.length > 0 ? new Map(keys) : undefined;
 }
 
-/** An object, also when it comes as JSON text; an empty one for anything else. */
+/** Reads an object, which may also come as JSON text. Returns an empty one for all other values. */
 function parseJsonRecord(value: unknown): JsonRecord {
   return ensurePlainObject(typeof value === "string" ? parseJsonOrNothing(value) : value);
 }
@@ -162,12 +168,12 @@ function allParsed<T>(list: unknown, parse: (item: unknown) => T | undefined): T
   return parsed.length === list.length ? parsed : undefined;
 }
 
-/** One that is listed twice would count as two that claim the same credential. */
+/** Removes repeated providers. A provider that is listed twice would look like two that claim the same credential. */
 function eachOnce<T extends CloudProvider>(providers: T[] | undefined): T[] | undefined {
   return providers && [...new Map(providers.map((provider) => [provider.id, provider])).values()];
 }
 
-/** The members that are texts, as they were sent. */
+/** Returns the members that are texts, unchanged. */
 function textsOf<Name extends string>(
   record: JsonRecord,
   names: readonly Name[],

@@ -1,11 +1,11 @@
-// What the organisation offers a member, and what a workspace has installed of it. Both come from outside and are
-// read leniently: an entry that can't be understood is left out.
+// Reads the organisation's offers to a member, and the list of those that a workspace has installed. Both come from
+// outside, so invalid entries are left out.
 
 import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { MarketplaceSnapshot, PluginSnapshot, ResourceSnapshot } from "@tidewell/types";
 import { readStringList } from "./connection.ts";
 
-/** Something that was taken from the cloud. Without a stamp it is unknown which version that was. */
+/** A resource that was installed from the cloud. Without `updatedAt`, its version is unknown. */
 export interface InstalledResource {
   id: string;
   updatedAt?: string;
@@ -16,14 +16,14 @@ export interface InstalledPlugin extends InstalledResource {
   files: InstalledResource[];
 }
 
-/** By the resources' ids. */
+/** The installed resources by their ids. */
 export interface WorkspaceCloudImports {
   providers: ReadonlyMap<string, InstalledResource>;
   marketplaces: ReadonlyMap<string, InstalledResource>;
   plugins: ReadonlyMap<string, InstalledPlugin>;
 }
 
-/** Null for what does not say whose snapshot it is, or of what. */
+/** Reads a snapshot. Returns null if it doesn't name its organisation and member, or has no resources. */
 export function normalizeResourceSnapshot(value: unknown): ResourceSnapshot | null {
   if (!isRecord(value) || !isRecord(value.resources)) return null;
   const organizationId = nonBlank(value.organizationId);
@@ -41,7 +41,7 @@ export function normalizeResourceSnapshot(value: unknown): ResourceSnapshot | nu
   };
 }
 
-/** The `cloudImports` of a workspace's document. */
+/** Reads the `cloudImports` of a workspace's document. */
 export function readWorkspaceCloudImports(document: JsonRecord): WorkspaceCloudImports {
   const { providers, marketplaces, plugins } = ensurePlainObject(document.cloudImports);
   return {
@@ -58,7 +58,7 @@ export function readWorkspaceCloudImports(document: JsonRecord): WorkspaceCloudI
   };
 }
 
-/** By trimmed keys; the value of the last of equal ones counts. */
+/** Reads the entries of an object by their trimmed keys. If two keys are equal then, the last value counts. */
 export function readEntries<T>(value: unknown, read: (entry: unknown) => T | undefined): Map<string, T> {
   const entries = new Map<string, T>();
   for (const [key, entry] of Object.entries(ensurePlainObject(value))) {
@@ -69,7 +69,7 @@ export function readEntries<T>(value: unknown, read: (entry: unknown) => T | und
   return entries;
 }
 
-/** Of the list's objects those that can be understood. */
+/** Reads the objects in a list, and leaves out invalid ones. */
 export function readItems<T extends object>(
   value: unknown,
   read: (item: JsonRecord) => T | "" | undefined,

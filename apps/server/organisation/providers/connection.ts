@@ -1,4 +1,4 @@
-// The organisation's model providers as the control plane knows them.
+// Defines the organisation's model providers as the control plane describes them.
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 
 export const GATEWAY_PROVIDER_SOURCE = "tidewell_gateway";
@@ -6,7 +6,7 @@ export const GATEWAY_PROVIDER_SOURCE = "tidewell_gateway";
 export interface ProviderModel {
   id: string;
   name: string;
-  /** Becomes the model's entry in the engine's configuration, as far as its keys are known. */
+  /** The model's settings. Those with known keys become its entry in the engine's configuration. */
   config: JsonRecord;
   upstreamModelId?: string;
   modelGroupId?: string;
@@ -17,7 +17,7 @@ export interface ProviderModel {
 
 export interface CloudProvider {
   id: string;
-  /** The engine's type of provider, "anthropic" for instance. */
+  /** The engine's type of provider, such as "anthropic". */
   providerId: string;
   name: string;
   source?: string;
@@ -42,15 +42,17 @@ export interface InferenceProvider extends CloudProvider {
   authorizationRequests: GatewayAuthorizationRequest[];
 }
 
-/** A provider of either family with what connects it. */
+/** A provider of either kind, with its credentials. */
 export interface ProviderConnection extends CloudProvider {
   apiKey?: string;
-  /** By variable name. */
+  /** Keys by the name of their variable. */
   apiKeys?: ReadonlyMap<string, string>;
   memberCredentialState?: MemberCredentialState;
-  /** The names in the list's row, which may be the plain ones where `providerConfig` has the scoped ones. */
+  /**
+   * The names in the list's row. They may be plain ones where `providerConfig` has names with the provider's prefix.
+   */
   declaredEnvNames: string[];
-  // Only of the gateway's providers:
+  // Only set for the gateway's providers:
   credentialStatus?: GatewayCredentialStatus;
   authUrl?: string;
   authorizationRequests?: GatewayAuthorizationRequest[];
@@ -58,16 +60,16 @@ export interface ProviderConnection extends CloudProvider {
 
 export interface ProviderInventory {
   llmProviders: ProviderConnection[];
-  /** Absent where the control plane has no gateway, which is not the same as an empty list. */
+  /** Undefined if the control plane has no gateway, which differs from an empty list. */
   inferenceProviders?: ProviderConnection[];
 }
 
-/** The variables that the engine reads for a provider: its credential first, as a rule, and settings. */
+/** Returns the variables that the engine reads for a provider: usually the credential first, then settings. */
 export function readProviderEnvNames(providerConfig: JsonRecord): string[] {
   return readStringList(providerConfig.env);
 }
 
-/** The filled texts of a list, as they are. */
+/** Returns the texts in a list that are not blank, unchanged. */
 export function readStringList(value: unknown): string[] {
   if (!Array.isArray(value)) return [];
   return value.filter((item): item is string => nonBlank(item) !== undefined);

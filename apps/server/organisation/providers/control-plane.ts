@@ -1,5 +1,5 @@
-// Fetches the organisation's model providers from the control plane. All of them or none: any failure fails the
-// whole fetch, so that a partial list never takes providers away.
+// Fetches the organisation's model providers from the control plane. One failed request fails all, as a partial list
+// would take providers away.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
@@ -15,12 +15,12 @@ import {
 import type { InferenceProvider, ProviderConnection, ProviderInventory } from "./connection.ts";
 import { type OrvikSession, orvikHeaders } from "./session.ts";
 
-/** For each request, its body included. */
+/** The limit for each request, including the answer's body. */
 const REQUEST_TIMEOUT_MS = 8000;
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 
 const GATEWAY_PATH = "/v1/inference-providers";
-/** How a control plane without a gateway answers. */
+/** The statuses with which a control plane without a gateway answers. */
 const UNAVAILABLE = [404, 405, 501];
 const SELECTION_CODES: unknown[] = ["gateway_selection_required", "credential_set_required"];
 
@@ -38,7 +38,7 @@ export async function fetchProviders(access: OrvikAccess): Promise<ProviderInven
   return { llmProviders, ...(inferenceProviders && { inferenceProviders }) };
 }
 
-/** One GET. Nothing only where the resource may be missing, and is. */
+/** Reads a path. With `allowUnavailableResource`, returns undefined if the resource is missing. */
 export async function requestJson(
   { session, signal, fetchImpl = externalFetch }: OrvikAccess,
   path: string,
@@ -54,7 +54,7 @@ export async function requestJson(
   if (status === 409 && path.startsWith(`${GATEWAY_PATH}/`)) await refuseOpenSelection(response);
   else response.body?.cancel().catch(() => {});
   if (allowUnavailableResource && UNAVAILABLE.includes(status)) return undefined;
-  // Somebody on the way refuses, not the organisation.
+  // Report a failed request: this refusal comes from a server on the way, not from the organisation.
   if (isWebPage(response) && (status === 401 || status === 403)) {
     requestFailed(new Error("A web page answers"));
   }
@@ -91,7 +91,7 @@ async function connectInferenceProvider(
   provider: InferenceProvider,
 ): Promise<ProviderConnection> {
   const { id, models } = provider;
-  // Without a usable model there is no credential either.
+  // Don't ask for a credential if the provider has no usable model.
   if (models.length === 0) return { ...provider, declaredEnvNames: [] };
   const answer = await requestJson(access, `${GATEWAY_PATH}/${encodeURIComponent(id)}/connect`);
   const connection = parseInferenceProviderConnection(answer, provider);
@@ -110,12 +110,12 @@ async function readJson(response: Response): Promise<unknown> {
     const body = await readBoundedBody(response.body, MAX_ANSWER_BYTES);
     return JSON.parse(new TextDecoder().decode(body));
   } catch {
-    // Without the parser's message: it quotes the text, and with it keys.
+    // Leave out the parser's message, which quotes the text with its keys.
     throw new Error("orvik_request_invalid_json");
   }
 }
 
-/** The member has several credentials to choose from; anything else is left to the caller. */
+/** Throws if the member has to choose between several credentials. Other answers are left to the caller. */
 async function refuseOpenSelection(response: Response): Promise<void> {
   const { error } = ensurePlainObject(await readJson(response).catch(() => undefined));
   const code = typeof error === "string" ? error : ensurePlainObject(error).code;

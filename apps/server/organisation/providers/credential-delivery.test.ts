@@ -197,7 +197,7 @@ describe("engines of the server's own", () => {
     const target = { workspace, generationId: "next", baseUrl, username, password };
     await expect(sync({ target })).resolves.toEqual({ ...NOTHING, delivered: ["anthropic"] });
 
-    // It takes over.
+    // The standby becomes the primary.
     vi.spyOn(pool, "connections").mockReturnValue([{ ...target, role: "primary" }]);
     await expect(sync()).resolves.toEqual({ ...NOTHING, unchanged: ["anthropic"] });
     await setProviders({});
@@ -209,7 +209,7 @@ describe("engines of the server's own", () => {
     await expect(seedEngineCredentials(config, target)).rejects.toThrow(
       "Managed provider credential seed failed for anthropic",
     );
-    // One key that the engine refuses, or a file that can't be read, keeps it from nothing else.
+    // A refused key or an unreadable file doesn't keep the engine from getting the other keys.
     standby.on.set("/auth/anthropic", (_request, response) => sendJson(response, {}, 400));
     await seedEngineCredentials(config, target);
     writeFileSync(env.path, '{"variables": [],}');
@@ -236,7 +236,7 @@ describe("engines of the server's own", () => {
     await expect(sync({ isStoreShared: true })).resolves.toMatchObject({ removed: [] });
     await store("sk-1");
     await sync();
-    // The store may have lost it with another server's sign-out.
+    // Another server's sign-out may have removed the credential from the store.
     await expect(sync({ isStoreShared: true })).resolves.toMatchObject({
       delivered: ["anthropic"],
       rotated: [],

@@ -1,5 +1,5 @@
-// Delivers the stored credentials of the managed providers to the engine, and removes them again once a provider is
-// gone. Delivery comes before a reload: an engine keeps the credential with which it has built its client.
+// Delivers the stored credentials of the managed providers to the engine, and removes those of providers that are gone.
+// Deliver before a reload, as an engine keeps the credential with which it has built its client.
 
 import { hashToken } from "@tidewell/base/digests.ts";
 import { envNumber } from "@tidewell/base/env.ts";
@@ -31,41 +31,41 @@ import {
 export interface ManagedProviderAuthInput {
   config: ServerConfig;
   env: Pick<EnvService, "values"> & Partial<Pick<EnvService, "remindOthers">>;
-  /** In place of the direct way to the engine. */
+  /** Replaces the direct connection to the engine. */
   fetchImpl?: Transport;
   logger?: WarnErrorLogger;
-  /** Providers whose credential in the engine is to go, once they have left the configuration. */
+  /** Providers that have left the configuration, and whose credentials must be removed from the engine. */
   retiredProviderIds?: readonly string[];
   /**
-   * Another server has changed something, and may have taken credentials out of the store that the engines share: all are
-   * sent again, and those whose variable is gone are given back.
+   * True if another server has made a change. It may have removed credentials from the store that the engines share. So
+   * all credentials are sent again, and those without a variable are removed.
    */
   isStoreShared?: boolean;
-  /** An engine that does not serve yet; without it the one that serves. */
+  /** An engine that does not serve yet. By default, the serving engine is used. */
   target?: EngineProcess;
 }
 
-/** Provider ids. A removal that failed is tried again next time. */
+/** The result, as lists of provider ids. A failed removal is repeated next time. */
 export interface ManagedProviderAuthResult {
   delivered: string[];
-  /** Those of `delivered` whose value no engine has had since the server's start. */
+  /** Those of `delivered` whose value is new to the engines since the server's start. */
   rotated: string[];
-  /** The engine has this very value already. */
+  /** Providers whose present value the engine has already. */
   unchanged: string[];
   removed: string[];
   skipped: { providerId: string; reason: "no_env_names" | "no_stored_credential" }[];
-  /** The engine's status, or null when it did not answer. */
+  /** `status` is the engine's, or null when it did not answer. */
   failed: { providerId: string; status: number | null }[];
 }
 
 interface DeliveryState {
   epoch: number;
-  /** The engine that `delivered` is true of. */
+  /** The engine that `delivered` refers to. */
   scope: string;
-  /** Digests of the values, by provider id. */
+  /** Digests of the delivered values, by provider id. */
   delivered: Map<string, string>;
   lastDelivered: Map<string, string>;
-  /** Whose credentials this server has put into the store that its engines share, by provider id. */
+  /** Providers whose credentials this server has put into the store that its engines share. */
   given: Set<string>;
   ownershipScope: string;
 }
@@ -76,7 +76,7 @@ interface Pass extends CredentialOwnership {
   state: DeliveryState;
   isCurrent: () => boolean;
   result: ManagedProviderAuthResult;
-  /** Why the engine is not asked any more: with many providers every further wait would add up. */
+  /** The first timeout. After it, the engine gets no further requests, as the waits for many providers would add up. */
   timeout?: Error;
 }
 
@@ -86,17 +86,17 @@ const passes = new KeyedChain<ServerConfig>();
 let epoch = 0;
 const states = perConfigState<DeliveryState>(freshState);
 
-/** One pass after another; a failed one does not hold up the next. */
+/** Delivers the credentials. Only one delivery runs at a time; a failed one does not stop the next. */
 export async function syncManagedProviderAuth(
   input: ManagedProviderAuthInput,
 ): Promise<ManagedProviderAuthResult> {
   const result = await passes.run(input.config, () => reconcileManagedProviderAuth(input));
-  // Engines of other servers have the same store of credentials, and may need what was just taken out of it.
+  // Remind other servers, whose engines share the store of credentials, and may need one that was just removed.
   if (result.removed.length > 0) await input.env.remindOthers?.();
   return result;
 }
 
-/** Whether the engine still holds the credential of a provider that is gone. */
+/** Whether the engine still has the credential of a removed provider. */
 export async function hasCredentialsLeft(config: ServerConfig): Promise<boolean> {
   const target = resolveManagedProviderAuthTarget(config);
   if (!target) return false;
@@ -106,13 +106,13 @@ export async function hasCredentialsLeft(config: ServerConfig): Promise<boolean>
 }
 
 export interface CredentialWithdrawal {
-  /** The engine has given back a credential. */
+  /** True if a credential was removed from the engine. */
   hasChanged: boolean;
-  /** It has not answered, or another stored credential could take the place of one. */
+  /** True if the engine has not answered, or another stored credential could replace the removed one. */
   isUnfinished: boolean;
 }
 
-/** After a stored variable was deleted: removes the credential that came from it from the engine. */
+/** Removes a credential from the engine after the stored variable was deleted. */
 export function withdrawCredential(
   input: ManagedProviderAuthInput,
   deletedKey: string,
@@ -127,7 +127,7 @@ export function withdrawCredential(
       selectPrimaryCredentialEnvName(readProviderEnvNames(providers[id] ?? {}), available);
     const bereft = [...pass.owned].filter((id) => sourceOf(id, [...stored, deletedKey]) === deletedKey);
     if (bereft.length === 0) return { hasChanged: false, isUnfinished: false };
-    // Recorded first: an engine that is away gives them back later.
+    // Record the removals first, so that they are repeated if the engine can't be reached.
     for (const id of bereft) {
       pass.withdrawn.add(id);
       forgetDelivery(pass.state, id);
@@ -141,12 +141,15 @@ export function withdrawCredential(
   });
 }
 
-/** At every start of a server: engines may have been replaced unseen, so every value is sent again. */
+/**
+ * Forgets all deliveries. Called at every start of a server: engines may have been replaced unnoticed, so every value
+ * is sent again.
+ */
 export function resetManagedProviderAuthCache(): void {
   epoch += 1;
 }
 
-/** For an engine that is about to serve; fails unless it has taken or refused every credential. */
+/** Delivers all credentials to an engine before it serves. Throws unless the engine has accepted or refused each. */
 export async function seedEngineCredentials(
   config: ServerConfig,
   engine: EngineStandbyTarget,
@@ -164,7 +167,7 @@ export async function seedEngineCredentials(
     "provider.auth.skipped": skipped.length,
     "provider.auth.failed": failed.length,
   });
-  // A refused key doesn't fail the seed: the engine can serve the other providers.
+  // Ignore refused keys, as the engine can still serve the other providers.
   const unanswered = failed.filter(({ status }) => status === null || status >= 500);
   if (unanswered.length === 0) return;
   const ids = unanswered.map(({ providerId }) => providerId).join(", ");
@@ -180,7 +183,7 @@ async function reconcileManagedProviderAuth(
   const pass = await openPass(input);
   if (!pass) return emptyResult();
   const { owned, isCurrent, result } = pass;
-  // Kept before anything else, as the caller may forget them afterwards.
+  // Record these providers first, as the caller may forget them afterwards.
   await claim(pass, retiredProviderIds);
 
   for (const [id, entry] of Object.entries(providers)) {
@@ -194,7 +197,7 @@ async function reconcileManagedProviderAuth(
   return result;
 }
 
-/** Returns undefined without an engine. */
+/** Prepares a delivery. Returns undefined without an engine. */
 async function openPass(input: ManagedProviderAuthInput): Promise<Pass | undefined> {
   const { config } = input;
   const target = resolveManagedProviderAuthTarget(config, input.target);
@@ -202,7 +205,7 @@ async function openPass(input: ManagedProviderAuthInput): Promise<Pass | undefin
   const state = stateFor(config, target);
   const isCurrent = () => state.epoch === epoch && target.isCurrent();
   const ownership = await readCredentialOwnership(config, target);
-  // What was delivered stays owned, even if another server has removed it: this engine uses it until a reload.
+  // Delivered credentials stay owned even if another server has removed them, as this engine uses them until a reload.
   for (const id of state.given) ownership.owned.add(id);
   return { input, target, state, ...ownership, isCurrent, result: emptyResult() };
 }
@@ -255,7 +258,7 @@ async function deliver(
     return void result.unchanged.push(providerId);
 
   const isNew = !owned.has(providerId);
-  // Before it is sent: a server that is killed in between must find it again.
+  // Record the provider before its credential is sent, so that it is found again if the server is killed in between.
   await claim(pass, [providerId]);
   const status = await send(pass, providerId, { method: "PUT", body: { type: "api", key } }, "delivery");
   if (!isCurrent()) return;
@@ -269,13 +272,13 @@ async function deliver(
     return;
   }
   result.failed.push({ providerId, status });
-  // Refused: whatever the engine holds under this id is not ours. Without an answer it may have been stored.
+  // Disown a refused credential: any other under this id is not ours. Without an answer, ours may have been stored.
   if (isNew && status !== null) await disclaim(pass, providerId);
 }
 
 /**
- * Once the stored value is gone: the engine may have lost it as well, by this server or by another one whose engine has
- * the same store. When the same value comes again, it is sent, and counts as a change.
+ * Forgets a delivery after the stored value was removed. The engine may have lost the credential as well, as other
+ * servers' engines share its store. If the same value returns, it is sent again, and counts as a change.
  */
 function forgetDelivery({ delivered, lastDelivered }: DeliveryState, providerId: string): void {
   delivered.delete(providerId);
@@ -295,7 +298,10 @@ async function remove(pass: Pass, providerId: string): Promise<void> {
   pass.result.removed.push(providerId);
 }
 
-/** The engine's status, or null when it did not answer. A failure is logged, never with the value. */
+/**
+ * Sends a request, and returns the engine's status, or null when it did not answer. Logs a failure, but never the
+ * value.
+ */
 async function send(
   pass: Pass,
   providerId: string,

@@ -1,4 +1,4 @@
-// Which credentials in an engine are the server's to remove, also after a restart.
+// Records which credentials in an engine this server may remove, even after a restart.
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
   readTidewellWorkspaceConfig,
@@ -7,11 +7,11 @@ import {
 import { readStringList } from "./connection.ts";
 import type { ManagedProviderAuthTarget } from "./credential-target.ts";
 
-/** Provider ids. */
+/** Sets of provider ids. */
 export interface CredentialOwnership {
-  /** The engine may hold a credential that this server has delivered. */
+  /** Providers whose credential this server has delivered, and the engine may still have. */
   owned: Set<string>;
-  /** Those of them whose stored credential the user has deleted since. */
+  /** Owned providers whose stored credential the user has deleted since. */
   withdrawn: Set<string>;
 }
 
@@ -37,7 +37,7 @@ export async function writeCredentialOwnership(
   }));
 }
 
-/** Beside the documents of workspaces, under an id that no workspace has. */
+/** Returns the record's id among the documents of workspaces. No workspace has this id. */
 function recordId({ ownershipScope }: ManagedProviderAuthTarget): string {
   return `__managed_provider_auth__:${ownershipScope}`;
 }

@@ -1,4 +1,4 @@
-// Which engine the managed providers' credentials go to.
+// Finds the engine that gets the managed providers' credentials.
 
 import { nonBlank, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { type EngineAddress, engineAddress } from "../../engine/calls/call.ts";
@@ -11,29 +11,30 @@ import { findManagedEngineWorkspace } from "../../platform/model/workspace-recor
 export type EngineProcess = Pick<EngineStandbyTarget, "generationId" | "baseUrl" | "username" | "password">;
 
 export interface ManagedProviderAuthTarget {
-  /** This very engine: what was delivered to it says nothing of another one. */
+  /** Identifies exactly this engine. Deliveries to one engine say nothing about another. */
   scope: string;
-  /** Under which it is recorded whose credentials may be removed again. */
+  /** The key under which removable credentials are recorded. */
   ownershipScope: string;
   address: EngineAddress;
-  /** Whether it is still the one to deliver to. */
+  /** Whether this is still the engine to deliver to. */
   isCurrent: () => boolean;
 }
 
-/** All engines that the server launches share one store of credentials. */
+/** The common key of all engines that the server launches, as they share one store of credentials. */
 const MANAGED_ENGINE = "managed-engine";
 
-/** Returns undefined while there is no engine. `next` is one that doesn't serve yet. */
+/** Finds the engine, or returns undefined without one. `next` is an engine that doesn't serve yet. */
 export function resolveManagedProviderAuthTarget(
   config: ServerConfig,
   next?: EngineProcess,
 ): ManagedProviderAuthTarget | undefined {
   const workspace = engineWorkspace(config);
   const pool = enginePoolForConfig(config);
-  // An engine of our own outlives the last workspace, and must still give back what it was given.
+  // Go on without a workspace if the engine is our own: it outlives the last workspace, and its credentials must still
+  // be removed.
   if (!workspace && !pool) return undefined;
   const isSamePool = () => enginePoolForConfig(config) === pool;
-  // An engine that is about to serve; the first one comes before there is a pool.
+  // Use the engine that is about to serve. The first one starts before there is a pool.
   if (next) return processTarget(workspace, next, isSamePool);
   if (!pool) return workspace && attachedTarget(config, workspace, isSamePool);
   const primary = () => pool.connections().find(({ role }) => role === "primary");
@@ -62,7 +63,7 @@ function processTarget(
   };
 }
 
-/** An engine that somebody else has started is known by its address only. */
+/** Describes an engine that another program has started. Only its address identifies it. */
 function attachedTarget(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -86,7 +87,7 @@ function attachedAddress(config: ServerConfig, workspace: WorkspaceInfo): Engine
   return baseUrl ? { ...connection, baseUrl } : undefined;
 }
 
-/** Keys never go to another computer. */
+/** Finds a workspace whose engine may get keys. Keys are never sent to another computer. */
 function engineWorkspace({ workspaces }: ServerConfig): WorkspaceInfo | undefined {
   return (
     findManagedEngineWorkspace(workspaces) ??

@@ -1,4 +1,4 @@
-// The entry that one of the organisation's providers gets in the engine's configuration. No credential is in it.
+// Makes the engine's configuration entry for one of the organisation's providers. It contains no credential.
 
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { catalogFastVariants } from "../../engine/configuration/fast-variants.ts";
@@ -9,10 +9,10 @@ import {
   readStringList,
 } from "./connection.ts";
 
-/** The product's own model service. */
+/** The source of the product's own model service. */
 export const TIDEWELL_PROVIDER_SOURCE = "tidewell";
 
-/** What of a model's configuration the engine understands. */
+/** The settings of a model that the engine understands. */
 const MODEL_KEYS = [
   "family",
   "release_date",
@@ -31,7 +31,7 @@ const MODEL_KEYS = [
   "variants",
 ];
 
-/** A fixed order, whatever the language of the system. */
+/** Compares ids in the same order on every system, whatever its language is. */
 export const { compare: compareIds } = new Intl.Collator("en");
 
 export function buildProviderConfig(connection: ProviderConnection): JsonRecord {
@@ -67,7 +67,7 @@ function buildModels(models: readonly ProviderModel[], npm: unknown): JsonRecord
   return Object.fromEntries(sorted.map((model) => [model.id, buildModelConfig(model, npm)]));
 }
 
-/** Older control planes append the way that a request takes. */
+/** Returns the model's name without the group and credential set, which older control planes append. */
 function displayName({ name, modelGroupName, credentialSetName }: ProviderModel): string {
   if (!modelGroupName || !credentialSetName) return name;
   const label = ` (${modelGroupName} / ${credentialSetName})`;

@@ -6,24 +6,24 @@ import { envNumber } from "@tidewell/base/env.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { type RolloverOutcome, rolloverOutcomeApplied } from "../../engine/process/pool/types.ts";
 
-/** An engine that is started later reads everything by itself. */
+/** The result of a reload. Without an engine none is needed, as one that starts later reads everything. */
 export type ReloadOutcome = RolloverOutcome | { action: "no_engine" };
 
 export type ProviderReloadReason = "cloud_provider_sync" | "managed_provider_reload";
 
 export interface EngineReloadGuardOptions {
   reloadEngine: (reason: ProviderReloadReason) => Promise<RolloverOutcome>;
-  /** Whether a reload has to wait; a failure counts as no. */
+  /** Whether a reload has to wait. A failure counts as no. */
   engineBusy?: () => Promise<boolean>;
-  /** Called once for each time that a retry was armed. */
+  /** Called once for each planned retry. */
   onRetry: () => void;
 }
 
 interface LandingOptions {
-  /** Does not wait for an idle engine. */
+  /** True to reload even a busy engine. */
   force?: boolean;
   reason?: ProviderReloadReason;
-  /** The last thing before the reload; with `false` it does not take place. */
+  /** Called right before the reload. If it returns false, there is no reload. */
   prepare?: () => Promise<boolean>;
 }
 
@@ -32,7 +32,7 @@ const DEFAULT_RETRY_MS = 15_000;
 export class EngineReloadGuard {
   readonly #options: EngineReloadGuardOptions;
   readonly #retryMs = Math.min(envNumber("TIDEWELL_ENGINE_RELOAD_RETRY_MS", DEFAULT_RETRY_MS), MAX_TIMER_MS);
-  /** The changes so far, and how many of them the engine had before it when it last read everything. */
+  /** `#changes` counts all changes. `#read` is the count that was reached when the engine last read everything. */
   #changes = 0;
   #read = 0;
   #retry: NodeJS.Timeout | undefined;
@@ -50,7 +50,7 @@ export class EngineReloadGuard {
     this.#changes += 1;
   }
 
-  /** For a change that nobody brings to the engine now. */
+  /** Notes a change that is delivered to the engine later. */
   oweLater(): void {
     this.owe();
     this.arm();
@@ -69,7 +69,7 @@ export class EngineReloadGuard {
     this.#retry = undefined;
   }
 
-  /** No retry until `resume`. */
+  /** Stops all retries until `resume`. */
   pause(): void {
     this.#paused = true;
     this.disarm();
@@ -83,12 +83,12 @@ export class EngineReloadGuard {
     try {
       return (await this.#options.engineBusy?.()) ?? false;
     } catch {
-      // If the engine is dead the reload fails and says so.
+      // Go on with the reload. If the engine is dead, the reload fails and reports that.
       return false;
     }
   }
 
-  /** Reloads unless the engine is busy. A reload that did not take place, or failed, is tried again later. */
+  /** Reloads the engine, unless it is busy. A missing or failed reload is repeated later. */
   async land({ force = false, reason, prepare }: LandingOptions = {}): Promise<ReloadOutcome> {
     try {
       const isLater = !force && (await this.isBusy());

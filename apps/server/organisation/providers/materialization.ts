@@ -1,5 +1,5 @@
-// Turns the organisation's providers into what the engine's configuration and the env store get, and says which
-// were left out and why. Nothing is read or written here.
+// Turns the organisation's providers into entries for the engine's configuration and the env store. Also says which
+// providers were left out, and why. Nothing is read or written here.
 
 import { hashToken } from "@tidewell/base/digests.ts";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
@@ -21,7 +21,7 @@ export interface MaterializedProvider {
   /** The key in the engine's map of providers. */
   runtimeProviderId: string;
   config: JsonRecord;
-  /** Its own credentials and settings; never a value that the user keeps. */
+  /** The provider's own credentials and settings, without values that the user has set. */
   envEntries: EnvEntry[];
 }
 
@@ -35,32 +35,35 @@ export type SkipReason =
 export interface SkippedCloudProvider {
   cloudProviderId: string;
   providerId: string;
-  /** Only for a credential set that the member still has to allow. */
+  /** Only set for a credential set that the member still has to allow. */
   credentialSetId?: string;
   name: string;
   reason: SkipReason;
 }
 
 export interface PreparedMaterialization {
-  /** Changes with every entry and every credential of the organisation's; holds none of them. */
+  /** A digest of all entries and credentials of the organisation. It reveals none of them. */
   fingerprint: string;
-  /** By runtime id. */
+  /** The providers in the order of their runtime ids. */
   providers: MaterializedProvider[];
   envEntries: EnvEntry[];
-  /** Plain names under which an earlier release stored these very values. */
+  /** Plain names under which an earlier release stored the same values. */
   supersededEntries: EnvEntry[];
   skipped: SkippedCloudProvider[];
   refused: RefusedProviderValue[];
 }
 
-/** Of what an organisation has set, the engine would refuse this: it is left out of the engine's file. */
+/** An organisation's setting that the engine would refuse. It is left out of the engine's file. */
 export interface RefusedProviderValue extends RefusedValue {
   cloudProviderId: string;
-  /** The provider's. */
+  /** The provider's name. */
   name: string;
 }
 
-/** `localEnvNames` are variables of the user's own: they make a provider usable, and stay the user's. */
+/**
+ * Prepares all providers. `localEnvNames` are the user's own variables: they can make a provider usable, and are never
+ * changed.
+ */
 export function prepareMaterialization(
   connections: readonly ProviderConnection[],
   localEnvNames: readonly string[],
@@ -98,14 +101,15 @@ function materialize(provider: ProviderConnection): MaterializedProvider {
   };
 }
 
-/** Without what would read more of this computer than the provider's own variables. */
+/** Removes settings that would read files or variables of this computer, except the provider's own variables. */
 function ownSettings({
   provider,
   runtimeProviderId: id,
   config,
   envEntries,
 }: MaterializedProvider): AcceptedSettings {
-  // The engine puts values into the file's text as they are: a quote in one would end more than itself.
+  // Leave out values that need an escape. The engine inserts them into the file's text unchanged, so a quote would end
+  // the text there.
   const unfit = envEntries.filter(({ value }) => JSON.stringify(value) !== `"${value}"`);
   const variables = readProviderEnvNames(provider.providerConfig).filter(
     (name) => !unfit.some(({ key }) => key === name),
@@ -125,7 +129,7 @@ function refusedOf(materialized: MaterializedProvider): RefusedProviderValue[] {
   }));
 }
 
-/** The store would refuse the credentials of all providers for one such name. */
+/** Returns names that the store refuses. A single one would make it refuse the credentials of all providers. */
 function unstorableNames(connection: ProviderConnection): string[] {
   const names = providerEnvEntries(connection).map(({ key }) => key);
   return names.filter((name) => !isValidEnvKey(name) || isReservedEnvKey(name));
@@ -139,7 +143,10 @@ function refusedNames(connection: ProviderConnection): RefusedProviderValue[] {
   return [{ cloudProviderId, name, key: "env", reason }];
 }
 
-/** Why a provider can't be used yet; "unlisted" when its open authorisations say so already. */
+/**
+ * Returns the reason why a provider can't be used yet. "unlisted" means that its open authorisations already give the
+ * reason.
+ */
 function missingCondition(
   connection: ProviderConnection,
   localEnvNames: readonly string[],
@@ -191,7 +198,10 @@ export function providerEnvEntries(connection: ProviderConnection): EnvEntry[] {
   return entriesOf(entries);
 }
 
-/** Where the one key of a provider goes: as a rule the first variable, unless that names a region or the like. */
+/**
+ * Returns the variable for a provider's only key. That is usually the first one, unless it names a region or another
+ * setting.
+ */
 function keyVariable(envNames: readonly string[]): string | undefined {
   const [first] = envNames;
   return first && isCredentialShaped(first) ? first : selectPrimaryCredentialEnvName(envNames, envNames);
@@ -203,7 +213,10 @@ function readTideWellInferenceBaseUrl({ options, api }: JsonRecord): string | un
   return (nonBlank(baseUrl) ?? nonBlank(api))?.replace(/\/api\/v1\/?$/, "");
 }
 
-/** A gateway credential belongs to one provider alone; of other variables the last value counts. */
+/**
+ * Merges the variables of all providers. A gateway credential may belong to one provider only. For other variables the
+ * last value counts.
+ */
 function mergeEnvEntries(providers: readonly MaterializedProvider[]): Map<string, string> {
   const gatewayKeys = new Set(
     providers
@@ -218,7 +231,7 @@ function mergeEnvEntries(providers: readonly MaterializedProvider[]): Map<string
   return merged;
 }
 
-/** The list's names and those of the connection correspond by position. */
+/** Finds plain names that earlier releases used. The names in the list and in the connection have the same order. */
 function supersededEntries(
   providers: readonly MaterializedProvider[],
   merged: ReadonlyMap<string, string>,
@@ -249,7 +262,7 @@ function fingerprintOf(providers: readonly MaterializedProvider[]): string {
   return `twp:v1:${hashToken(stableText(payload))}`;
 }
 
-/** Trims both; a blank name or value is passed over. */
+/** Adds a variable. Name and value are trimmed; blank ones are ignored. */
 function upsertEnvEntry(
   entries: Map<string, string>,
   key: string | undefined,

@@ -1,4 +1,4 @@
-// Begins a member's consent for one of the gateway's credential sets: the address of the consent page.
+// Begins a member's consent for one of the gateway's credential sets, and returns the address of the consent page.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
@@ -6,19 +6,19 @@ import { isCredentialSetId } from "./answers.ts";
 import { type OrvikAccess, requestJson } from "./control-plane.ts";
 import type { OrvikSession } from "./session.ts";
 
-/** The only service for which members give a consent of their own. */
+/** The consent page of the only service that needs a consent of each member. */
 const CONSENT_PAGE = { origin: "https://accounts.google.com", pathname: "/o/oauth2/v2/auth" };
 
 export interface ProviderOAuthStart {
   providerId: string;
-  /** The organisation that the caller believes to be signed in to. */
+  /** The organisation to which the member is signed in, according to the caller. */
   orgId: string;
   credentialSetId?: string;
 }
 
 export interface ProviderOAuthContext extends Pick<OrvikAccess, "signal" | "fetchImpl"> {
   session: OrvikSession | null;
-  /** Whether the session is still the one in use: asked once the control plane has answered. */
+  /** Whether the session is still in use. Called after the control plane has answered. */
   isCurrent: () => boolean;
 }
 
@@ -46,7 +46,7 @@ export async function startProviderOAuth(
   throw new ApiError(502, "invalid_authorization_url", "Orvik returned an invalid authorization URL");
 }
 
-/** The caller opens the address in the member's browser. */
+/** Checks the address, as the caller opens it in the member's browser. */
 function isConsentPage({ origin, pathname, username, password, href }: URL): boolean {
   if (origin !== CONSENT_PAGE.origin || pathname !== CONSENT_PAGE.pathname) return false;
   return !username && !password && !href.includes("#");

@@ -1,5 +1,5 @@
-// What the provider sync has written, so that it can take away exactly that, also after the server was killed in the
-// middle. Holds ids and digests only. Whatever is about to be written is recorded first.
+// Records the provider sync's own entries and values, so that it can remove exactly these, even after the server was
+// killed. It holds ids and digests only. Everything is recorded before it is written.
 import { hashToken } from "@tidewell/base/digests.ts";
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -14,12 +14,12 @@ import {
 } from "../../platform/store/workspace-config.ts";
 import { readProviderEnvNames, readStringList } from "./connection.ts";
 
-/** Beside the documents of workspaces, under an id that no workspace has. */
+/** The record's id among the documents of workspaces. No workspace has this id. */
 export const OWNERSHIP_RECORD_ID = "__cloud_provider_ownership__";
 
 interface OwnedValue {
   hash: string;
-  /** Of the value that stands there until the new one is stored. */
+  /** The digest of the earlier value, which stays in place until the new one is stored. */
   replacedHash?: string;
 }
 
@@ -28,7 +28,7 @@ type StoredValues = ReadonlyMap<string, string>;
 export class OwnershipLedger {
   /** Keys of the engine's map of providers. */
   readonly providerIds = new Set<string>();
-  /** Of the session under which the providers were written; null while that is not settled. */
+  /** The digest of the session under which the providers were written; null while that is uncertain. */
   contextHash: string | null = null;
   readonly #config: ServerConfig;
   readonly #values = new Map<string, OwnedValue>();
@@ -41,12 +41,12 @@ export class OwnershipLedger {
     return this.providerIds.size === 0 && this.#values.size === 0;
   }
 
-  /** The variables that the sync has written; the user may have replaced their values. */
+  /** The names of variables that the sync has written. The user may have changed their values since. */
   get valueNames(): string[] {
     return [...this.#values.keys()];
   }
 
-  /** Adds what earlier runs have recorded, and what releases without a record have left. */
+  /** Reads the records of earlier runs, and finds entries of releases that kept no record. */
   async restore(): Promise<void> {
     const record = await readTidewellWorkspaceConfig(this.#config, OWNERSHIP_RECORD_ID);
     const replaced = textsOf(record.replacedEnvHashes);
@@ -65,7 +65,7 @@ export class OwnershipLedger {
     await writeTidewellWorkspaceConfig(this.#config, OWNERSHIP_RECORD_ID, () => this.#record());
   }
 
-  /** Whether the value is one that the sync has written under this name. */
+  /** Whether the sync has written this value under this name. */
   proves(key: string, value: string): boolean {
     const owned = this.#values.get(key);
     if (!owned) return false;
@@ -82,7 +82,7 @@ export class OwnershipLedger {
     });
   }
 
-  /** Every claimed value is stored. */
+  /** Notes that every claimed value is stored. */
   settleValues(): void {
     for (const owned of this.#values.values()) delete owned.replacedHash;
   }
@@ -91,7 +91,7 @@ export class OwnershipLedger {
     this.#values.delete(key);
   }
 
-  /** Once everything is removed. */
+  /** Clears the record after everything was removed. */
   async clear(): Promise<void> {
     await writeTidewellWorkspaceConfig(this.#config, OWNERSHIP_RECORD_ID, () => ({
       envHashes: {},
@@ -100,7 +100,7 @@ export class OwnershipLedger {
     this.forget();
   }
 
-  /** In memory only. */
+  /** Clears the record in memory only. */
   forget(): void {
     this.providerIds.clear();
     this.#values.clear();
@@ -129,7 +129,9 @@ export class OwnershipLedger {
   }
 }
 
-/** Recognises an entry of the sync by its variables: their names begin with the end of the provider's id. */
+/**
+ * Whether the sync has written an entry. Its variables show that, as their names contain the end of the provider's id.
+ */
 function isOfOwnMaking(id: string, entry: JsonRecord): boolean {
   if (!/^lpr_[a-z0-9]{26}$/.test(id) || typeof entry.npm !== "string" || typeof entry.id !== "string") {
     return false;

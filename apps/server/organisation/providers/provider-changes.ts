@@ -1,4 +1,4 @@
-// Changes of the engine's providers that the host makes itself, beside what the organisation brings.
+// Makes the host's own changes of the engine's providers, which don't come from the organisation.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
@@ -28,7 +28,7 @@ export interface ProviderChangeServices {
   logger: ServerLogger;
 }
 
-/** The engine has read everything before this answers, unless it is busy or was not affected. */
+/** Changes the providers. Resolves when the engine has read everything, unless it is busy or nothing changed for it. */
 export async function patchRuntimeProviders(
   services: ProviderChangeServices,
   sync: CloudProviderSync,
@@ -38,7 +38,7 @@ export async function patchRuntimeProviders(
   const { config: row, changed } = await patchProviders(config, patch);
   const file = await writeTidewellRuntimeConfigFile(config);
   const credentials = await deliverStoredCredentials(services);
-  // An earlier change may still be pending, when its reload has failed and the host tries again.
+  // Include earlier changes: if their reload failed, the host tries again.
   const isNeeded = changed || file.changed || credentials.hasChanged || sync.status().reloadPending;
   return {
     ok: true,
@@ -49,22 +49,25 @@ export async function patchRuntimeProviders(
   };
 }
 
-/** Some of the variables that were just stored may be credentials; all of them may be in the engine's environment. */
+/** Delivers changed variables. Some may be credentials, and all may be in the engine's environment. */
 export async function bringVariablesToEngine(
   services: ProviderChangeServices,
   sync: CloudProviderSync,
   options?: Pick<ManagedProviderAuthInput, "isStoreShared">,
 ): Promise<void> {
   const { hasChanged } = await deliverStoredCredentials(services, options).finally(() =>
-    // Not at once: a new key is often followed by its provider.
+    // Wait a moment, as a provider often follows its new key.
     enginePoolForConfig(services.config)?.renewSoon("variables"),
   );
   if (hasChanged) await sync.applyManagedProviderReload();
-  // The engine is still starting, perhaps with the older variables.
+  // Reload later, as an engine that is just starting may have read the older variables.
   else if (isEngineExpected(services.config)) sync.markReloadPending();
 }
 
-/** A deleted variable may have been a credential, and may be in the engine's environment. Nothing is delivered for it. */
+/**
+ * Removes a deleted variable. It may have been a credential, and may be in the engine's environment. No other
+ * credential is delivered.
+ */
 export async function takeVariableFromEngine(
   { config, env, logger }: ProviderChangeServices,
   sync: CloudProviderSync,
@@ -83,7 +86,7 @@ export async function takeVariableFromEngine(
   }
 }
 
-/** `hasChanged` when the engine holds something else than before. */
+/** Delivers the credentials. `hasChanged` is true when the engine now has different ones. */
 export async function deliverStoredCredentials(
   { config, env, logger }: ProviderChangeServices,
   { isStoreShared }: Pick<ManagedProviderAuthInput, "isStoreShared"> = {},
@@ -93,7 +96,7 @@ export async function deliverStoredCredentials(
   return { hasChanged: (isStoreShared ? rotated : delivered).length > 0 || removed.length > 0 };
 }
 
-/** Of each provider the whole entry, or null to remove it. */
+/** Reads a patch. For each provider it holds the whole entry, or null to remove the provider. */
 export function parseRuntimeProviderPatchPayload(body: unknown): JsonRecord {
   const { provider } = ensurePlainObject(body);
   if (!isRecord(provider)) throw invalid("provider must be an object");
@@ -106,7 +109,7 @@ export function parseRuntimeProviderPatchPayload(body: unknown): JsonRecord {
   return provider;
 }
 
-/** What is no object removes a provider, or changes none. */
+/** Checks the entries. Other values are skipped, as they only remove a provider, or change nothing. */
 export function requireAcceptedProviders(patch: JsonRecord): void {
   requireAcceptedSettings({
     provider: Object.fromEntries(Object.entries(patch).filter(([, entry]) => isRecord(entry))),

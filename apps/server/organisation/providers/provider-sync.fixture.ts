@@ -1,5 +1,5 @@
-// For tests: the provider sync with a real store, beside a control plane and an engine that live in memory. A server
-// can be killed between any two of its steps: the next one begins with what lay on disk at that moment.
+// Runs the provider sync with a real store, and with a control plane and an engine in memory. A server can be killed
+// between any two of its steps. The next one begins with the files of that moment.
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -18,7 +18,7 @@ import { CloudProviderSync } from "./provider-sync.ts";
 
 const ENGINE = "http://127.0.0.1:1";
 const ORVIK = "https://orvik.example";
-/** In memory where that is possible: every step waits for the disk several times. */
+/** In memory where that is possible, as every step waits for the disk several times. */
 const SCRATCH = existsSync("/dev/shm") ? "/dev/shm" : tmpdir();
 
 export const sessionOf = (orgId: string, token = `token-${orgId}`) => ({ baseUrl: ORVIK, orgId, token });
@@ -33,20 +33,23 @@ export interface Row {
 type Fault = "controlPlane" | "credentials" | "reload" | "variables";
 
 export class World {
-  /** What each organisation offers. */
+  /** The providers that each organisation offers. */
   readonly organisations = new Map<string, { llm: Row[]; gateway: Row[] | null }>();
   readonly faults = new Set<Fault>();
-  /** "GET <path>" and "cancelled: <reason>" of the control plane, "PUT …", "DELETE …" and "reload" of the engine. */
+  /**
+   * All calls: "GET <path>" and "cancelled: <reason>" for the control plane, "PUT …", "DELETE …" and "reload" for the
+   * engine.
+   */
   readonly calls: string[] = [];
   readonly engine = {
     isBusy: false,
     credentials: new Map<string, string>(),
-    /** What it knew when it was last built. */
+    /** The engine's settings when it was last built. */
     built: "",
     outcome: undefined as RolloverOutcome | undefined,
     onReload: () => {},
   };
-  /** Awaited by every call to the control plane. */
+  /** Every call to the control plane waits for this promise. */
   gate: Promise<unknown> = Promise.resolve();
   readonly #folder = mkdtempSync(join(SCRATCH, "provider-sync-"));
   #lives = 0;
@@ -59,7 +62,7 @@ export class World {
     });
   }
 
-  /** As kill -9 does it, and a new start. */
+  /** Kills the server, and starts it again. */
   restart(): void {
     this.server.end();
     this.server = this.#start();
@@ -106,7 +109,7 @@ export class World {
         (await readGlobalRuntimeOpencodeConfig(config)).provider ?? {},
       variables: async () => Object.fromEntries((await env.list()).map(({ key, value }) => [key, value])),
       ledger: () => readTidewellWorkspaceConfig(config, OWNERSHIP_RECORD_ID),
-      /** Whether the engine has read everything that is there. */
+      /** Whether the engine has read all present settings. */
       isUpToDate: () => !sync.status().reloadPending && this.engine.built === this.#engineKnows(home),
       end: () => {
         life.isOver = true;

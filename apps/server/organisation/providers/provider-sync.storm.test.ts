@@ -1,5 +1,5 @@
-// Whatever comes in whatever order, and whenever the server is killed: in the end nothing of an earlier organisation
-// is left, and nothing of the user's is gone. To make it long: STORM_ROUNDS=5000 STORM_SEED=7.
+// Makes random changes, and kills the server at random moments. In the end, nothing of an earlier organisation may
+// remain, and nothing of the user may be missing. For a long run: STORM_ROUNDS=5000 STORM_SEED=7.
 import { setImmediate } from "node:timers/promises";
 import { afterEach, expect, it, vi } from "vitest";
 import { until } from "../../../../tests/support/until.ts";
@@ -60,13 +60,13 @@ it(`ends clean after ${rounds} random sequences`, { timeout: 240_000 + rounds * 
     const org = pick([...ORGANISATIONS, undefined]);
     const label = `round ${round}: ${taken.join(", ")}, then ${org ?? "signed out"}`;
     const { sync, isUpToDate } = world.server;
-    // Nobody comes back to a sign-out that has failed: it has to be finished without being asked again.
+    // Remove the faults. A failed sign-out must then finish without a further request.
     if (!org) await sync.clearSession();
     world.faults.clear();
     world.engine.isBusy = false;
     if (org) {
       await sync.setSession(sessionOf(org));
-      // This may be a run that has asked before the last offer.
+      // Run twice: the first run may have begun before the last offer.
       await sync.run();
       expect(await sync.run(), label).not.toMatchObject({ status: "failed" });
     }
@@ -113,8 +113,8 @@ function expected({ organisations }: World, org: string | undefined) {
 }
 
 /**
- * One provider of its own, one whose names all organisations share, and perhaps the gateway. The first organisation
- * also has one that takes its key from a variable of the user's.
+ * Makes an organisation's offer: a provider of its own, one with the same variable names in all organisations, and
+ * perhaps the gateway. The first organisation also has a provider that takes its key from the user's variable.
  */
 function offerOf(org: string, key: number, hasGateway: boolean) {
   const id = (end: string) => `01hzx3v9k2m4n6p8q0r2s4t6${org}${end}`;
@@ -132,7 +132,7 @@ function offerOf(org: string, key: number, hasGateway: boolean) {
   };
 }
 
-/** The same numbers at every run. */
+/** Returns the same numbers in every run. */
 function randomNumbers(seed: number): () => number {
   let state = seed;
   return () => {

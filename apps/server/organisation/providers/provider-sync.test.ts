@@ -36,7 +36,7 @@ async function signIn(org: string) {
   return world.server.sync.run();
 }
 
-/** Holds the control plane until it is called. */
+/** Stops the control plane's answers until the returned function is called. */
 function holdControlPlane() {
   let release = () => {};
   world.gate = new Promise<void>((resolve) => {
@@ -71,7 +71,7 @@ it("takes the last of several sessions, and asks once for those who hand over th
   expect(Object.keys(await providers())).toEqual([GATEWAY.id]);
   expect(listings()).toHaveLength(2);
 
-  // Back before the other one's turn has come: nothing was taken away.
+  // The first session returns before the other one has begun, so nothing was removed.
   world.calls.length = 0;
   void sync.setSession(sessionOf("a"));
   const [back] = [sync.setSession(sessionOf("b")), sync.setSession(sessionOf("b"))];
@@ -124,7 +124,7 @@ it("reloads once the engine is idle, and after a failure until it succeeds", asy
   world.organisations.set("a", { llm: [{ ...OPENAI, apiKey: "sk-rotated" }], gateway: null });
   await expect(sync.run()).resolves.toEqual({ status: "failed", message: "the engine is away" });
   expect(sync.status()).toMatchObject({ reloadPending: true, providers: [{ cloudProviderId: OPENAI.id }] });
-  // Another failure is not made good by the reload.
+  // The successful reload must not hide another failure.
   world.faults.add("controlPlane");
   await sync.run();
   const before = reloads().length;
@@ -147,7 +147,7 @@ it("reloads once the engine is idle, and after a failure until it succeeds", asy
   await expect(sync.run()).resolves.toEqual({ status: "noop" });
 
   world.calls.length = 0;
-  // The engine may have read everything before this change.
+  // Mark a change during the reload: the engine may have read everything before it.
   world.engine.onReload = () => {
     if (reloads().length === 1) sync.markReloadPending();
   };
@@ -250,7 +250,7 @@ it("asks an engine that was away until it has taken the keys, and until it has g
   await sync.clearSession();
   await until(() => attempts("DELETE") > 3);
   expect(reloads().length - before).toBe(2);
-  // Another run of the server goes on asking, though the sign-out itself is done.
+  // The next run of the server goes on trying, though the sign-out itself is finished.
   world.restart();
   const asked = attempts("DELETE");
   await until(() => attempts("DELETE") > asked + 2);
@@ -295,7 +295,7 @@ it("leaves alone what the user has stored, before and after", async () => {
   expect(await variables()).toEqual({ [key]: "sk-a" });
   world.organisations.set("a", { llm: [{ ...OPENAI, apiKey: null }], gateway: null });
   await sync.run();
-  // The user's own was set aside as long as the organisation had one.
+  // The user's own key was ignored as long as the organisation had one.
   expect([sync.status().providers, await variables()]).toEqual([[], { [key]: "sk-user" }]);
 
   world.organisations.set("a", { llm: [OPENAI], gateway: null });

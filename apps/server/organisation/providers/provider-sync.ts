@@ -1,6 +1,6 @@
-// Keeps the engine's model providers in line with the organisation that the user is signed in to. Everything that
-// writes runs one after another on one queue; every change of the session raises the epoch, and work of an
-// older one ends without effect at its next look.
+// Keeps the engine's model providers equal to those of the user's organisation. All writes run one after another in one
+// queue. Every change of the session increases the epoch, and work of an older epoch ends without effect at its next
+// check.
 
 import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
@@ -20,11 +20,11 @@ import { type CloudProviderSyncStatus, SyncRecord } from "./sync-record.ts";
 export interface CloudProviderSyncOptions {
   config: ServerConfig;
   env: EnvService;
-  /** Brings the engine onto the current configuration. */
+  /** Loads the current configuration into the engine. */
   reloadEngine: EngineReloadGuardOptions["reloadEngine"];
-  /** Whether a reload has to wait; without it never. */
+  /** Whether a reload has to wait. Without this function, none does. */
   engineBusy?: () => Promise<boolean>;
-  /** In place of both ways out, to the control plane and to the engine. */
+  /** Replaces the connections to the control plane and to the engine. */
   fetchImpl?: Transport;
   logger?: WarnErrorLogger;
   intervalMs?: number;
@@ -39,7 +39,7 @@ export class CloudProviderSync {
   readonly #work: ProviderWork;
   readonly #reloads: EngineReloadGuard;
   readonly #record = new SyncRecord();
-  /** Null also while another session waits for its turn, and while suspended. */
+  /** The present session. Null while another one waits for its turn, and while the sync is suspended. */
   #session: OrvikSession | null = null;
   #epoch = 0;
   #suspended = false;
@@ -63,19 +63,22 @@ export class CloudProviderSync {
     this.#work = new ProviderWork({ config, env, fetchImpl, logger, reloads, record, signOuts });
   }
 
-  /** Once the server listens: finishes a sign-out that the last run of the server, or an engine, did not get to. */
+  /**
+   * Starts the sync once the server listens. It finishes a sign-out that the last run of the server left unfinished, or
+   * that an engine has missed.
+   */
   async start(): Promise<void> {
     const epoch = this.#epoch;
     void this.#signOuts.takeAll().catch(() => {});
     await this.#enqueue(async () => {
       const { isUnfinished } = await readSignOuts(this.#options.config);
-      // Unless a session was set meanwhile, which cleans up itself.
+      // Skip this if a session was set meanwhile, as that cleans up as well.
       if (isUnfinished && epoch === this.#epoch) await this.#work.signOut();
       else if (await hasCredentialsLeft(this.#options.config)) this.#reloads.arm();
     });
   }
 
-  /** For good. What is being written is written to its end; the ledger stays for the next start. */
+  /** Stops for good. A running write is finished, and the ledger stays for the next start. */
   stop(): void {
     this.#stopped = true;
     this.#cancelRequests();
@@ -84,11 +87,11 @@ export class CloudProviderSync {
   }
 
   /**
-   * Resolves once nothing of another organisation is left; the providers follow. Fails when the engine could not be
-   * brought to forget them: the session is not taken then.
+   * Changes the session. Resolves once nothing of another organisation is left; the new providers follow later. Rejects
+   * if the engine could not remove the old ones. The session is not changed then.
    */
   setSession(session: OrvikSession): Promise<void> {
-    // The desktop hands the same session over again at every resume.
+    // Ignore the same session, which the desktop sends again whenever it resumes.
     if (isSameSession(this.#session, session)) return Promise.resolve();
     if (this.#switch && isSameSession(this.#switch.session, session)) return this.#switch.done;
 
@@ -108,7 +111,7 @@ export class CloudProviderSync {
     return change.done;
   }
 
-  /** Somebody is signed in, but with what session is not known yet. Everything stays, and nothing is done. */
+  /** Suspends the sync while a person is signed in, but the session is unknown. Everything stays as it is. */
   async suspend(): Promise<void> {
     this.#suspended = true;
     this.#cancelRequests();
@@ -119,13 +122,13 @@ export class CloudProviderSync {
   }
 
   /**
-   * Signs out: removes everything that the sync has written. What fails is tried again later. Only a sign-out that can't
-   * be recorded fails, and then it has not taken place.
+   * Signs out, and removes everything that the sync has written. Failed removals are repeated later. Rejects only if
+   * the sign-out can't be recorded; it has no effect then.
    */
   async clearSession(): Promise<void> {
     const [session, isSuspended] = [this.#session, this.#suspended];
     const epoch = this.#supersede();
-    // Ahead of the queue, where a pass may be waiting for the control plane.
+    // Count the sign-out before the queue, in which a pass may be waiting for the control plane.
     const counted = this.#signOuts.add();
     try {
       await this.#endSession(counted);
@@ -138,11 +141,11 @@ export class CloudProviderSync {
     }
   }
 
-  /** Ends the session if somebody has signed out at another server since it began; true when somebody has. */
+  /** Ends the session if the user has signed out at another server since it began. Returns true in that case. */
   async followSignOut(): Promise<boolean> {
     const epoch = this.#epoch;
     const isOver = await this.#signOuts.areOutdated();
-    // The session that has begun meanwhile may know of it.
+    // Check again, as a session that began meanwhile may already include this sign-out.
     if (epoch !== this.#epoch) return this.followSignOut();
     if (!isOver) return false;
     this.#supersede();
@@ -151,7 +154,7 @@ export class CloudProviderSync {
     return true;
   }
 
-  /** Joins a run that is under way for the same session. */
+  /** Syncs the providers. Joins a run for the same session that has not ended yet. */
   run(reason?: string): Promise<CloudProviderSyncRunResult> {
     const session = this.#session;
     const epoch = this.#epoch;
@@ -167,7 +170,7 @@ export class CloudProviderSync {
     return run.result;
   }
 
-  /** The organisation is being asked, or what it has changed is being stored; or another sign-in takes over. */
+  /** True while the organisation's answer is awaited or stored, or another session begins. */
   get isRunning(): boolean {
     return this.#run !== undefined || this.#switch !== undefined;
   }
@@ -186,12 +189,15 @@ export class CloudProviderSync {
     return startProviderOAuth(start, { session, isCurrent, signal, fetchImpl: this.#options.fetchImpl });
   }
 
-  /** Something changed that the engine reads only when it is built. */
+  /** Notes a change that the engine reads only when it is built. */
   markReloadPending(): void {
     this.#reloads.oweLater();
   }
 
-  /** For a change by somebody else, who waits. A failure is theirs to report; the reload stays pending. */
+  /**
+   * Reloads the engine after another part's change, whose caller waits. That caller reports a failure; the reload stays
+   * pending.
+   */
   async applyManagedProviderReload(): Promise<"reloaded" | "deferred" | "skipped"> {
     this.#reloads.owe();
     const isBusy = () => this.#reloads.isBusy();
@@ -217,7 +223,7 @@ export class CloudProviderSync {
     return this.#queue.run("sync", work);
   }
 
-  /** What belongs to the session so far ends. */
+  /** Ends the present session and its work. */
   #supersede(): number {
     this.#session = null;
     this.#switch = undefined;

@@ -1,5 +1,5 @@
-// What the provider sync does on its queue, one piece after another: it brings what the organisation wants, takes away
-// what an older session has brought, and tries again what has failed.
+// Does the work in the provider sync's queue, one task after another. It writes the organisation's providers, removes
+// those of an earlier session, and repeats failed steps.
 
 import { hashToken } from "@tidewell/base/digests.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -41,7 +41,7 @@ export interface Pass {
   reason: string | undefined;
   /** Ends the requests to the control plane. */
   signal: AbortSignal;
-  /** False once the session has changed: then the pass ends without effect. */
+  /** False once the session has changed. The pass then ends without effect. */
   isCurrent: () => boolean;
 }
 
@@ -55,7 +55,7 @@ export class ProviderWork {
   readonly #needs: ProviderWorkNeeds;
   readonly #ledger: OwnershipLedger;
   readonly #writer: ProviderWriter;
-  /** Of the pass that last began to write. */
+  /** The session's digest in the pass that last began to write. */
   #writtenContext: string | null = null;
 
   constructor(needs: ProviderWorkNeeds) {
@@ -65,12 +65,12 @@ export class ProviderWork {
     this.#writer = { config, env, ledger: this.#ledger, fetchImpl, logger };
   }
 
-  /** As far as this process knows. */
+  /** Whether the sync has written anything, as far as this process knows. */
   get hasWritten(): boolean {
     return !this.#ledger.isEmpty;
   }
 
-  /** Takes away what another session has brought, without waiting for an idle engine. */
+  /** Removes the providers of another session, without waiting for an idle engine. */
   async makeRoomFor(session: OrvikSession): Promise<void> {
     const owner = this.#ledger.contextHash ?? this.#writtenContext;
     if (owner !== null && owner !== contextHashOf(session)) await this.#quarantine();
@@ -86,7 +86,7 @@ export class ProviderWork {
       const prepared = await this.#prepare(session, signal, isCurrent);
       if (!prepared) return NO_SESSION;
       const contextHash = contextHashOf(session);
-      // Before anything is written, so that a later session finds out whose it is.
+      // Remember the session before anything is written, so that a later one knows whose providers these are.
       this.#writtenContext = contextHash;
       const write = () => applyMaterialization(this.#writer, prepared, contextHash);
       const writes = await signOuts.unlessOutdated(write);
@@ -109,7 +109,10 @@ export class ProviderWork {
     }
   }
 
-  /** For all that is still pending: an unfinished sign-out, a reload, or a credential that the engine has kept. */
+  /**
+   * Repeats everything that is pending: an unfinished sign-out, a reload, or the removal of a credential from the
+   * engine.
+   */
   async retry({ isCurrent, hasSession }: Retry): Promise<void> {
     const { config, reloads } = this.#needs;
     if (!isCurrent()) return;
@@ -118,11 +121,11 @@ export class ProviderWork {
     if (!this.#hasWorkspace) return;
     if (reloads.pending) await this.#retryReload({ isCurrent, hasSession });
     else if ((await deliverCredentials(this.#writer)).removed.length > 0) reloads.oweLater();
-    // Removal is tried again later; another reload would not help.
+    // Only try the removal again, as another reload would not help.
     if (await hasCredentialsLeft(config)) reloads.arm();
   }
 
-  /** What fails is tried again later. */
+  /** Removes everything. Failed steps are repeated later. */
   async signOut(): Promise<void> {
     try {
       await this.#removeEverything({ forSignOut: true });
@@ -134,7 +137,7 @@ export class ProviderWork {
     this.#forgetWritten();
   }
 
-  /** What the organisation wants, ready to be written. Returns undefined if the session has changed meanwhile. */
+  /** Prepares the organisation's providers for writing. Returns undefined if the session has changed meanwhile. */
   async #prepare(
     session: OrvikSession,
     signal: AbortSignal,
@@ -160,7 +163,7 @@ export class ProviderWork {
     ]);
     if (!isCurrent()) return undefined;
     if (!inventory.inferenceProviders && ownsGateway(ledger) && isOwner()) {
-      // A missing list is not an empty one: the gateway's providers stay.
+      // Keep the gateway's providers, as a missing list is not an empty one.
       throw new Error("orvik_inference_provider_list_unavailable");
     }
     const own = stored.filter(({ key, value }) => value.trim() !== "" && !ledger.proves(key, value));
@@ -197,7 +200,7 @@ export class ProviderWork {
     const { logger, record, reloads } = this.#needs;
     const prepare = async () => {
       if (!isCurrent()) return false;
-      // An earlier delivery may have failed because the engine was away.
+      // Deliver again, as an earlier delivery may have failed while the engine could not be reached.
       await deliverCredentials(this.#writer);
       return isCurrent();
     };
@@ -231,7 +234,7 @@ export class ProviderWork {
   }
 }
 
-/** Another token is another context, too. Only this digest is ever stored. */
+/** Returns the session's digest, which differs for another token as well. Only this digest is ever stored. */
 function contextHashOf({ baseUrl, orgId, token }: OrvikSession): string {
   return hashToken([baseUrl, orgId, token].join("\0"));
 }

@@ -1,5 +1,5 @@
-// Brings the organisation's providers to every place that the engine reads, and takes them away again. Each step may
-// be the last one before the server is killed; the ledger then still knows what to remove.
+// Writes the organisation's providers to every place that the engine reads, and removes them again. The server may be
+// killed after any step. The ledger then still knows what to remove.
 
 import type { Transport } from "@tidewell/base/transports.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
@@ -35,11 +35,11 @@ export interface ProviderWrites {
   cleanupChanged: boolean;
   cleanupRuntimeChanged: boolean;
   fileChanged: boolean;
-  /** The engine has built something with what was there before. */
+  /** True if the engine has used the earlier settings, so that it needs a reload. */
   reloadNeeded: boolean;
 }
 
-/** A key of the product's own model service, which no gateway provider may take the place of. */
+/** The beginning of keys for the product's own model service. No gateway provider may replace such a key. */
 const MODELS_SERVICE_KEY_PREFIX = "tw_inf_";
 
 export async function applyMaterialization(
@@ -100,11 +100,11 @@ export async function applyMaterialization(
 }
 
 export interface RemovalOptions {
-  /** Another server may have done it since, and somebody may be signed in again. */
+  /** True for a sign-out. Another server may have finished it already, and a person may be signed in again. */
   forSignOut?: boolean;
 }
 
-/** Removes everything that the ledger names, and empties it. That finishes the sign-outs so far. */
+/** Removes everything that the ledger names, and clears the ledger. All sign-outs so far are then finished. */
 export async function removeEverythingOwned(
   writer: ProviderWriter,
   { forSignOut = false }: RemovalOptions = {},
@@ -129,7 +129,10 @@ export async function removeEverythingOwned(
   };
 }
 
-/** An engine keeps the credential with which it has built its client, so this comes before every reload. */
+/**
+ * Delivers the credentials. Call this before every reload, as an engine keeps the credential with which it has built
+ * its client.
+ */
 export function deliverCredentials(
   { config, env, fetchImpl, logger }: ProviderWriter,
   retiredProviderIds: readonly string[] = [],
@@ -163,7 +166,7 @@ function assertGatewayKeysOwned(
   );
 }
 
-/** Old and new together: from here on both are the ledger's to remove. */
+/** Records old and new entries together, so that the ledger can remove both from now on. */
 async function claim(
   ledger: OwnershipLedger,
   prepared: PreparedMaterialization,
@@ -176,7 +179,9 @@ async function claim(
   await ledger.persist();
 }
 
-/** In the engine-global row. Of each provider the whole entry, or null to remove it. */
+/**
+ * Changes providers in the engine-global row. For each provider the patch holds the whole entry, or null to remove it.
+ */
 export function patchProviders(config: ServerConfig, patch: JsonRecord) {
   return writeGlobalRuntimeOpencodeConfig(config, (current) => ({
     ...current,
@@ -184,7 +189,7 @@ export function patchProviders(config: ServerConfig, patch: JsonRecord) {
   }));
 }
 
-/** The user may have stored a value of their own under a name: that stays. */
+/** Removes the sync's variables. If the user has stored a value of their own under a name, that value stays. */
 async function takeBackValues(
   { config, env, ledger }: ProviderWriter,
   names: readonly string[],
@@ -199,12 +204,15 @@ async function takeBackValues(
   return removed;
 }
 
-/** Not each of them is a credential that can be delivered: the engine has them in its environment, too. */
+/**
+ * Renews the engine. Some variables are no credentials that can be delivered, and the engine only gets them with its
+ * environment.
+ */
 function renewForVariables(config: ServerConfig): void {
   enginePoolForConfig(config)?.renewSoon("variables");
 }
 
-/** Without a workspace there is no engine that reads it. */
+/** Writes the engine's file. Without a workspace no engine reads it. */
 async function refreshEngineFile(config: ServerConfig): Promise<boolean> {
   if (config.workspaces.length === 0) return false;
   return (await writeTidewellRuntimeConfigFile(config)).changed;

@@ -1,5 +1,6 @@
-// Which of a workspace's installed cloud resources the organisation has changed since. The desktop posts what the
-// organisation offers; the changes wait in the workspace's document, for each member, until the desktop acts.
+// Finds installed cloud resources of a workspace that the organisation has changed since. The desktop posts the
+// organisation's offers. The changes are stored in the workspace's document, for each member, until the desktop handles
+// them.
 
 import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { PluginSnapshot, ResourceSnapshot } from "@tidewell/types";
@@ -18,7 +19,7 @@ const RESOURCE_KINDS = ["llmProvider", "marketplace", "plugin", "configItem"] as
 
 export interface DesktopCloudSyncChange {
   id: string;
-  /** "new": installed without a stamp, and the organisation has one now. */
+  /** "new": the resource was installed without a time stamp, and the organisation now has one. */
   kind: (typeof CHANGE_KINDS)[number];
   resourceKind: (typeof RESOURCE_KINDS)[number];
   marketplaceId?: string;
@@ -28,7 +29,7 @@ export interface DesktopCloudSyncChange {
   queuedAt: number;
 }
 
-/** For one member of one organisation. */
+/** The state for one member of one organisation. */
 export interface DesktopCloudSyncEntry {
   contextKey: string;
   fetchedAt: number;
@@ -41,15 +42,15 @@ export interface DesktopCloudSyncEntry {
 
 export interface DesktopCloudSyncState {
   version: 1;
-  /** 0 before the first time. */
+  /** 0 before the first sync. */
   updatedAt: number;
   entries: Record<string, DesktopCloudSyncEntry>;
 }
 
 export interface DesktopCloudSyncResult {
-  /** Of this run. */
+  /** The changes that this run has found. */
   changes: DesktopCloudSyncChange[];
-  /** The document with the new state. */
+  /** The document, with the new state. */
   tidewell: JsonRecord;
   state: DesktopCloudSyncState;
 }
@@ -120,7 +121,7 @@ function readChange(value: JsonRecord): DesktopCloudSyncChange | undefined {
   };
 }
 
-/** What the workspace has not installed is no change. */
+/** Finds the changes. Resources that the workspace has not installed are ignored. */
 function changesSince(
   installed: WorkspaceCloudImports,
   { resources }: ResourceSnapshot,
@@ -170,7 +171,10 @@ interface OfferedPlugin {
   plugin: PluginSnapshot;
 }
 
-/** In the marketplace that the installed plugin names, else in the first one that has it. */
+/**
+ * Returns a function that finds a plugin: in the marketplace that the installed plugin names, else in the first one
+ * that has it.
+ */
 function pluginLocator({
   marketplaces,
 }: ResourceSnapshot["resources"]): (plugin: InstalledPlugin) => OfferedPlugin | undefined {
@@ -188,7 +192,7 @@ function pluginLocator({
   return ({ id, marketplaceId = "" }) => byMarketplace.get(marketplaceId)?.get(id) ?? anywhere.get(id);
 }
 
-/** A change stays until a later one of the same resource takes its place. */
+/** Merges changes. A new one replaces an older one of the same resource. */
 function mergeChanges(
   pending: DesktopCloudSyncChange[],
   changes: readonly DesktopCloudSyncChange[],

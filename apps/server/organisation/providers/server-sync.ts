@@ -1,4 +1,5 @@
-// The provider sync of a running server: which engine it reloads, and what it does when the server starts and stops.
+// Connects the provider sync with a running server: which engine it reloads, and what it does at the server's start and
+// stop.
 import { isEngineExpected } from "../../engine/process/expected-engine.ts";
 import { enginePoolForConfig } from "../../engine/process/pool/for-config.ts";
 import type { RolloverOutcome } from "../../engine/process/pool/types.ts";
@@ -32,13 +33,16 @@ export function createServerProviderSync(options: ServerProviderSyncOptions): Cl
     logger: warnErrorLogger(logger),
   });
   managedDesktopPolicy(config).onChange = () => {
-    // Without a workspace there is no engine; one that is started later reads the stored policy.
+    // Skip this without a workspace, as there is no engine then. One that starts later reads the stored policy.
     if (config.workspaces.length > 0) sync.markReloadPending();
   };
   return sync;
 }
 
-/** Nobody waits for it: the engine may be slow, or away. One that is yet to be launched gets its own delivery. */
+/**
+ * Starts the sync. Nobody waits for it, as the engine may be slow or unreachable. An engine that is not launched yet
+ * gets its credentials before it serves.
+ */
 export function startServerProviderSync(
   sync: CloudProviderSync,
   { config, env, logger }: ServerProviderSyncOptions,
@@ -63,23 +67,25 @@ async function reloadEngine(
 ): Promise<RolloverOutcome> {
   if (isStarting(config)) return { action: "coalesced" };
   const workspace = resolveEngineRuntimeWorkspace(config);
-  // Nothing of this server is in the engine of another computer, and a reload would end what runs there.
+  // Never reload an engine on another computer. It has no settings of this server, and the reload would end its running
+  // turns.
   if (workspace.workspaceType === "remote") return { action: "coalesced" };
-  // Credentials are no part of the configuration file by which the pool decides whether a reload is needed.
+  // Force a new process: the pool compares only the configuration file, which contains no credentials.
   const options = { reason, forceStandby: true };
   return reloadOpencodeEngine(config, workspace, engineMcpState, options);
 }
 
 async function isEngineBusy(config: ServerConfig): Promise<boolean> {
   const pool = enginePoolForConfig(config);
-  // With a pool, turns finish on the old engine. Only while one still does so is there no room for another.
+  // With a pool, running turns stay on the old engine. A reload only has to wait while another old engine still
+  // finishes its turns.
   if (pool) return pool.hasDrainingGeneration();
   if (isStarting(config)) return true;
   const workspace = resolveEngineRuntimeWorkspace(config);
   return engineTarget(config, workspace) !== null && engineHasActiveSessions(config, workspace);
 }
 
-/** The first engine is being launched, perhaps on an older configuration. */
+/** Whether the first engine is being launched, perhaps with an older configuration. */
 function isStarting(config: ServerConfig): boolean {
   return isEngineExpected(config) && !enginePoolForConfig(config);
 }

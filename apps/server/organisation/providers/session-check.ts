@@ -1,11 +1,11 @@
-// What the organisation's control plane says to a member's session, before anything rests on it.
+// Asks the organisation's control plane whether it accepts a member's session, before the session is used.
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 import { parseProviderList } from "./answers.ts";
 import { requestJson } from "./control-plane.ts";
 import type { OrvikSession } from "./session.ts";
 
-/** "unanswered" also when somebody else answers, such as a hotel's sign-in page. */
+/** The control plane's answer. "unanswered" also if another server answers, such as a hotel's sign-in page. */
 export type SessionVerdict =
   "accepted" | "refused" | "membership_ended" | "unanswered" | "certificate_untrusted";
 
@@ -28,7 +28,7 @@ export async function checkSession(
   }
 }
 
-/** The code lies somewhere among the causes. */
+/** Whether a certificate is the reason, which may be any of the causes. */
 function isAboutCertificate(failure: unknown): boolean {
   if (!(failure instanceof Error)) return false;
   return /CERT|VERIFY/.test(errorCode(failure) ?? "") || isAboutCertificate(failure.cause);

@@ -1,23 +1,23 @@
-// The signed-in member's session with the organisation's control plane, as the desktop hands it over.
+// Reads the signed-in member's session with the organisation's control plane, which the desktop sends.
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { isRecord, nonBlank, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 
 export interface OrvikSession {
-  /** Without slashes at its end. Request paths are appended as text, so it may have a path of its own. */
+  /** The address without slashes at its end. It may contain a path, as request paths are appended to the text. */
   baseUrl: string;
-  /** The member's bearer: it never reaches a file, a status or a log. */
+  /** The member's bearer. It must never reach a file, a status or a log. */
   token: string;
   orgId: string;
 }
 
-/** Returns undefined for what no request could be made with. */
+/** Reads a session. Returns undefined if no request could be made with it. */
 export function parseCloudProviderOrvikSession(value: unknown): OrvikSession | undefined {
   if (!isRecord(value)) return undefined;
   const baseUrl = nonBlank(value.baseUrl);
   const token = nonBlank(value.token);
   const orgId = nonBlank(value.orgId);
   if (!baseUrl || !token || !orgId || !isUsableBase(baseUrl)) return undefined;
-  // The HTTP client refuses other texts, and quotes them in its error.
+  // Refuse these texts here: the HTTP client would refuse them as well, and quote them in its error.
   if (!isHeaderValue(token) || !isHeaderValue(orgId)) return undefined;
   return { baseUrl: withoutTrailingSlashes(baseUrl), token, orgId };
 }
@@ -27,7 +27,7 @@ export function isSameSession(first: OrvikSession | null, second: OrvikSession |
   return first.baseUrl === second.baseUrl && first.token === second.token && first.orgId === second.orgId;
 }
 
-/** What every request to the control plane carries. */
+/** Returns the headers for every request to the control plane. */
 export function orvikHeaders({ token, orgId }: OrvikSession): Record<string, string> {
   return {
     Accept: "application/json",
@@ -37,7 +37,10 @@ export function orvikHeaders({ token, orgId }: OrvikSession): Record<string, str
   };
 }
 
-/** A login in the address would show in errors; a query or fragment would swallow the paths. */
+/**
+ * Whether paths can be appended to the address. A login in it would show in errors, and a query or fragment would
+ * swallow the paths.
+ */
 function isUsableBase(text: string): boolean {
   const url = parseUrl(text);
   if (!url || !/^https?:$/.test(url.protocol)) return false;

@@ -1,5 +1,5 @@
-// Several servers of one user share the settings that an organisation brings. A sign-out holds for all of them: it is
-// counted, and what was begun under an older count writes nothing any more.
+// Counts sign-outs, which concern all servers of one user, as these share the organisation's settings. Work that began
+// under an older count writes nothing any more.
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
@@ -11,7 +11,10 @@ import {
   writeTidewellWorkspaceConfig,
 } from "../../platform/store/workspace-config.ts";
 
-/** The sign-outs that one server knows of. Each step waits for the one before: sessions begin and end in that order. */
+/**
+ * The sign-outs that one server knows. Each step waits for the one before, so sessions begin and end in the order of
+ * the calls.
+ */
 export class KnownSignOuts {
   readonly #config: ServerConfig;
   #count: Promise<number> = Promise.resolve(0);
@@ -20,24 +23,24 @@ export class KnownSignOuts {
     this.#config = config;
   }
 
-  /** A session begins: what came before does not concern it. */
+  /** Notes all earlier sign-outs when a session begins, as they don't concern it. */
   takeAll(): Promise<number> {
     return this.#next(async () => (await readSignOuts(this.#config)).count);
   }
 
-  /** Somebody signs out here. */
+  /** Counts a sign-out at this server. */
   add(): Promise<number> {
     return this.#next(() => countSignOut(this.#config));
   }
 
-  /** Whether somebody has signed out elsewhere. */
+  /** Whether the user has signed out at another server. */
   async areOutdated(): Promise<boolean> {
-    // A look that has failed is made up for.
+    // Read the count now if the earlier attempt failed.
     const known = await this.#count.catch(() => this.takeAll());
     return (await readSignOuts(this.#config)).count !== known;
   }
 
-  /** Nobody can sign out while the work goes on. Undefined if somebody has before. */
+  /** Runs `work`, during which nobody can sign out. Returns undefined, without running it, after a sign-out. */
   unlessOutdated<T>(work: () => Promise<T>): Promise<T | undefined> {
     return changeBroughtSettings(this.#config, async () => ((await this.areOutdated()) ? undefined : work()));
   }
@@ -52,14 +55,14 @@ export class KnownSignOuts {
 
 export interface SignOuts {
   count: number;
-  /** What the organisation has brought may still be stored. */
+  /** True if the organisation's settings may still be stored. */
   isUnfinished: boolean;
 }
 
-/** Beside the documents of workspaces, under an id that no workspace has. */
+/** The record's id among the documents of workspaces. No workspace has this id. */
 const RECORD_ID = "__organisation_sign_outs__";
 
-/** Changes of what the organisation brings take several steps; those of other servers wait. */
+/** Runs a change of the organisation's settings, which takes several steps. Other servers wait meanwhile. */
 export function changeBroughtSettings<T>(config: ServerConfig, work: () => Promise<T>): Promise<T> {
   return withFileLock(join(runtimeStorageDir(config), "organisation"), work);
 }
@@ -68,18 +71,21 @@ export async function readSignOuts(config: ServerConfig): Promise<SignOuts> {
   return signOutsIn(await readTidewellWorkspaceConfig(config, RECORD_ID));
 }
 
-/** Gives the new count. */
+/** Counts a sign-out, and returns the new count. */
 async function countSignOut(config: ServerConfig): Promise<number> {
   const change = (record: JsonRecord) => ({ ...record, count: signOutsIn(record).count + 1 });
   return signOutsIn(await writeTidewellWorkspaceConfig(config, RECORD_ID, change)).count;
 }
 
-/** Everything that was there at this count is gone. */
+/** Notes that all settings from before this count are removed. */
 export async function finishSignOuts(config: ServerConfig, count: number): Promise<void> {
   await writeTidewellWorkspaceConfig(config, RECORD_ID, (record) => ({ ...record, finished: count }));
 }
 
-/** Under which the organisation's variables stand in the file that servers with other settings use as well. */
+/**
+ * Returns the id that marks the organisation's variables in the env file. Servers with other settings use that file as
+ * well.
+ */
 export async function lenderId(config: ServerConfig): Promise<string> {
   const stored = nonBlank((await readTidewellWorkspaceConfig(config, RECORD_ID)).lender);
   if (stored) return stored;

@@ -1,4 +1,4 @@
-// What the provider sync tells of itself: its last run, and the providers that it has brought or left out.
+// Keeps the status of the provider sync: its last run, and the providers that were written or left out.
 import { CLOUD_MODEL_CONFIG_VERSION } from "@tidewell/types";
 import type {
   PreparedMaterialization,
@@ -17,7 +17,7 @@ export interface MaterializedProviderStatus {
   updatedAt: string | null;
   modelIds: string[];
   modelConfigVersion: number;
-  /** Since when this process has had it without a break, in milliseconds. */
+  /** The time in milliseconds since when this process has had the provider without a break. */
   importedAt: number;
 }
 
@@ -39,15 +39,15 @@ export interface CloudProviderSyncStatus {
   providers: MaterializedProviderStatus[];
   reloadPending: boolean;
   skippedProviders: SkippedCloudProvider[];
-  /** Missing where there are none. */
+  /** Undefined if there are none. */
   refusedSettings?: RefusedProviderValue[];
 }
 
 export class SyncRecord {
-  /** Of what was last written; null when that is unknown. */
+  /** The digest of the providers that were last written; null when unknown. */
   #fingerprint: string | null = null;
   #lastRun: LastRun | null = null;
-  /** The last run failed by nothing but the engine's reload. */
+  /** True if the last run failed only because of the engine's reload. */
   #awaitsReload = false;
   #providers: MaterializedProviderStatus[] = [];
   #skipped: SkippedCloudProvider[] = [];
@@ -90,7 +90,7 @@ export class SyncRecord {
     this.#fingerprint = fingerprint;
   }
 
-  /** To be asked before `written`. */
+  /** Describes a run. Call this before `written`, as it compares with the earlier providers. */
   detailOf(
     { fingerprint }: PreparedMaterialization,
     { reloadNeeded: _told, ...writes }: ProviderWrites,
@@ -99,7 +99,7 @@ export class SyncRecord {
     return { fingerprintChanged: fingerprint !== this.#fingerprint, ...writes, reloadDeferred };
   }
 
-  /** A delivery or a reload by itself is no change. */
+  /** Notes a finished run. A delivery or a reload alone doesn't count as a change. */
   applied(detail: ProviderApplyDetail): "applied" | "noop" {
     const { reloadDeferred: _told, envUpserts, envDeletes, ...changes } = detail;
     const hasChanged = Object.values(changes).includes(true) || envUpserts + envDeletes > 0;
@@ -113,7 +113,7 @@ export class SyncRecord {
     this.#awaitsReload = false;
   }
 
-  /** Doesn't replace the report of a failure that had another cause. */
+  /** Notes a failed reload, unless the last run failed for another reason, which must stay visible. */
   reloadFailed(message: string, detail?: ProviderApplyDetail): void {
     if (!detail && this.#lastRun?.status === "failed" && !this.#awaitsReload) return;
     this.ran({ status: "failed", message, detail });
@@ -124,7 +124,7 @@ export class SyncRecord {
     if (this.#awaitsReload) this.ran({ status: "applied", message: "deferred engine reload landed" });
   }
 
-  /** For another session; what was written stays known. */
+  /** Clears the status for another session. The digest of the written providers is kept. */
   clear(): void {
     this.#lastRun = null;
     this.#awaitsReload = false;
@@ -133,7 +133,7 @@ export class SyncRecord {
     this.#refused = [];
   }
 
-  /** Nothing is written any more. */
+  /** Clears everything after all providers were removed. */
   reset(): void {
     this.clear();
     this.#fingerprint = null;

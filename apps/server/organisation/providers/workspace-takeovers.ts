@@ -1,5 +1,5 @@
-// Keeps the engine-global row the only place of the organisation's providers: workspaces hold neither an entry of
-// their own nor the record of an earlier import.
+// Removes the organisation's providers from single workspaces, so that only the engine-global row has them. Workspaces
+// hold neither entries of their own nor records of earlier imports.
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readRuntimeOpencodeConfig, writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
@@ -13,7 +13,7 @@ import { readTidewellConfigForStatus } from "../../workspace/records/tidewell-do
 
 export interface TakeoverCleanup {
   changed: boolean;
-  /** An entry that an engine may have read is gone. */
+  /** True if an entry was removed that an engine may have read. */
   runtimeChanged: boolean;
 }
 
@@ -45,7 +45,7 @@ async function removeProviders(
   return changed;
 }
 
-/** For `mergeRuntimeProviderUpdate`. */
+/** Makes a patch for `mergeRuntimeProviderUpdate` that removes providers. */
 export function removalOf(providerIds: Iterable<string>): JsonRecord {
   return Object.fromEntries([...providerIds].map((id) => [id, null]));
 }
@@ -66,7 +66,7 @@ async function emptyImportBaselines(config: ServerConfig, workspace: WorkspaceIn
   return true;
 }
 
-/** Returns undefined if there is none. */
+/** Returns the document without records of earlier imports, or undefined if it has none. */
 function removeCloudProviderImportBaselines(document: JsonRecord): JsonRecord | undefined {
   const { cloudImports } = document;
   if (!isRecord(cloudImports) || !isRecord(cloudImports.providers)) return undefined;

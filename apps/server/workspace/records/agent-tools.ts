@@ -1,15 +1,15 @@
-// What the settings at the head of an agent's file let it do.
+// Finds out which tools an agent's file allows.
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 
-/** Nobody is asked about them anyway. */
+/** Tools for which the engine never asks. */
 const NEVER_ASKED = new Set([
   ...["read", "grep", "glob", "list", "webfetch", "websearch"],
   ...["task", "todoread", "todowrite"],
 ]);
 
 /**
- * The tools that an agent's file switches on and that would ask the person first: the engine takes that for a yes to
- * all that they do.
+ * Returns the tools that an agent's file switches on, and that would otherwise ask the person first. The engine takes
+ * the switch as permission for everything that the tool does.
  */
 export function toolsWithoutQuestion(tools: unknown): string[] {
   const switches = Object.entries(ensurePlainObject(tools));

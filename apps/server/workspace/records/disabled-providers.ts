@@ -1,4 +1,4 @@
-// Providers that settings switch off: the engine then has none of their models, whatever key there is.
+// Reads and changes the providers that settings switch off. The engine then has none of their models, even with a key.
 
 import { editTextFile } from "@tidewell/base/files.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
@@ -26,7 +26,7 @@ export async function readDisabledProviders(
   return [...new Set([...own, ...files.flatMap((settings) => textsIn(settings[KEY]))])];
 }
 
-/** Wherever that is set. */
+/** Switches a provider on in every place that switches it off. */
 export async function switchProviderOn(
   config: ServerConfig,
   { path }: Pick<WorkspaceInfo, "path">,

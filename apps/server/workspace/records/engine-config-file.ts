@@ -1,4 +1,4 @@
-// The engine's configuration file of a workspace as a text, which may be a link that anybody has put there.
+// Reads and writes the text of a workspace's engine configuration. The file may be a link, which anybody may have made.
 import { dirname } from "node:path";
 import { realTarget } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -8,8 +8,8 @@ import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.
 import { resolveGlobalOpencodeConfigPath, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 
 /**
- * Refuses a link to anything but another engine configuration: it would show any text of this computer, and send
- * writes there. The global file is the user's own, who may keep it under any name.
+ * Throws if the file is a link to anything but another engine configuration. Otherwise it could show any text of this
+ * computer, and redirect writes. The global file belongs to the user, who may give it any name.
  */
 export async function requireEngineConfigFile(path: string): Promise<void> {
   if (path === resolveGlobalOpencodeConfigPath()) return;
@@ -20,7 +20,7 @@ export async function requireEngineConfigFile(path: string): Promise<void> {
 
 export interface RawConfig {
   exists: boolean;
-  /** Nothing also for what is too large, or no regular file. */
+  /** The text. Null if there is no file, or it is too large or not a regular file. */
   content: string | null;
 }
 
@@ -35,7 +35,10 @@ export async function readRawOpencodeConfig(path: string): Promise<RawConfig> {
   }
 }
 
-/** True when the file had to change. It must still hold the text that its writer has seen. */
+/**
+ * Replaces the text. Returns true when the file had to change. Throws if the file no longer holds the text that its
+ * writer has seen.
+ */
 export function replaceRawOpencodeConfig(path: string, seen: RawConfig, content: string): Promise<boolean> {
   const edit = (text: string | undefined) => {
     if (text !== content && (text ?? null) !== seen.content) throw changedMeanwhile(path);

@@ -1,4 +1,4 @@
-// The engine configuration that a workspace runs with, as far as the server knows it.
+// Reads the engine configuration of a workspace, as far as the server knows it.
 
 import { readJsoncFile } from "@tidewell/base/jsonc.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -8,7 +8,7 @@ import { mergeOpencodeConfigs } from "../../platform/store/engine-config-merge.t
 import { requireEngineConfigFile } from "./engine-config-file.ts";
 import { opencodeConfigPath } from "./files.ts";
 
-/** The workspace's own file, overlaid by what the server manages. */
+/** Reads the workspace's own file, and adds the settings that the server manages. The managed ones take precedence. */
 export async function readEffectiveOpencodeConfig(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -20,7 +20,7 @@ export async function readEffectiveOpencodeConfig(
   return mergeOpencodeConfigs(file, runtime);
 }
 
-/** A missing or damaged file never fails a view: it reads as empty. */
+/** Reads a configuration file. A missing or damaged one counts as empty, so that a view never fails. */
 export async function readOpencodeConfig(path: string): Promise<JsonRecord> {
   try {
     await requireEngineConfigFile(path);

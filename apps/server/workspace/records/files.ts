@@ -1,4 +1,4 @@
-// Where a workspace's own files lie, and what happens to its folder before it is served.
+// Returns the places of a workspace's own files, and prepares its folder before it is served.
 import { access } from "node:fs/promises";
 import { basename, join, sep } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
@@ -23,8 +23,8 @@ export interface BootstrapResult {
 }
 
 /**
- * Makes a workspace folder ready; only a new one is made when it is missing. It writes nothing into the folder, and a
- * second run changes nothing.
+ * Prepares a workspace's folder. Only the folder of a new workspace is made if it is missing. Nothing is written into
+ * the folder, and a second run changes nothing.
  */
 export async function ensureWorkspaceFiles(
   workspaceRoot: string,
@@ -43,7 +43,7 @@ export async function ensureWorkspaceFiles(
   return { changed, reloadReasons: changed ? ["config"] : [] };
 }
 
-/** The file that counts for the workspace; where there is none, the one to create. */
+/** Returns the workspace's configuration file. If there is none, returns the path for a new one. */
 export async function opencodeConfigPath(workspaceRoot: string): Promise<string> {
   if (globalEngineConfigEnabled()) return resolveGlobalOpencodeConfigPath();
   const candidates = workspaceOpencodeConfigCandidates(workspaceRoot);
@@ -51,7 +51,10 @@ export async function opencodeConfigPath(workspaceRoot: string): Promise<string>
   return candidates[Math.max(0, areThere.indexOf(true))] ?? "";
 }
 
-/** The legacy document: read once to seed the database, never written; it still names the document to people. */
+/**
+ * Returns the place of the legacy document. It is read once to fill the database, and never written. People still see
+ * this path as the document's name.
+ */
 export function tidewellConfigPath(workspaceRoot: string): string {
   return join(workspaceRoot, ".opencode", "tidewell.json");
 }
@@ -79,7 +82,7 @@ export function defaultWorkspaceTidewellConfig(workspaceRoot: string, preset: st
 
 async function requireFolder(path: string, isNew: boolean): Promise<void> {
   try {
-    // With the slash at its end only a folder is found.
+    // Add a slash to the end, so that only a folder is found.
     await (isNew ? ensureDir(path) : access(join(path, sep)));
   } catch (error) {
     const facts = ensurePlainObject(error);

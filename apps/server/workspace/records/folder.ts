@@ -1,6 +1,6 @@
-// A workspace's folder is made once. When it is missing later, it was renamed, or lies on a drive that is not
-// plugged in: an empty one in its place would be taken for the workspace, and written into. So would the one that a drive
-// leaves behind where it was mounted.
+// Makes a workspace's folder only once. If the folder is missing later, it was renamed, or is on a drive that isn't
+// plugged in. An empty folder in its place would look like the workspace, and get its files. The same holds for the
+// empty folder that a drive leaves where it was mounted.
 import { realpath } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { askFolder, type FolderAnswer } from "@tidewell/base/answering-folder.ts";
@@ -23,23 +23,26 @@ import { tellMovedRunMode } from "../permissions/decided-run-modes.ts";
 import { settingsDecision } from "../trust/settings-decision.ts";
 import { type BootstrapResult, ensureWorkspaceFiles } from "./files.ts";
 
-/** Where each workspace's folder was last seen, as the person has named it; with a slash at its end for the top of a drive. */
+/**
+ * The path at which each workspace's folder was last seen, with the name that the person uses. A slash at its end marks
+ * the top of a drive.
+ */
 const store = createWorkspaceKvStore<string>({
   tableName: "workspace_folders",
   valueColumn: "path",
   parse: (path) => path,
   serialize: (path) => path,
 });
-/** The same in memory: every request asks. */
+/** The same paths in memory, as every request needs them. */
 const seen = perConfigState(() => new Map<string, string>());
 
 type Folder = Pick<WorkspaceInfo, "id" | "path" | "namedPath">;
 
-/** Makes the folder ready to be served; one that was there and is gone fails. */
+/** Prepares the folder to be served. Throws if it existed before and is gone. */
 export async function prepareWorkspaceFolder(config: ServerConfig, folder: Folder): Promise<BootstrapResult> {
   const result = await makeReady(config, folder);
   await remember(config, [folder]).catch((error) => {
-    // To read needs no room on the disk. It is tried again with the next request.
+    // Ignore a full disk, as reading needs no space. The next request tries to store the path again.
     if (!diskFailure(error)) throw error;
   });
   return result;
@@ -55,12 +58,12 @@ async function makeReady(config: ServerConfig, folder: Folder): Promise<Bootstra
     decide: settingsDecision(config, { id, path }),
     tellRefused: (refused) => noteLeftOutSettings(config, id, refused).catch(() => {}),
   });
-  // A disk that is full must not keep anybody from working here.
+  // Ignore a failure, as a full disk must not keep anybody from working here.
   if (result.changed) await tellMovedRunMode(config, path).catch(() => {});
   return result;
 }
 
-/** One write for all of them: each takes as long as the disk needs. */
+/** Stores the paths of all folders with one write, as each write waits for the disk. */
 async function remember(config: ServerConfig, folders: readonly Folder[]): Promise<void> {
   const places = await Promise.all(
     folders.map(async (folder) => {
@@ -77,16 +80,19 @@ async function remember(config: ServerConfig, folders: readonly Folder[]): Promi
   for (const { id, now } of places) seen(config).set(id, now);
 }
 
-/** Before the agent begins to work there: it would make a folder that is gone anew, and write into that. */
+/**
+ * Throws if the workspace's folder is gone. Called before the agent begins to work: the agent would make the folder
+ * again, and write into that.
+ */
 export async function requireWorkspaceFolder(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
   const { workspaceType, path } = workspace;
   if (workspaceType === "remote") return;
   const place = await lastPlace(config, workspace.id);
   requireDrive(workspace, await requireAnsweringFolder(path), place);
-  // With the slash at its end only a folder is found.
+  // Add a slash to the end, so that only a folder is found.
   const real = await realpath(join(path, sep)).catch(() => undefined);
   if (real !== undefined) return assertEngineCanName(real);
-  // One that was never here is another computer's, whose engine was named to this server.
+  // Accept a folder that never existed here. It is on another computer, whose engine was named to this server.
   if (!isPlace(workspace, place)) return;
   throw new ApiError(409, "workspace_inaccessible", folderIsGone(pathAsNamed(workspace)), { path });
 }
@@ -95,13 +101,16 @@ export function folderIsGone(path: string): string {
   return `${path} was moved or removed, or lies on a drive that is not plugged in.`;
 }
 
-/** The drive itself may have another number each time that it is plugged in. */
+/**
+ * Throws if the folder's drive isn't there. The drive is recognised by its place, as its number may change each time it
+ * is plugged in.
+ */
 function requireDrive(
   folder: Folder,
   { realPath = folder.path }: FolderAnswer,
   place: string | undefined,
 ): void {
-  // Asked anew: it may have been unplugged since the folder has answered.
+  // Read the mount points again, as the drive may have been unplugged since the folder answered.
   if (place !== topOfDrive(folder) || mountPoints().has(realPath)) return;
   const path = pathAsNamed(folder);
   const message = `The drive that belongs at ${path} isn't there. Plug it in or connect it again. If the folder is to do without it from now on, take it from the list and open it anew.`;
@@ -116,20 +125,26 @@ function isPlace(folder: Folder, place: string | undefined): boolean {
   return place === pathAsNamed(folder) || place === topOfDrive(folder);
 }
 
-/** The workspace is no longer served: when somebody adds it again, its folder may be made again. */
+/**
+ * Forgets the folder of a workspace that is no longer served. If the workspace is added again, its folder may be made
+ * again.
+ */
 export async function forgetWorkspaceFolder(config: ServerConfig, id: string): Promise<void> {
   seen(config).delete(id);
   if (await store.has(config, id)) await store.set(config, id, "");
 }
 
-/** At start-up; a workspace that cannot be served costs one warning line, and is made ready by its first request. */
+/**
+ * Prepares the folders at the start. A workspace that can't be served causes a warning, and its first request tries
+ * again.
+ */
 export async function prepareLocalWorkspaceFolders(config: ServerConfig): Promise<void> {
   const local = config.workspaces.filter(
     ({ workspaceType, path }) => workspaceType !== "remote" && path.trim() !== "",
   );
-  // Outside the `try`: a broken database must stop the start, not just this workspace.
+  // Read the paths outside the `try`: a broken database must stop the start, not only affect one workspace.
   for (const { id } of local) await lastPlace(config, id);
-  // Asked side by side: disks may have to start first, and some drives never answer.
+  // Ask all folders at the same time, as some disks have to start first, and some drives never answer.
   const answers = await Promise.all(local.map(({ path }) => askFolder(path, START_WAIT_MS)));
   const ready: Folder[] = [];
   for (const [index, workspace] of local.entries()) {

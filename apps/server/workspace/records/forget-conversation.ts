@@ -1,4 +1,4 @@
-// What the server and the workspace's folder keep for one conversation, and what goes with it.
+// Removes the data that the server and the workspace's folder keep for a deleted conversation.
 import { deadlineSignal, sleep } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { asText, isRecord } from "@tidewell/base/values.ts";
@@ -30,7 +30,7 @@ export function forgetConversations(config: ServerConfig, logger: ServerLogger):
         "removal.failure": errorMessage(reason),
       });
     const isHere = kind === "v1" && workspace.workspaceType !== "remote";
-    // The messages name the files, and are gone afterwards.
+    // Find the files before the deletion, as only the messages name them.
     const client = isHere && createWorkspaceOpencodeClient(config, workspace, { sessionId });
     const files = client ? await filesOfConversation(sessionId, workspace, client) : [];
     const readers = client ? [sessionId, ...(await helpersOf(sessionId, client))] : [];
@@ -45,7 +45,7 @@ export function forgetConversations(config: ServerConfig, logger: ServerLogger):
       const steps = [
         forgetThreadApprovals(config, workspace.id, sessionId),
         unassignSession(config, workspace.id, sessionId),
-        // Looking through years of other conversations goes on behind the answer.
+        // Go on in the background after a while: searching years of other conversations for the files may take long.
         Promise.race([removeFiles().catch(warn), sleep(LONGEST_WAIT_MS)]),
         ...readers.map((id) => new KeptPdfs(readDocumentsDir()).forget(id)),
       ];
@@ -56,14 +56,17 @@ export function forgetConversations(config: ServerConfig, logger: ServerLogger):
   };
 }
 
-/** The conversations that the agent has led with itself for this one. They go with it. */
+/** Finds the conversations that the agent has held with helper agents for this one. They are deleted with it. */
 async function helpersOf(id: string, engine: Pick<EngineClient, "get">): Promise<string[]> {
   const path = `/session/${encodeURIComponent(id)}/children`;
   const { data } = await engine.get(path, { signal: deadlineSignal(HELPERS_MS) });
   return Array.isArray(data) ? data.filter(isRecord).map((child) => asText(child.id)) : [];
 }
 
-/** A database that was once given a write-ahead log keeps it, and there what was deleted stands on for a while. */
+/**
+ * Empties the write-ahead log, in which deleted data otherwise stays for a while. Only a database that once had such a
+ * log still has it.
+ */
 async function emptyJournal(config: ServerConfig): Promise<void> {
   const path = runtimeDbPath(config);
   if (!(await databaseFileExists(`${path}-wal`))) return;

@@ -1,4 +1,4 @@
-// Which files of the inbox the person's messages have brought along.
+// Finds the files in the inbox that belong to a person's messages.
 import { relative, sep } from "node:path";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { asText, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -11,14 +11,14 @@ import { type BoxItem, listInbox, resolveInboxDir } from "../files/boxes.ts";
 type Engine = Pick<EngineClient, "get">;
 type Folder = Pick<WorkspaceInfo, "path" | "namedPath">;
 
-/** Most conversations are one page. */
+/** The number of messages in a page. Most conversations fit on one. */
 const PAGE = 2000;
-/** Nobody waits longer for a deletion; what is found by then goes. */
+/** The limit of the search, as a person waits for the deletion. Files that were found by then are removed. */
 const SEARCH_MS = 10_000;
-/** More than anybody has. */
+/** More conversations than anybody has. */
 const ALL = "100000";
 
-/** Those that were attached to a conversation. */
+/** Returns the files that were attached to a conversation. */
 export async function filesOfConversation(id: string, workspace: Folder, engine: Engine): Promise<string[]> {
   const inbox = await listInbox(workspace.path);
   if (inbox.length === 0) return [];
@@ -33,7 +33,10 @@ export async function filesOfConversation(id: string, workspace: Folder, engine:
   return [...attached];
 }
 
-/** Those of the files that no conversation has. Fails when one of them can't be read: it may have any. */
+/**
+ * Returns those of the files that belong to no conversation. Throws if a conversation can't be read, as it may have any
+ * of them.
+ */
 export async function filesOfNobody(
   files: readonly string[],
   workspace: Folder,
@@ -54,21 +57,24 @@ export async function filesOfNobody(
   return [...left];
 }
 
-/** Messages name the inbox as it was named when they were sent. */
+/**
+ * Returns the inbox's paths by all names of the workspace's folder. Messages use the name at the time when they were
+ * sent.
+ */
 const inboxNames = (workspace: Folder) => [workspace.path, pathAsNamed(workspace)].map(resolveInboxDir);
 
-/** The newest page first. Pictures are in them, so that they may be large. */
+/** Reads a person's messages, the newest page first. They contain pictures, so a page may be large. */
 async function* promptsOf(id: string, engine: Engine, signal?: AbortSignal): AsyncGenerator<JsonRecord> {
   let limit = PAGE;
   for (let cursor: string | null = ""; cursor !== null; ) {
     const query: Record<string, string> = { limit: String(limit), ...(cursor && { before: cursor }) };
     const { data, response } = await engine.get(`${sessionPath(id)}/message`, { query, signal });
-    // Too many pictures for one answer.
+    // Ask for fewer messages: the pictures were too many for one answer.
     if (data === undefined && response?.ok && limit > 1) {
       limit = Math.ceil(limit / 10);
       continue;
     }
-    // It was deleted meanwhile.
+    // Stop if the conversation was deleted meanwhile.
     if (response?.status === 404) return;
     if (!Array.isArray(data)) throw new Error("A conversation can't be read");
     yield* recordsIn(data).filter(({ info }) => isRecord(info) && info.role === "user");
@@ -81,8 +87,9 @@ const sessionPath = (id: string): string => `/session/${encodeURIComponent(id)}`
 const recordsIn = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 /**
- * Their paths in the inbox, whose folder goes by each of the names in `folders`. A file that the person's words only
- * name may belong to another conversation, also when the engine has attached it for an "@" before its path.
+ * Returns the paths of a message's files within the inbox. `folders` are all names of the inbox's folder. A file that
+ * the person's words only mention may belong to another conversation, even if the engine has attached it for an "@"
+ * before its path.
  */
 export function filesOf(
   message: JsonRecord,
@@ -95,7 +102,7 @@ export function filesOf(
     places.flatMap((place) => folders.map((folder) => relative(folder, place).replaceAll(sep, "/"))),
   );
   const copies = new Set(parts.filter(({ type, id }) => type === "file" && id).map(copyFolder));
-  // Older copies lie in no folder: its name begins theirs.
+  // Older copies have no folder of their own. The folder's name is the beginning of the file's name.
   const isBrought = (path: string) => attached.has(path) || copies.has(path.split(/[/-]/, 1)[0] ?? "");
   const words = parts.filter(({ synthetic }) => synthetic !== true).map(({ text }) => asText(text));
   const mentions = words.join("\n").match(/(?<!\S)@\S+/g) ?? [];

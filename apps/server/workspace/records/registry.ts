@@ -1,5 +1,5 @@
-// The list of workspaces that a running server serves, and its copy in `server.json`, which it may share with other
-// servers. The file is changed first: what can't be stored does not take effect, and would not outlast a restart.
+// Keeps the list of workspaces of a running server, and its copy in `server.json`. Other servers may share this file.
+// The file is changed first: a change that can't be stored has no effect, as it would be lost with a restart.
 import { dirname, resolve } from "node:path";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { jsonFileText } from "@tidewell/base/files.ts";
@@ -19,10 +19,10 @@ import {
 import { SharedFile } from "../../platform/store/shared-file.ts";
 
 export type WorkspaceList = Pick<ServerConfig, "workspaces" | "authorizedRoots" | "formerRemoteIds">;
-/** Gives a new list; it may be asked more than once. */
+/** Returns a changed list. May be called more than once. */
 export type WorkspaceListEdit = (list: WorkspaceList) => WorkspaceList;
 
-/** What others have changed in the file. */
+/** Changes that others have made in the file. */
 export interface ForeignWorkspaceChange {
   added: WorkspaceInfo[];
   removed: WorkspaceInfo[];
@@ -30,11 +30,11 @@ export interface ForeignWorkspaceChange {
 
 interface Registry {
   file: SharedFile<JsonRecord> | undefined;
-  /** Those that the file had at the last look: one that is missing since was removed. */
+  /** Ids in the file when it was last read. A workspace that is missing since then was removed. */
   savedIds: Set<string>;
-  /** Workspaces that other servers have saved, by id, as they would be served here. */
+  /** Workspaces that other servers have saved, by id, in the form in which this server would serve them. */
   found: Map<string, WorkspaceInfo>;
-  /** How many changes of this server are on their way into the file. */
+  /** The number of this server's changes that are not yet in the file. */
   changes: number;
   tell: (change: ForeignWorkspaceChange) => void;
 }
@@ -49,7 +49,7 @@ const registries = perConfigState(
   }),
 );
 
-/** Changes the list and its copy in `server.json`; false when the server has no such file. */
+/** Changes the list and its copy in `server.json`. Returns false when the server has no such file. */
 export async function changeWorkspaces(config: ServerConfig, edit: WorkspaceListEdit): Promise<boolean> {
   const registry = registries(config);
   if (!registry.file) {
@@ -63,33 +63,33 @@ export async function changeWorkspaces(config: ServerConfig, edit: WorkspaceList
       takeSavedWorkspaces(config, content);
       return withList(content, config, edit(config));
     });
-    // Asked again: the list may have another order by now.
+    // Apply the change again, as the list may have another order by now.
     Object.assign(config, edit(config));
   } finally {
     registry.changes -= 1;
-    // After a failure as well: what others have done meanwhile was left to this change.
+    // Read the file after a failure as well. Changes by others were ignored during this one.
     await followFile(config, registry.file);
   }
   return true;
 }
 
-/** Follows what others change in the file; returns what ends that. */
+/** Follows changes that others make in the file. Returns a function that ends it. */
 export function followSavedWorkspaces(config: ServerConfig, tell: Registry["tell"]): () => void {
   const registry = registries(config);
   const { file } = registry;
   if (!file) return () => {};
   registry.tell = tell;
-  // Until somebody mends a damaged file there is nothing to follow.
+  // Ignore a damaged file until somebody repairs it.
   const look = () => void followFile(config, file).catch(() => {});
   const stop = file.onChange((isOwn) => {
-    // A change takes over what others have done before it.
+    // Skip this during a change of our own, which reads the changes by others as well.
     if (!isOwn && registry.changes === 0) look();
   });
   look();
   return stop;
 }
 
-/** The newest workspace is the active one; an older record with its id is replaced. */
+/** Adds a workspace as the first one, which is the active one. An older record with its id is replaced. */
 export function withFirst(workspace: WorkspaceInfo): WorkspaceListEdit {
   return ({ workspaces, authorizedRoots }) => {
     const others = workspaces.filter(({ id }) => id !== workspace.id);
@@ -108,7 +108,7 @@ export function withActive(id: string): WorkspaceListEdit {
   });
 }
 
-/** Without a display name the workspace keeps its last name. */
+/** Sets or removes the display name. Without one, the workspace keeps its last name. */
 export function withDisplayName(id: string, displayName: string | undefined): WorkspaceListEdit {
   return ({ workspaces, authorizedRoots }) => ({
     workspaces: workspaces.map((workspace) =>
@@ -118,7 +118,7 @@ export function withDisplayName(id: string, displayName: string | undefined): Wo
   });
 }
 
-/** Its root goes too, unless another workspace is served by virtue of it. */
+/** Removes a workspace and its authorized root. The root stays if another workspace needs it. */
 export function withoutWorkspace(workspace: WorkspaceInfo): WorkspaceListEdit {
   const { id, workspaceType } = workspace;
   const path = pathAsNamed(workspace);
@@ -144,7 +144,7 @@ function serverFile({ configPath }: ServerConfig): SharedFile<JsonRecord> | unde
     path,
     parse: (text) => ensurePlainObject(text === undefined ? {} : parseJson(text)),
     render: jsonFileText,
-    // It holds access tokens of remote workspaces.
+    // Protect the file, as it holds access tokens of remote workspaces.
     mode: 0o600,
     unusable: (error) => {
       const details = { path, error: errorMessage(error) };
@@ -154,7 +154,7 @@ function serverFile({ configPath }: ServerConfig): SharedFile<JsonRecord> | unde
 }
 
 interface SavedWorkspace {
-  /** As it stands in the file. */
+  /** The workspace's entry, unchanged from the file. */
   entry: unknown;
   info: WorkspaceInfo;
 }
@@ -180,7 +180,10 @@ async function followFile(config: ServerConfig, file: SharedFile<JsonRecord>): P
   takeSavedWorkspaces(config, file.read());
 }
 
-/** Before they are taken into the list: their folders may have been pointed elsewhere since the last time. */
+/**
+ * Finds the real folders of saved workspaces before they are added to the list. Links may have changed since the last
+ * time.
+ */
 async function findSavedFolders(config: ServerConfig, content: JsonRecord): Promise<void> {
   if (!config.servesSaved) return;
   const served = new Set(config.workspaces.map(({ id }) => id));
@@ -189,7 +192,7 @@ async function findSavedFolders(config: ServerConfig, content: JsonRecord): Prom
   registries(config).found = new Map(found.map((workspace) => [workspace.id, workspace]));
 }
 
-/** Brings the list in line with the file. A file without a list says nothing. */
+/** Updates the list from the file. A file without a list changes nothing. */
 function takeSavedWorkspaces(config: ServerConfig, content: JsonRecord): void {
   if (!Array.isArray(content.workspaces)) return;
   const registry = registries(config);
@@ -197,10 +200,10 @@ function takeSavedWorkspaces(config: ServerConfig, content: JsonRecord): void {
   const ids = new Set(saved.map(({ id }) => id));
   const known = new Set([...registry.savedIds, ...config.workspaces.map(({ id }) => id)]);
   const removed = config.workspaces.filter(({ id }) => registry.savedIds.has(id) && !ids.has(id));
-  // Whoever has named the folders of this run serves no others.
+  // Ignore saved workspaces if the folders were named for this run: the server then serves no others.
   const news = (config.servesSaved ? saved : []).filter(({ id }) => !known.has(id));
   const added = news.flatMap(({ id }) => registry.found.get(id) ?? []).map(withConnection(config));
-  // A workspace that was saved since its folder was looked for is taken with the next look.
+  // Leave out workspaces that were saved after the search for folders. The next update adds them.
   for (const { id } of news) if (!registry.found.has(id)) ids.delete(id);
   registry.savedIds = ids;
 
@@ -210,16 +213,20 @@ function takeSavedWorkspaces(config: ServerConfig, content: JsonRecord): void {
   if (added.length + removed.length > 0) registry.tell({ added, removed });
 }
 
-/** People rename workspaces at other servers, and a folder named on the command line comes without a name. */
+/**
+ * Takes the names from the file. People rename workspaces at other servers, and a folder from the command line has no
+ * name.
+ */
 function asSaved(workspace: WorkspaceInfo, saved: readonly WorkspaceInfo[]): WorkspaceInfo {
   const known = saved.find(({ id }) => id === workspace.id);
   if (!known) return workspace;
   const { name, displayName, preset } = known;
-  // Another server may have got a new token for a remote one. What a local one has besides is not saved.
+  // Take all members of a remote workspace, as another server may have stored a new token. Other members of a local one
+  // are not saved.
   return { ...workspace, ...(known.workspaceType === "remote" && known), name, displayName, preset };
 }
 
-/** The file's other keys stay, and so do the workspaces that this run does not serve. */
+/** Puts the list into the file's content. Its other keys stay, and so do workspaces that this run does not serve. */
 function withList(content: JsonRecord, config: ServerConfig, next: WorkspaceList): JsonRecord {
   const roots = next.authorizedRoots.filter((root) => root.trim() !== "").map((root) => resolve(root));
   const saved = savedWorkspaces(content, config);
@@ -238,13 +245,13 @@ function withList(content: JsonRecord, config: ServerConfig, next: WorkspaceList
   };
 }
 
-/** Another server may have removed some as well. */
+/** Merges the ids of removed workspaces, as another server may have removed some as well. */
 function withFormerIds({ formerRemoteIds: saved }: JsonRecord, next: WorkspaceList) {
   const ids = new Set([...(Array.isArray(saved) ? saved : []), ...(next.formerRemoteIds ?? [])]);
   return ids.size > 0 && { formerRemoteIds: [...ids] };
 }
 
-/** The folders of workspaces that the file authorises, which it does with all of them unless it has a list. */
+/** Returns the workspaces' folders that the file authorises. A file without a list of roots authorises all of them. */
 function rootsOf(
   workspaces: readonly WorkspaceInfo[],
   { authorizedRoots }: JsonRecord,

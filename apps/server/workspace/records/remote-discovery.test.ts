@@ -33,7 +33,7 @@ test("folders of the same path on two computers are two workspaces, however each
   ];
   expect(ids[0]).toBe(ids[1]);
   expect(ids[0]).not.toBe(ids[2]);
-  // Else the id would stand for a folder of this computer as well.
+  // Otherwise the id could also mean a folder of this computer.
   expect(ids.join()).not.toContain("ws_1");
 });
 
@@ -57,7 +57,7 @@ test("a server that sends everybody to https is asked there, and one that leads 
   const at = (path: string, scheme = "http") => `${scheme}://127.0.0.1:${port}${path}`;
   expect(await withoutRedirect(at("/own"))).toBe(at("/own", "https"));
   for (const path of ["/other", "/none"]) expect(await withoutRedirect(at(path))).toBe(at(path));
-  // Plain HTTP at an address that was taken for https: it isn't merely switched off.
+  // A server that speaks plain HTTP at an https address is a mistake in the address, not a server that is switched off.
   const host = { hostUrl: at("/own", "https"), token: "" };
   await expect(requireAcceptedToken(host)).rejects.toThrow("discovery failed");
 });

@@ -1,4 +1,4 @@
-// Finds the workspace on another server of this product that a person's connection details mean.
+// Finds the workspace on another server of this product from a person's connection details.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
@@ -46,7 +46,10 @@ export async function fetchTidewellWorkspaceList(host: RemoteHost): Promise<unkn
   }
 }
 
-/** Fails when the other server says no, or the address can't be right: it may also be switched off at the moment. */
+/**
+ * Throws when the other server refuses the token, or the address can't be right. A server that doesn't answer is
+ * accepted, as it may be switched off.
+ */
 export async function requireAcceptedToken(host: Omit<RemoteHost, "hostToken">): Promise<void> {
   const request = requestWorkspaceList({ ...host, hostToken: "" }, "manual");
   const response = await request.catch((error) => {
@@ -57,8 +60,8 @@ export async function requireAcceptedToken(host: Omit<RemoteHost, "hostToken">):
 }
 
 /**
- * The address to which a server leads that answers plain HTTP by sending everybody to https. Followed with each request,
- * such a redirect would lose the login, and turn a write into a read.
+ * Returns the https address if a server redirects all plain HTTP requests there. If each request followed the redirect,
+ * it would lose the login, and a write would become a read.
  */
 export async function withoutRedirect(hostUrl: string): Promise<string> {
   const url = parseUrl(hostUrl);
@@ -74,7 +77,7 @@ export async function withoutRedirect(hostUrl: string): Promise<string> {
 
 function requestWorkspaceList(
   { hostUrl, token, hostToken }: RemoteHost,
-  // A redirection would take the host token along to whatever server it names.
+  // Don't follow redirects with the host token, as they would send it to any server.
   redirect: "manual" | "follow" = hostToken ? "manual" : "follow",
 ): Promise<Response> {
   return externalFetch(`${withoutTrailingSlashes(hostUrl)}/workspaces`, {
@@ -89,7 +92,7 @@ function requestWorkspaceList(
 
 function discoveryFailed(error: unknown): ApiError {
   const reason = causesOf(error).at(-1);
-  // Of several addresses that were tried in vain there is only a code.
+  // Use the code if there is no message, as after several addresses were tried in vain.
   const told = errorMessage(reason) || errorCode(reason);
   const detail = isUntrusted(error) ? ` (untrusted certificate: ${told})` : "";
   return new ApiError(502, DISCOVERY_FAILED, `TideWell workspace discovery failed${detail}`, { error: told });
@@ -99,7 +102,7 @@ function isUntrusted(error: unknown): boolean {
   return causesOf(error).some((cause) => /CERT|SIGNATURE|ISSUER/.test(errorCode(cause) ?? ""));
 }
 
-/** The one who answers speaks plain HTTP, or can't prove who it is. */
+/** Whether the server speaks plain HTTP, or can't prove its identity. */
 function isTlsFailure(error: unknown): boolean {
   return (
     isUntrusted(error) || causesOf(error).some((cause) => /^(EPROTO|ERR_SSL)/.test(errorCode(cause) ?? ""))
@@ -111,7 +114,7 @@ function discoveryRefused({ status, statusText }: Response): ApiError {
   return new ApiError(502, DISCOVERY_FAILED, `TideWell workspace discovery failed (${reason})`);
 }
 
-/** The one in the wanted directory; without a directory the active one, else the first. */
+/** Returns the workspace in the wanted directory. Without a directory, returns the active one, else the first. */
 export function selectTidewellWorkspaceForConnection(answer: unknown, directory?: string): JsonRecord | null {
   if (!isRecord(answer)) return null;
   const list = Array.isArray(answer.items) ? answer.items : answer.workspaces;
@@ -137,7 +140,10 @@ export function tidewellWorkspaceDisplayName(workspace: JsonRecord): string | un
   return nonBlank(displayName) ?? nonBlank(tidewellWorkspaceName) ?? nonBlank(name) ?? nonBlank(id);
 }
 
-/** Folders of the same path have one id on all computers, so it takes the other server's address as well. */
+/**
+ * Returns the id of a remote workspace. It includes the other server's address, as folders with the same path have the
+ * same id on all computers.
+ */
 export function tidewellRemoteWorkspaceId(hostUrl: string, workspaceId?: string): string {
   const id = nonBlank(workspaceId) ?? parseTidewellWorkspaceIdFromUrl(hostUrl);
   if (!id) return workspaceIdForRemote(hostUrl);
@@ -146,7 +152,7 @@ export function tidewellRemoteWorkspaceId(hostUrl: string, workspaceId?: string)
 
 const MOUNT_IN_TEXT = /\/(?:workspace|w)\/([^/?#]+)/;
 
-/** The id behind "/workspace/" or "/w/" in a person's URL. */
+/** Returns the id behind "/workspace/" or "/w/" in a person's URL. */
 export function parseTidewellWorkspaceIdFromUrl(input?: string | null): string | null {
   const text = input?.trim();
   if (!text) return null;
@@ -161,7 +167,7 @@ export function parseTidewellWorkspaceIdFromUrl(input?: string | null): string |
   return id === undefined ? null : (decode(id) ?? id);
 }
 
-/** The other server's own address, without the workspace. */
+/** Returns the other server's own address, without the workspace. */
 export function stripTidewellWorkspaceMount(input?: string | null): string | null {
   const text = input?.trim();
   if (!text) return null;
@@ -175,7 +181,7 @@ export function stripTidewellWorkspaceMount(input?: string | null): string | nul
   return withoutTrailingSlashes(mount ? text.slice(0, mount.index) : text) || text;
 }
 
-/** The workspace's id, as it stands there, and the path before its mount. */
+/** Returns the workspace's id, still encoded, and the path before its mount. */
 function mountOf({ pathname }: URL): { before: string; id: string | undefined } {
   const segments = pathname.split("/").filter(Boolean);
   const at = segments.indexOf(segments.includes("workspace") ? "workspace" : "w");

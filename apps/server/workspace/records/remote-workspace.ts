@@ -1,4 +1,4 @@
-// The record of a workspace that another server or engine serves, from what a person has entered.
+// Makes the record of a workspace on another server or engine from a person's input.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
@@ -49,7 +49,7 @@ export async function describeRemoteWorkspace(body: JsonRecord): Promise<Workspa
   };
 }
 
-/** Added once more, say with a new token, a workspace keeps the id by which clients know it. */
+/** Keeps the id of a workspace that is added again, for example with a new token, as clients know this id. */
 export function withKnownId(workspace: WorkspaceInfo, known: readonly WorkspaceInfo[]): WorkspaceInfo {
   const id = known.find((other) => tidewellIdOf(other) === workspace.id)?.id;
   return id ? { ...workspace, id } : workspace;
@@ -64,7 +64,7 @@ function tidewellIdOf({
   return remoteType === "tidewell" && tidewellRemoteWorkspaceId(tidewellHostUrl, tidewellWorkspaceId);
 }
 
-/** From the body, else from the URLs, else by asking the other server. */
+/** Finds the workspace's id: in the body, else in the URLs, else by asking the other server. */
 async function identifyTidewellWorkspace(body: JsonRecord, baseUrl: string, directory?: string) {
   const givenHostUrl = nonBlank(body.tidewellHostUrl);
   const hostUrl = await withoutRedirect(stripTidewellWorkspaceMount(givenHostUrl ?? baseUrl) ?? baseUrl);
@@ -75,12 +75,12 @@ async function identifyTidewellWorkspace(body: JsonRecord, baseUrl: string, dire
     parseTidewellWorkspaceIdFromUrl(baseUrl);
   const token = nonBlank(body.tidewellToken) ?? "";
   if (workspaceId) {
-    // A wrong one would take the place of the token that works.
+    // Check the token first, as a wrong one would replace the token that works.
     await requireAcceptedToken({ hostUrl, token });
     return { hostUrl, workspaceId, name };
   }
 
-  // The host token serves this one question and is never stored.
+  // Use the host token for this question only. It is never stored.
   const hostToken = nonBlank(body.tidewellHostToken) ?? "";
   const found = await discoverTidewellWorkspace({ hostUrl, token, hostToken, directory });
   const foundId = nonBlank(found?.id);

@@ -1,4 +1,4 @@
-// Workspace records as clients see them.
+// Turns workspace records into the form that clients get.
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { Actor, WorkspaceInfo } from "../../platform/model/types.ts";
 import { pathAsNamed } from "../../platform/model/workspace-records.ts";
@@ -10,7 +10,7 @@ export type SerializedWorkspace = Omit<
   opencode?: { baseUrl?: string; directory?: string; username?: string; password?: string };
 };
 
-/** Only the host and owners are told credentials. */
+/** Returns the record for a client. Only the host and owners get credentials. */
 export function serializeWorkspace(workspace: WorkspaceInfo, actor?: Actor): SerializedWorkspace {
   const privileged = actor?.type === "host" || actor?.scope === "owner";
   const { namedPath: _named, opencodeUsername, opencodePassword, tidewellToken, ...shown } = workspace;

@@ -1,4 +1,4 @@
-// Named groups into which clients sort a workspace's conversations.
+// Stores named groups into which clients sort a workspace's conversations.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -10,9 +10,9 @@ export interface SessionGroup {
 }
 
 export interface SessionGroupState {
-  /** In the order in which they are shown. */
+  /** The groups in the order in which they are shown. */
   groups: SessionGroup[];
-  /** From session id to group id. */
+  /** The group's id for each session's id. */
   assignments: Record<string, string>;
 }
 
@@ -59,7 +59,7 @@ export async function updateSessionGroupState(
   });
 }
 
-/** For a conversation that is gone. */
+/** Removes a deleted conversation from its group. */
 export async function unassignSession(
   config: ServerConfig,
   workspaceId: string,
@@ -110,7 +110,7 @@ export function assignSession(
   return { ...state, assignments: Object.fromEntries(assignments) };
 }
 
-/** Its sessions go to the destination; without one they belong to no group any more. */
+/** Removes a group. Its sessions move to the destination; without one, they belong to no group. */
 export function removeGroup(
   state: SessionGroupState,
   groupId: string,
@@ -141,7 +141,7 @@ export interface SessionGroupEvent {
   [field: string]: unknown;
 }
 
-/** The newest changes of each workspace; a busy workspace never evicts those of a quiet one. */
+/** Keeps the newest changes of each workspace. A busy workspace never pushes out those of a quiet one. */
 export class SessionGroupEventStore {
   readonly #capacity: number;
   readonly #workspaces = new Map<string, { cursor: number; events: SessionGroupEvent[] }>();

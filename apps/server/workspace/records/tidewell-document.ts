@@ -1,4 +1,5 @@
-// The product's own document of a workspace, in effect: from the database, or seeded once from the legacy file.
+// Reads the product's own document of a workspace. It comes from the database, which is filled once from the legacy
+// file.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
@@ -27,17 +28,17 @@ export async function readTidewellConfigForWorkspace(
   const isLegacy = Object.keys(legacy).length > 0;
   if (!isLegacy && !hasFolder) return {};
   const seed = isLegacy ? legacy : defaultWorkspaceTidewellConfig(path, preset || "starter");
-  // Reading on a read-only server leaves no trace.
+  // Store nothing on a read-only server.
   if (config.readOnly) return seed;
   const effective = await seedTidewellWorkspaceConfigIfEmpty(config, id, seed).catch((error) => {
-    // To read needs no room on the disk.
+    // Ignore a full disk, as reading needs no space.
     if (diskFailure(error)) return seed;
     throw error;
   });
   return isLegacy ? mergeTidewellWorkspaceConfigs(legacy, effective) : effective;
 }
 
-/** The legacy file; an empty document when there is none. */
+/** Reads the legacy file. Without one, returns an empty document. */
 export async function readTidewellConfig(workspaceRoot: string): Promise<JsonRecord> {
   const path = tidewellConfigPath(workspaceRoot);
   const options = { maxBytes: MAX_CONFIG_BYTES, within: workspaceRoot };

@@ -1,4 +1,4 @@
-// Tells a dead engine from a request that failed for another reason.
+// Tells requests that failed because the engine is dead from requests that failed for another reason.
 import { errorCode } from "@tidewell/base/errors.ts";
 import { isRecord, isText } from "@tidewell/base/values.ts";
 import { causesOf } from "../../../platform/http/network-failure.ts";
@@ -17,15 +17,15 @@ const MARKERS = [
   "Unable to connect",
   "Headers Timeout Error",
 ].map((marker) => marker.toLowerCase());
-/** Beside the failure itself. */
+/** The most causes to examine beside the failure itself. */
 const MAX_CAUSES = 5;
 
 /**
- * Whether a request to the managed engine found nobody at the other end, or nobody who answers. A time limit of the
- * caller's own is no such failure. Only for traffic to the engine, never for other hosts.
+ * Whether no engine answered a request. A time limit that the caller has set doesn't count. Use this only for traffic
+ * to the engine, never for other hosts.
  */
 export function isEngineConnectionFailure(error: unknown): boolean {
-  // The HTTP client can lose the cause of a transport failure.
+  // Accept a missing cause, as the HTTP client can lose the cause of a transport failure.
   if (error instanceof TypeError && error.message === "fetch failed" && !error.cause) return true;
   return causesOf(error, MAX_CAUSES).some((link) => {
     const text = isRecord(link) ? link.message : link;

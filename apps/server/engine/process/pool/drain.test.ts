@@ -92,7 +92,7 @@ it("goes on as long as the engine tells something about the session, and no long
   expect(aborts()).toEqual(["POST /session/run/abort"]);
   await settle();
   expect(old.alive).toBe(true);
-  // What comes now must not reach the engine that is about to close.
+  // New turns must not reach the engine that is about to close.
   expect(fixture.pool.routeRequest("POST", "/session/run/message")?.target.role).toBe("primary");
   await pass(5000);
   await until(() => !old.alive);
@@ -218,7 +218,7 @@ it("begins the next turn of a session on the new engine, once the old one says t
   answer();
   await pass(1);
   expect(await nextTurn()).toBe("primary");
-  // The end of the old turn is still on its way to the clients, beside the beginning of the next.
+  // Both engines' events pass: the end of the old turn is still on its way to the clients when the next one begins.
   const seen = pool
     .connections()
     .map(({ generationId }) => pool.shouldForwardEvent(generationId, { sessionID: "run" }));

@@ -1,7 +1,7 @@
-// A generation that is no longer the primary keeps what runs on it until that ends, and is then closed.
+// Keeps an engine that is no longer the primary until its running sessions have ended, and then closes it.
 //
-// Only silence has a limit: as long as the engine tells something about a running session, the session goes
-// on, however long it takes. The pool listens itself, since a run goes on without any client watching it.
+// Only silence has a limit. As long as the engine sends events about a running session, the session goes on, however
+// long it takes. The pool reads these events itself, since a session may run without any client watching it.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
 import { followEngineEvents } from "../../calls/events.ts";
@@ -12,9 +12,9 @@ import { promptedSince } from "./requests.ts";
 import { type EngineGeneration, log, type PoolState, setActiveSessions } from "./state.ts";
 import { abortSettleMs, drainActivityReconnectMs, drainPollMs, drainTimeoutMs } from "./tunables.ts";
 
-/** How soon a session is looked for that only this engine tells about. */
+/** How soon to look for a session that only this engine has reported. */
 const DISCOVERY_MS = 250;
-/** A timer that is late by more than this was not just held up by other work. */
+/** A timer that is late by more than this means that the machine has slept. */
 const SUSPENSION_MS = 60_000;
 
 export type RetirementCause = "idle" | "forced" | "shutdown";
@@ -23,7 +23,10 @@ export class Drains {
   readonly #pool: PoolState;
   readonly #onRetired: () => void;
   readonly #watches = new Map<string, AbortController>();
-  /** The engine spoke of a session nobody owns: a running turn may have begun it for part of its work. */
+  /**
+   * True if the engine has reported a session without an owner. A running turn may have begun that session for part of
+   * its work.
+   */
   #newcomer = false;
 
   constructor(pool: PoolState, onRetired: () => void) {
@@ -31,7 +34,7 @@ export class Drains {
     this.#onRetired = onRetired;
   }
 
-  /** For the engine that has just been demoted. */
+  /** Starts to drain an engine that has just been demoted. */
   start(generation: EngineGeneration): void {
     generation.drainDeadline = Date.now() + drainTimeoutMs();
     const watch = new AbortController();
@@ -46,7 +49,7 @@ export class Drains {
     });
   }
 
-  /** Closes a generation for good. Answers the failure of a process that would not end. */
+  /** Closes a generation for good. Returns the failure if its process would not end. */
   async retire(generation: EngineGeneration, cause: RetirementCause): Promise<Error | undefined> {
     this.#watches.get(generation.id)?.abort();
     this.#watches.delete(generation.id);
@@ -97,22 +100,22 @@ export class Drains {
     const known = [...(this.#pool.activeSessions.get(generation.id) ?? [])];
     let activity = await readSessionActivity(this.#pool, generation);
     if (activity.complete && known.some((id) => !activity.sessionIds.includes(id))) {
-      // The last events of a session that has just ended may still be on their way to the clients. They
-      // pass only as long as the engine owns the session; a second question gives them the time.
+      // Ask a second time before the sessions are released. The last events of a session that has just ended may still
+      // be on their way to the clients, and pass only as long as the engine owns the session.
       activity = await readSessionActivity(this.#pool, generation);
     }
     if (signal.aborted) return undefined;
     if (!generation.handle.isAlive()) return "idle";
     const prompted = promptedSince(generation, since);
     const remaining = new Set([...(activity.complete ? [] : known), ...activity.sessionIds, ...prompted]);
-    // Sessions that were released during the question: their next turns run on the new engine already.
+    // Leave out sessions that were released during the question: their next turns run on the new engine already.
     const kept = this.#pool.activeSessions.get(generation.id);
     for (const id of known) if (!kept?.has(id)) remaining.delete(id);
     setActiveSessions(this.#pool, generation, remaining);
     if (activity.complete && remaining.size === 0) return "idle";
     if (generation.drainDeadline === null || Date.now() < generation.drainDeadline) return undefined;
     if (activity.complete && (await readPendingRequests(this.#pool, generation)).length > 0) {
-      // It is silent because it waits for a person, who may be away for long.
+      // Wait longer: the engine is silent because it waits for a person, who may be away for long.
       extendDrain(generation);
       return undefined;
     }
@@ -136,13 +139,13 @@ export class Drains {
         "engine.drain.activity_complete": complete,
       },
     );
-    // Their next prompts must not reach an engine that is about to close.
+    // Release the sessions first, as their next prompts must not reach an engine that is about to close.
     this.#pool.activeSessions.get(generation.id)?.clear();
     await Promise.all(sessionIds.map((id) => abortSession(this.#pool, generation, id).catch(() => {})));
     await sleep(abortSettleMs(), signal);
   }
 
-  /** Moves the end of the drain out with every event about one of its running sessions. */
+  /** Gives the engine more time with every event about one of its running sessions. */
   #noteActivity(generation: EngineGeneration, payload: unknown): void {
     const { activeSessions, sessionOwners } = this.#pool;
     const active = activeSessions.get(generation.id);
@@ -152,7 +155,10 @@ export class Drains {
   }
 }
 
-/** A prompt, or an event about a running session: the engine has something to do. */
+/**
+ * Moves the end of the drain out, as the engine has work to do: it got a prompt, or sent an event about a running
+ * session.
+ */
 export function extendDrain(generation: EngineGeneration): void {
   if (generation.drainDeadline === null) return;
   generation.drainDeadline = Math.max(generation.drainDeadline, Date.now() + drainTimeoutMs());
@@ -162,6 +168,6 @@ async function pause(generation: EngineGeneration, ms: number, signal: AbortSign
   const before = Date.now();
   await sleep(ms, signal);
   const suspendedMs = Date.now() - before - ms;
-  // While the whole machine slept, the engine could not tell anything either.
+  // Add the time that the machine has slept, in which the engine could not send events either.
   if (suspendedMs > SUSPENSION_MS && generation.drainDeadline) generation.drainDeadline += suspendedMs;
 }

@@ -1,4 +1,4 @@
-// What the pool asks an engine process, each with that process's own credentials.
+// Sends the pool's questions to an engine process, with that process's own credentials.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
@@ -31,13 +31,13 @@ const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 export interface SessionActivity {
   /** Sessions with a running turn. */
   sessionIds: string[];
-  /** Without it there may be more of them. */
+  /** False if some folders could not be read. More sessions may run then. */
   complete: boolean;
 }
 
 const NOTHING_RUNS: SessionActivity = { sessionIds: [], complete: true };
 
-/** Never fails: what cannot be read makes the answer incomplete. */
+/** Reads the running sessions. Never throws: if something can't be read, the result is incomplete. */
 export async function readSessionActivity(
   pool: PoolState,
   generation: EngineGeneration,
@@ -77,7 +77,7 @@ async function readStatuses(
   };
 }
 
-/** For whose sake an engine refuses a folder, if it does. */
+/** Returns the settings for which an engine refuses a folder, or undefined if it doesn't refuse it. */
 export async function readRefusedSettings(
   pool: PoolState,
   { handle }: EngineGeneration,
@@ -87,7 +87,9 @@ export async function readRefusedSettings(
   return answer instanceof RefusedSettingsError ? answer.refused : undefined;
 }
 
-/** The permission and question requests that wait on an engine; each is noted as its owner's. Never fails. */
+/**
+ * Reads the permission and question requests that wait on an engine, and notes the engine as their owner. Never throws.
+ */
 export async function readPendingRequests(pool: PoolState, generation: EngineGeneration): Promise<string[]> {
   if (generation.status === "dead" || !generation.handle.isAlive()) return [];
   const asked = engineDirectories(pool).filter((directory) => hasInstance(generation.handle.url, directory));
@@ -154,7 +156,7 @@ export async function isHealthy(
   }
 }
 
-/** Where the local workspaces really run; without any, the engine's own default is asked. */
+/** Returns the folders of the local workspaces. Without any, null asks for the engine's default folder. */
 function engineDirectories(pool: PoolState): (string | null)[] {
   const directories = pool.config.workspaces
     .filter(({ workspaceType }) => workspaceType !== "remote")
@@ -163,7 +165,7 @@ function engineDirectories(pool: PoolState): (string | null)[] {
   return directories.length > 0 ? [...new Set(directories)] : [null];
 }
 
-/** The answer's JSON, or the refusal of the folder's settings; undefined for whatever else went wrong. */
+/** Reads JSON. If the engine refuses the folder's settings, returns that error; for all other failures, undefined. */
 async function readJson(
   { config, hooks, disposal }: PoolState,
   handle: ManagedEngineHandle,

@@ -1,4 +1,4 @@
-// The end of a pool, in the middle of whatever it is doing: no engine may be left.
+// Ends a pool in the middle of each of its steps. No engine may remain.
 import { afterEach, expect, it, vi } from "vitest";
 import { readEngineRegistry } from "../registry.ts";
 import { settle, startPool, until } from "./pool.fixture.ts";
@@ -9,7 +9,7 @@ const DISPOSED = { action: "skipped", reason: "disposed" };
 let fixture: Awaited<ReturnType<typeof startPool>>;
 afterEach(() => fixture.stop());
 
-/** Work that stands still until it is told to go on. */
+/** Makes a step that waits until the test lets it go on. */
 function gate() {
   let open = () => {};
   const passed = new Promise<void>((resolve) => {
@@ -21,7 +21,7 @@ function gate() {
 
 const newEngine = () => fixture.newEngine();
 
-/** What nobody can interrupt is waited for; the rest must not hold up the end. */
+/** Steps that can't be interrupted are waited for. All others must not delay the end. */
 it.each<{
   step: string;
   flag: string;

@@ -1,5 +1,5 @@
-// The engine processes of one server: as a rule a single one, and two while a change of configuration lets
-// the old one finish what runs on it.
+// Runs the engine processes of one server. There is usually a single one. After a change of configuration there are
+// two, until the old one has finished its running sessions.
 import { randomUUID } from "node:crypto";
 import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
@@ -62,7 +62,7 @@ export class EnginePool {
     this.#recovery = new Recovery(this.#pool);
   }
 
-  /** Takes over the engine of the server's start, which is recorded already. From now on it serves. */
+  /** Makes the engine from the server's start the primary. That engine is recorded already. */
   adoptPrimary(engine: AdoptedEngine): void {
     const primary = newGeneration({ processFingerprint: "", ...engine, id: randomUUID(), status: "primary" });
     this.#pool.generations.push(primary);
@@ -80,7 +80,7 @@ export class EnginePool {
     return handle ? { pid: handle.pid, isAlive: () => handle.isAlive() } : null;
   }
 
-  /** The engines that serve requests, the primary first. */
+  /** Returns the engines that serve requests, the primary first. */
   connections(): EngineConnection[] {
     return [primaryOf(this.#pool), drainingOf(this.#pool)]
       .filter((generation) => generation !== undefined)
@@ -100,14 +100,14 @@ export class EnginePool {
     return { generations };
   }
 
-  /** Where a proxied request goes; null without a primary. */
+  /** Chooses the engine for a proxied request. Returns null without a primary. */
   routeRequest(method: string, proxyPath: string): EngineRoute | null {
     return routeRequest(this.#pool, method, proxyPath);
   }
 
   /**
-   * For a request that was just routed to an engine. Answers what to call once it has been answered: until then
-   * its session counts as running, and the engine is not closed under it.
+   * Notes a request that was just routed to an engine. Returns a function to call once the request is answered. Until
+   * then its session counts as running, and the engine is not closed.
    */
   beginRequest({ generationId }: EngineConnection, method: string, proxyPath: string): () => void {
     const generation = servingGeneration(this.#pool, generationId);
@@ -118,7 +118,7 @@ export class EnginePool {
     return beginRequest(generation, session);
   }
 
-  /** Before a prompt is routed. */
+  /** Prepares the engines for a turn. Called before a prompt is routed. */
   async prepareTurn(method: string, proxyPath: string): Promise<void> {
     const session = promptedSession(method, proxyPath);
     if (session === undefined) return;
@@ -126,12 +126,12 @@ export class EnginePool {
     await letGoOfEndedTurn(this.#pool, session);
   }
 
-  /** For every answer of an engine, whatever its status. */
+  /** Reports that an engine has answered, whatever the status. */
   reportRequestSuccess(baseUrl: string): void {
     this.#recovery.reportSuccess(baseUrl);
   }
 
-  /** For an answer with status 400: the engine may refuse the whole folder. */
+  /** Reports an answer with status 400, which may mean that the engine refuses the whole folder. */
   reportBadRequest(workspace: WorkspaceInfo): void {
     const directory = workspace.workspaceType === "remote" ? null : resolveOpencodeDirectory(workspace);
     if (directory) void this.#refusedFolders.examine(directory);
@@ -161,33 +161,36 @@ export class EnginePool {
     return observePendingRequests(this.#pool, generationId, payload);
   }
 
-  /** Brings the engine onto the current configuration; what runs is not interrupted. */
+  /** Brings the engine onto the current configuration, without interrupting running sessions. */
   requestRollover(input: RolloverInput): Promise<RolloverOutcome> {
     return this.#rollovers.request(input);
   }
 
-  /** Whether all work in a workspace goes by the user's global file and variables as they are now. */
+  /** Whether all work in a workspace uses the user's current global file and variables. */
   isCurrentIn(workspace: WorkspaceInfo): Promise<boolean> {
     return this.#renewal.isCurrentIn(resolveOpencodeDirectory(workspace));
   }
 
-  /** What keeps an outdated or dead primary from being replaced, until a new process serves. */
+  /** Returns the settings that prevent the replacement of an outdated or dead primary. */
   refusedSettings(): RefusedSettings | undefined {
     const primary = primaryOf(this.#pool);
     return primary ? primary.successorRefused?.refused : this.#recovery.refusedSettings;
   }
 
-  /** Replaces the primary unless it is current. Never fails; with false the pool goes on trying. */
+  /**
+   * Replaces the primary if it is outdated. Never throws. Returns false if it is still outdated; the pool then tries
+   * again.
+   */
   renew(reason: string): Promise<boolean> {
     return this.#renewal.renew(reason);
   }
 
-  /** The same in a moment, and before the next turn at the latest. */
+  /** Renews the primary in a moment, and before the next turn at the latest. */
   renewSoon(reason: string): void {
     this.#renewal.renewSoon(reason);
   }
 
-  /** Closes every engine, those included that are just being started. */
+  /** Closes every engine, including those that are just being started. */
   disposeAll(): Promise<void> {
     this.#disposing ??= this.#dispose();
     return this.#disposing;
@@ -206,7 +209,7 @@ export class EnginePool {
     this.#rollovers.dispose();
     endEventLeases(this.#pool);
     failures.push(...(await this.#closeEngines()));
-    // An engine whose start was under way is closed by the code that started it.
+    // Wait for a start that is not finished: the code that started the engine closes it.
     await this.#pool.replacement.settled("primary");
     failures.push(await this.#recovery.dispose());
 
@@ -218,7 +221,7 @@ export class EnginePool {
   async #closeEngines(): Promise<(Error | undefined)[]> {
     const draining = drainingOf(this.#pool);
     const others = this.#pool.generations.filter((generation) => generation !== draining);
-    // Together: one that hangs takes its time, and a server that stops has little.
+    // Close them at the same time. An engine that hangs takes long, and a server that stops has little time.
     const all = draining ? [draining, ...others] : others;
     return Promise.all(all.map((generation) => this.#drains.retire(generation, "shutdown")));
   }

@@ -1,10 +1,10 @@
-// Whether a reload must wait until a workspace is idle.
+// Decides whether a reload must wait until a workspace is idle.
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { enginePoolForConfig } from "./for-config.ts";
 
 /**
- * With an engine of its own the server never has to wait: what runs stays on the old engine. An engine that
- * somebody else started can only be reloaded in place, which ends what runs in that one directory.
+ * Whether to wait. A server with its own engine never has to: running sessions stay on the old engine. An engine that
+ * another program started can only be reloaded in place, which ends everything that runs in that folder.
  */
 export async function shouldDeferInPlaceEngineReload<Target>(
   config: ServerConfig,

@@ -1,4 +1,4 @@
-// While two engines run, each event reaches a client once: from the engine that owns what it is about.
+// Sends each event to a client once while two engines run: from the engine that owns the event's session or request.
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { pendingPayloadItems, REQUEST_ID_KEYS } from "../../calls/pending-requests.ts";
 import {
@@ -26,7 +26,7 @@ export function openEventLease(
   return lease;
 }
 
-/** Another engine is the primary from now on. */
+/** Tells event streams that another engine is now the primary. */
 export function tellEventLeases({ eventLeases }: PoolState): void {
   for (const [controller, { onPromotion }] of [...eventLeases]) {
     if (onPromotion) onPromotion();
@@ -43,7 +43,10 @@ function endEventLease(eventLeases: PoolState["eventLeases"], controller: AbortC
   controller.abort(new Error("OpenCode engine generation changed"));
 }
 
-/** Events are only parsed while it matters: with one engine that owns everything they pass as they are. */
+/**
+ * Decides how to treat an engine's events. They are parsed only while two engines share the sessions; otherwise they
+ * pass unread.
+ */
 export function eventForwardMode(pool: PoolState, generationId: string): EngineEventForwardMode {
   const generation = sendingGeneration(pool, generationId);
   if (!generation) return "drop";
@@ -68,16 +71,16 @@ export function shouldForwardEvent(pool: PoolState, generationId: string, payloa
   }
   const isOwned = [...sessionIds].some((id) => pool.sessionOwners.get(id) === generationId);
   if (isOwned) for (const id of requestIds) pool.requestOwners.set(id, generationId);
-  // A draining engine also passes events of sessions that have moved on: they end turns that ran on it.
+  // Pass a draining engine's events of sessions that have moved on, too: they end turns that ran on it.
   return isOwned || owners.includes(generationId) || [...sessionIds].some((id) => drained.has(id));
 }
 
-/** One that is being closed still has last events to tell. */
+/** Finds an engine that may send events. One that is being closed still has last events to send. */
 function sendingGeneration(pool: PoolState, id: string): EngineGeneration | undefined {
   return pool.generations.find((generation) => generation.id === id && generation.status !== "starting");
 }
 
-/** Remembers whose the listed permission and question requests are, and answers their ids. */
+/** Notes which engine owns the listed permission and question requests, and returns their ids. */
 export function observePendingRequests(pool: PoolState, generationId: string, payload: unknown): string[] {
   if (!servingGeneration(pool, generationId)) return [];
   const records = pendingPayloadItems(payload).items.filter(isRecord);
@@ -95,7 +98,7 @@ export function observePendingRequests(pool: PoolState, generationId: string, pa
   });
 }
 
-/** Sessions and requests named anywhere in an event, down to a limited depth. */
+/** Finds the sessions and requests that an event names, down to a limited depth. */
 export function eventIdentifiers(payload: unknown): { sessionIds: Set<string>; requestIds: Set<string> } {
   const found = { sessionIds: new Set<string>(), requestIds: new Set<string>() };
   const visit = (value: unknown, depth: number): void => {

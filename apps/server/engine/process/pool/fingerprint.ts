@@ -1,4 +1,5 @@
-// Digests of what an engine reads: whenever it builds a folder's instance, and once in the life of its process.
+// Computes digests of an engine's settings. The engine reads some whenever it builds a folder's instance, others once
+// when its process starts.
 import { createHash } from "node:crypto";
 import { hashToken } from "@tidewell/base/digests.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -16,8 +17,8 @@ export async function computeEngineConfigFingerprint(
 }
 
 /**
- * No dispose has an engine read the user's global file again, and a key stays in its environment. To be taken before
- * the process is started, so that a change in between counts as unread. Empty when the user has set nothing.
+ * Computes the digest of settings that a process reads only once: the user's global file and variables. Compute it
+ * before the process starts, so that a change in between counts as unread. Empty when the user has set nothing.
  */
 export async function computeProcessFingerprint({
   globalFiles = [],
@@ -29,7 +30,10 @@ export async function computeProcessFingerprint({
   return parts.length === 0 ? "" : hashToken(parts.join("\0"));
 }
 
-/** Values, not bytes: the engine itself makes the file, and writes `$schema` into it. The order of rules counts. */
+/**
+ * Reads a file's values for the digest. Bytes don't count, as the engine itself makes the file, and writes `$schema`
+ * into it. The order counts, as it decides between rules.
+ */
 async function settingsIn(path: string): Promise<string> {
   try {
     const { data, raw, invalid } = await readJsoncFile(path, {}, { allowInvalid: true });

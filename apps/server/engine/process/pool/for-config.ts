@@ -1,4 +1,4 @@
-// The engine pool of a running server; there is none when somebody else started the engine.
+// Finds the engine pool of a running server. There is none if another program started the engine.
 import { perConfig } from "../../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import type { EnginePool } from "./engine-pool.ts";
@@ -13,7 +13,7 @@ export function setEnginePoolForConfig(config: ServerConfig, pool: EnginePool): 
   pools.set(config, pool);
 }
 
-/** Forgets the pool; its creator disposes of it. */
+/** Forgets the pool, without closing its engines: the pool's creator does that. */
 export function clearEnginePoolForConfig(config: ServerConfig): void {
   pools.delete(config);
 }

@@ -1,4 +1,4 @@
-// For tests: a pool whose engines live in memory, so that every race can be played step by step.
+// Makes a pool for tests. Its engines live in memory, so that every race can be played step by step.
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -19,9 +19,11 @@ export class FakeEngine implements ManagedEngineHandle {
   readonly password = "password";
   readonly pid: number;
   readonly execution = { command: "opencode", args: [], env: [] };
-  /** Answers of GET /session/status by directory, or promises of them; all but a record is a broken answer. */
+  /**
+   * Answers of GET /session/status by directory, or promises of them. Any value but a record counts as a broken answer.
+   */
   readonly statuses = new Map<string, unknown>();
-  /** By directory, the file of settings that it does not accept. */
+  /** The file of settings that the engine refuses, by directory. */
   readonly refusedFiles = new Map<string, string>();
   /** Answers of GET /permission. */
   pending: unknown = [];
@@ -33,7 +35,7 @@ export class FakeEngine implements ManagedEngineHandle {
   readonly exited = new Promise<void>((resolve) => {
     this.#exit = resolve;
   });
-  /** It ignores signals, and its close fails. */
+  /** True for an engine that ignores signals, and whose close fails. */
   stubborn = false;
   closeCalls = 0;
 
@@ -120,7 +122,7 @@ export async function startPool(
   const newEngine = () => {
     const engine = new FakeEngine(engines.length);
     engines.push(engine);
-    // People have worked in all of them.
+    // Give each folder an instance, as if people had worked there.
     for (const path of workspaces) noteInstance(engine.url, path);
     return engine;
   };
@@ -185,7 +187,7 @@ export async function startPool(
     runtimeConfigPath,
     writeConfig,
     workspace,
-    /** Begins a turn as the proxy does; the engine has answered it when the result is called. */
+    /** Begins a turn as the proxy does. Call `answer` when the engine should have answered. */
     prompt: (sessionId: string, route = "prompt_async") => {
       const path = `/session/${sessionId}/${route}`;
       const target = pool.routeRequest("POST", path)?.target;
@@ -195,7 +197,7 @@ export async function startPool(
     live: () => engines.filter(({ alive }) => alive),
     reload: (path: string, input: Partial<RolloverInput> = {}) =>
       pool.requestRollover({ reason: "test", workspace: { ...workspace(path) }, ...input }),
-    /** Three requests in a row find nobody. */
+    /** Reports three requests in a row that no engine answered. */
     failRequests: () => {
       const url = pool.primaryUrl() ?? "";
       for (let n = 0; n < 3; n += 1) {
@@ -205,14 +207,16 @@ export async function startPool(
     stop: async () => {
       for (const engine of engines) engine.stubborn = false;
       await pool.disposeAll().catch(() => {});
-      // Changes of the registry are made one after another: this waits for those that nobody waited for.
+      // Wait for unfinished changes of the registry. They run one after another, so this one ends last.
       await removeEngineInstance(config, "none");
       await rm(folder, { recursive: true, force: true });
     },
   };
 }
 
-/** Lets everything happen that needs the files and no clock, to see what does not happen. */
+/**
+ * Waits long enough for everything that needs files but no timers. A test can then check that something didn't happen.
+ */
 export async function settle(): Promise<void> {
   const end = performance.now() + 25;
   while (performance.now() < end) await turn();

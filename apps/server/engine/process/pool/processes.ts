@@ -1,4 +1,4 @@
-// The life of one engine process in the pool: started, promoted to primary, closed.
+// Starts engine processes of the pool, promotes them to primary, and closes them.
 import { randomUUID } from "node:crypto";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { MAX_TIMER_MS, withDeadline } from "@tidewell/base/deadline.ts";
@@ -33,9 +33,9 @@ import {
 } from "./state.ts";
 import { standbyPrepareTimeoutMs } from "./tunables.ts";
 
-/** Starts an engine that serves nobody yet. */
+/** Starts an engine that doesn't serve requests yet. */
 export async function startGeneration(pool: PoolState, fingerprint: string): Promise<EngineGeneration> {
-  // Never more than two processes: one that is being closed still counts.
+  // Wait for engines that are being closed: there must never be more than two processes.
   await Promise.all(pool.generations.map(({ closing }) => closing));
   const id = randomUUID();
   const settings = { files: pool.template.globalFiles, isNeeded: primaryOf(pool) === undefined };
@@ -63,7 +63,7 @@ async function spawnEngine(
   if (!hooks.spawn) {
     const options = {
       bin: template.bin,
-      // A workspace's folder may have gone since, or its drive hang. The others are served from anywhere.
+      // Start elsewhere if the folder is gone or its drive hangs. An engine serves all workspaces from any folder.
       cwd: (await askFolder(template.cwd)).realPath === undefined ? runtimeStorageDir(config) : template.cwd,
       env: { ...template.env, OPENCODE_CONFIG: template.runtimeConfigPath },
       variables: template.variables,
@@ -82,7 +82,7 @@ async function spawnEngine(
   return { handle, registryId: recorded.id };
 }
 
-/** Waits until a started engine answers; fails at once when it exits, or the pool is disposed, meanwhile. */
+/** Waits until a started engine answers. Rejects at once when the engine exits or the pool is disposed. */
 export async function healthyOrDisposed(pool: PoolState, { handle }: EngineGeneration): Promise<void> {
   const healthy = () => {
     const exited = handle.exited.then(() => {
@@ -114,19 +114,19 @@ export async function prepareGeneration(
 
 export interface Demotion {
   previous: EngineGeneration;
-  /** What still runs on it, and so stays there until it ends. */
+  /** Sessions that still run on the previous engine, and stay there until they end. */
   sessionIds: string[];
-  /** When the engine was asked for them. */
+  /** The time when the previous engine was asked for its running sessions. */
   since: number;
   requestIds: string[];
 }
 
 /**
- * Makes an engine the primary. Requests read the addresses and owners at any moment, so all of this happens
- * without a single wait: they see the state before or after it, never one in between.
+ * Makes an engine the primary. Requests read the addresses and owners at any moment, so this function never waits:
+ * requests see the state before or after the change, never one in between.
  */
 export function promote(pool: PoolState, next: EngineGeneration, demotion?: Demotion): void {
-  // Whoever disposes of the pool closes the engine as well.
+  // Don't promote once the pool is disposed. The code that disposes of it closes this engine, too.
   pool.disposal.signal.throwIfAborted();
   next.status = "primary";
   if (demotion) {
@@ -142,7 +142,7 @@ export function promote(pool: PoolState, next: EngineGeneration, demotion?: Demo
   tellEventLeases(pool);
 }
 
-/** Tells the rest of the server where the engine is that serves now. */
+/** Tells the rest of the server which engine serves now. */
 export function announce(pool: PoolState, primary: EngineGeneration): void {
   pointConfigAt(pool, primary);
   trust(pool, primary);
@@ -183,12 +183,12 @@ function recordRole(pool: PoolState, { registryId }: EngineGeneration, role: Eng
   if (registryId) updateEngineInstanceRole(pool.config, registryId, role).catch(() => {});
 }
 
-/** How long a retiring engine may take to answer the requests it has. */
+/** How long a retiring engine may take to answer its last requests. */
 const LAST_ANSWERS_MS = 30_000;
 
 /**
- * Ends an engine and everything that names it. Answers the failure of an engine that would not end: its
- * record stays, so that the next start of a server finds it. Every call shares the first one's outcome.
+ * Closes an engine, and forgets it. Returns the failure if the engine would not end: its record then stays, so that the
+ * next start of a server finds it. Further calls share the first one's result.
  */
 export function closeGeneration(
   pool: PoolState,
@@ -218,7 +218,7 @@ async function lastAnswers({ disposal }: PoolState, generation: EngineGeneration
   await withDeadline(LAST_ANSWERS_MS, () => over, { signal: disposal.signal }).catch(() => {});
 }
 
-/** A process that has exited counts as closed, whatever its close answered. */
+/** Closes a process. Returns the failure, unless the process has exited in spite of it. */
 export async function closeEngine(handle: ManagedEngineHandle): Promise<Error | undefined> {
   const failure = await handle.close().then(
     () => new Error("Managed OpenCode process remained alive after close"),
@@ -227,7 +227,9 @@ export async function closeEngine(handle: ManagedEngineHandle): Promise<Error | 
   return handle.isAlive() ? failure : undefined;
 }
 
-/** Gives a new engine the MCP entries that its files don't hold, in the background. */
+/**
+ * Gives a new engine the MCP entries that its files don't contain. Runs in the background, so failures are only logged.
+ */
 export async function refreshDetached(pool: PoolState, workspace: WorkspaceInfo): Promise<void> {
   try {
     await pool.hooks.postRefreshSync(pool.config, currentRecord(pool, workspace));
@@ -243,6 +245,6 @@ function ignoreFailure(work: () => void): void {
   try {
     work();
   } catch {
-    // Trust is advisory: it decides what may be remembered about an engine, never whether it serves.
+    // Trust decides what may be remembered about an engine, never whether it serves.
   }
 }

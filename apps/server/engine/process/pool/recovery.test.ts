@@ -65,7 +65,7 @@ it("leaves an engine alone that answers when it is asked for its health", async 
   await until(() => engineAt(0).calls.includes("GET /global/health"));
   await settle();
   expect([engineAt(0).alive, engines.length]).toEqual([true, 1]);
-  // That was no replacement, so the next one need not wait.
+  // The first engine was not replaced, so the next replacement need not wait.
   engineAt(0).healthy = false;
   failRequests();
   await until(() => serves(engines[1]));
@@ -78,7 +78,7 @@ it("replaces an engine that takes requests and answers none, however soon their 
     const target = pool.routeRequest("GET", "/session")?.target;
     if (target) pool.beginRequest(target, "GET", "/session")();
   };
-  // A long turn alone is no reason.
+  // A long turn alone is no reason to replace the engine.
   ask();
   await vi.advanceTimersByTimeAsync(30_000);
   await until(() => engineAt(0).calls.includes("GET /global/health"));
@@ -92,7 +92,7 @@ it("replaces an engine that takes requests and answers none, however soon their 
   await vi.advanceTimersByTimeAsync(29_999);
   await settle();
   expect(engines).toHaveLength(1);
-  // Nobody has to ask again: a person waits for the answer.
+  // The engine is replaced without another request, as a person waits for the answer.
   await vi.advanceTimersByTimeAsync(1);
   await until(() => serves(engines[1]));
   expect(engineAt(0).alive).toBe(false);
@@ -135,7 +135,7 @@ it("starts nothing beside an engine that would not exit, until it has", async ()
   failRequests();
   await until(() => logs.some(({ message }) => message === FAILED));
   expect([engines.length, serves(engineAt(0))]).toEqual([1, true]);
-  // Its close still answers the first failure, but the process is gone.
+  // The engine's close still reports the first failure, but its process is gone.
   engineAt(0).alive = false;
   await vi.advanceTimersByTimeAsync(INTERVAL_MS);
   await until(() => serves(engines[1]));

@@ -1,6 +1,6 @@
-// Replaces a primary engine that has died or stopped answering. Requests report how they fared; when three in
-// a row find nobody at the other end, or none is answered for long, the engine is asked for its health, and replaced
-// unless it is well.
+// Replaces a primary engine that has died or no longer answers. All requests report their results here. If three in a
+// row reach no engine, or none is answered for long, the engine is asked for its health. It is replaced unless it is
+// well.
 import { errorMessage } from "@tidewell/base/errors.ts";
 import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
@@ -40,16 +40,19 @@ export class Recovery {
   #lastStartAt = Number.NEGATIVE_INFINITY;
   #running: Promise<void> | undefined;
   #retryTimer: NodeJS.Timeout | undefined;
-  /** On these the last replacement did not start. */
+  /** The settings on which the last replacement did not start. */
   refusedSettings: RefusedSettings | undefined;
-  /** A replacement that failed and would not exit: nothing new is started beside it. */
+  /** A failed replacement that would not exit. No other engine is started beside it. */
   #leftover: ManagedEngineHandle | undefined;
 
   constructor(pool: PoolState) {
     this.#pool = pool;
   }
 
-  /** For each request to an engine. One that hangs takes them all and fails none. */
+  /**
+   * Notes each request to an engine. An engine that hangs accepts all requests and fails none, so only missing answers
+   * show it.
+   */
   noteRequest(generation: EngineGeneration): void {
     const silence = this.#silences.get(generation) ?? this.#listen(generation);
     silence.noteRequest();
@@ -71,7 +74,7 @@ export class Recovery {
     this.#recover(workspace);
   }
 
-  /** Answers the failure of a leftover process that still would not exit. */
+  /** Ends the recovery. Returns the failure if a leftover process still would not exit. */
   async dispose(): Promise<Error | undefined> {
     clearTimeout(this.#retryTimer);
     await this.#running;
@@ -92,7 +95,7 @@ export class Recovery {
       const workspace = findManagedEngineWorkspace(this.#pool.config.workspaces);
       if (workspace) this.#recover(workspace);
     } else {
-      // Whoever waits for the end of its work notices that of the process.
+      // Don't wait: code that waits for the engine's work notices the end of its process.
       void closeEngine(generation.handle);
     }
   }
@@ -101,7 +104,10 @@ export class Recovery {
     return this.#pool.hooks.now?.() ?? Date.now();
   }
 
-  /** Zero when the clock was set back, or the engine would stay dead until it has caught up. */
+  /**
+   * Returns how long to wait before the next start. If the clock was set back, the result is 0. Otherwise the server
+   * would have no engine until the clock has caught up.
+   */
   #untilNextStart(): number {
     const sinceLastStart = this.#now() - this.#lastStartAt;
     return sinceLastStart < 0 ? 0 : minSpawnIntervalMs() - sinceLastStart;
@@ -122,7 +128,7 @@ export class Recovery {
     const { signal } = pool.disposal;
     signal.throwIfAborted();
     const primary = primaryOf(pool);
-    // A rollover may have replaced the primary meanwhile, so its health is asked again.
+    // Ask for the health again, as a rollover may have replaced the primary meanwhile.
     const isWell = primary !== undefined && (await this.#isWell(primary));
     signal.throwIfAborted();
     if (!isWell) {
@@ -152,7 +158,7 @@ export class Recovery {
     this.#leftover = undefined;
   }
 
-  /** A primary that would not exit stays the primary; nothing new is started beside it. */
+  /** Closes the primary. If it would not exit, it stays the primary, and no other engine is started beside it. */
   async #closePrimary(primary: EngineGeneration): Promise<void> {
     clearTrust(this.#pool, primary);
     const failure = await closeEngine(primary.handle);

@@ -1,5 +1,5 @@
-// A process that has refused a folder's settings goes on refusing them after they are mended, whatever is disposed of.
-// So the file that it names is watched, and a change of it makes the process outdated.
+// Replaces an engine process once refused settings of a folder are mended. Such a process goes on refusing the folder,
+// even if its instance is disposed of. So the refused file is watched, and a change of it makes the process outdated.
 import { readFile, stat } from "node:fs/promises";
 import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
@@ -12,9 +12,15 @@ import { type EngineGeneration, log, type PoolState, primaryOf } from "./state.t
 export class RefusedFolders {
   readonly #pool: PoolState;
   readonly #renewal: Renewal;
-  /** By folder: the process that is being asked about it or has refused it, and what ends the watch. */
+  /**
+   * The watched folders. Each names the process that is being asked about the folder or has refused it, and how to end
+   * the watch.
+   */
   readonly #watches = new Map<string, { generation: EngineGeneration; stop?: () => Promise<void> }>();
-  /** By file: its last time stamp. One that is missing, or dated in the future, must not cost process after process. */
+  /**
+   * The last time stamp of each refused file. A file that is missing, or dated in the future, must not cause one new
+   * process after another.
+   */
   readonly #seen = new Map<string, number>();
 
   constructor(pool: PoolState, renewal: Renewal) {
@@ -22,7 +28,9 @@ export class RefusedFolders {
     this.#renewal = renewal;
   }
 
-  /** After a refusal that may have this cause. Never fails. */
+  /**
+   * Looks whether the engine refuses the folder. Called after a failed request that may have this cause. Never throws.
+   */
   async examine(directory: string): Promise<void> {
     const generation = primaryOf(this.#pool);
     if (!generation || this.#watches.get(directory)?.generation === generation) return;
@@ -42,7 +50,9 @@ export class RefusedFolders {
     for (const directory of [...this.#watches.keys()]) this.#forget(directory);
   }
 
-  /** The server's own file holds for every folder, and nobody else could mend it. */
+  /**
+   * Leaves refused values out of the server's own file. That file holds for every folder, and no person can mend it.
+   */
   async #leaveOut({ file, keys }: RefusedSettings, generation: EngineGeneration): Promise<void> {
     const { config, hooks } = this.#pool;
     const settings = parseJsonOrNothing(await readFile(file, "utf8").catch(() => ""));
@@ -61,7 +71,7 @@ export class RefusedFolders {
     if (generation.status !== "primary") return this.#forget(directory);
     const isNews = changedAt !== this.#seen.get(file);
     this.#seen.set(file, changedAt);
-    // When the process read the file is not known, only that it did so after its start.
+    // Compare with the start of the process. It read the file at some later time, which is unknown.
     if (!isNews || changedAt < generation.spawnedAt) return;
     generation.outdated = true;
     void this.#renewal.renew("refused_settings");

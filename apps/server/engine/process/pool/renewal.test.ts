@@ -22,7 +22,7 @@ async function start(hooks: Partial<EnginePoolHooks> = {}, globalFiles?: string[
   return { ...fixture, variables, serves };
 }
 
-/** In one step: a file that is seen empty in between may cost a process more. */
+/** Saves a file in one step. If the file is seen empty in between, that may cause one more process. */
 async function save(file: string, text: string): Promise<void> {
   await writeFile(`${file}.new`, text);
   await rename(`${file}.new`, file);
@@ -39,7 +39,7 @@ it("takes a new process for other values in the global file, whoever writes them
 
   await save(file, '{"permission":{"*":"ask","bash":"allow"}}');
   await until(() => serves(1));
-  // The last rule wins. The first engine may not have left yet.
+  // The last rule wins, so the order is a change. The first engine may still be alive.
   await save(file, '{"permission":{"bash":"allow","*":"ask"}}');
   expect(await pool.renew("test")).toBe(true);
   expect([engines.length, reloads]).toEqual([3, []]);
@@ -143,7 +143,7 @@ it("replaces a process that has refused a folder once the file changes, and not 
   await refuse(0);
   expect(engines).toHaveLength(1);
   await rm(mistake);
-  // Nothing runs in such a folder, so the old engine goes at once.
+  // Nothing runs in a refused folder, so the old engine ends at once.
   await until(() => serves(1) && live().length === 1);
   await refuse(1);
   expect(engines).toHaveLength(2);
@@ -179,7 +179,7 @@ it("goes on by the old settings while no process starts on the new ones, and tak
   await reload("/b", { forceStandby: true });
   expect([reloads, spawn.mock.calls.length]).toEqual([["/a", "/a", "/a", "/b"], 1]);
 
-  // Not even a crash takes the reason away.
+  // A crash doesn't remove the reason either.
   engineAt(0).alive = false;
   failRequests();
   await until(() => spawn.mock.calls.length === 2 && pool.primaryUrl() === null);

@@ -1,5 +1,5 @@
-// Replaces a primary that is outdated, without anybody having to ask twice: it notices changes of the user's global
-// file, whoever makes them, tries again after a failure, and keeps new turns from beginning by the old settings.
+// Replaces an outdated primary without a further request. It notices every change of the user's global file, tries
+// again after a failure, and delays new turns that would begin with the old settings.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { findManagedEngineWorkspace } from "../../../platform/model/workspace-records.ts";
 import { onFileChange } from "../../../platform/store/file-changes.ts";
@@ -8,12 +8,15 @@ import { computeProcessFingerprint } from "./fingerprint.ts";
 import type { Rollovers } from "./rollover.ts";
 import { drainingOf, isOutdated, type PoolState, primaryOf } from "./state.ts";
 
-/** What follows a change within this time is taken up by the same new process. */
+/** Changes within this time share one new process. */
 const SOON_MS = 1000;
 const FIRST_RETRY_MS = 15_000;
-/** An engine does not start at all on a global file that it refuses, and that may stay so for days. */
+/**
+ * The longest pause between attempts. An engine doesn't start with a global file that it refuses, and such a file may
+ * stay for days.
+ */
 const LAST_RETRY_MS = 900_000;
-/** Clients give a prompt thirty seconds. */
+/** Less than thirty seconds, after which clients give up a prompt. */
 const TURN_WAIT_MS = 20_000;
 
 export class Renewal {
@@ -21,11 +24,11 @@ export class Renewal {
   readonly #rollovers: Rollovers;
   #stopFollowing: (() => Promise<void>) | undefined;
   #timer: NodeJS.Timeout | undefined;
-  /** Why a renewal is about to begin. */
+  /** The reason of a renewal that is about to begin. */
   #due: string | undefined;
   #underWay: Promise<boolean> | undefined;
   #retryMs = FIRST_RETRY_MS;
-  /** The settings on which the last process could not be started. */
+  /** The digest of the settings with which the last process could not be started. */
   #failedOn: string | undefined;
 
   constructor(pool: PoolState, rollovers: Rollovers) {
@@ -35,7 +38,7 @@ export class Renewal {
 
   start(): void {
     const { globalFiles } = this.#pool.template;
-    // One change is told of several times.
+    // Skip settings that were tried already, as one change is reported several times.
     const look = async () => void this.renew("global_file", { unlessTried: true });
     if (globalFiles) this.#stopFollowing = onFileChange(globalFiles, look);
   }
@@ -45,13 +48,16 @@ export class Renewal {
     void this.#stopFollowing?.();
   }
 
-  /** Without a primary it is not known what the next one will have read. */
+  /**
+   * Whether the primary has read the current settings. Without a primary the result is false, as nobody knows what the
+   * next one will have read.
+   */
   async isCurrent(): Promise<boolean> {
     const primary = primaryOf(this.#pool);
     return primary !== undefined && !(await isOutdated(this.#pool, primary).catch(() => true));
   }
 
-  /** Also for the turns that still run in a folder, and for the messages that join them. */
+  /** Whether a folder's running turns use the current settings as well, and messages that join these turns. */
   async isCurrentIn(directory: string | null): Promise<boolean> {
     if (!(await this.isCurrent())) return false;
     const old = drainingOf(this.#pool);
@@ -60,11 +66,13 @@ export class Renewal {
     return complete && sessionIds.length === 0;
   }
 
-  /** Never fails. False when the primary is still outdated afterwards. */
+  /**
+   * Replaces the primary if it is outdated. Never throws. Returns false when the primary is still outdated afterwards.
+   */
   renew(reason: string, { unlessTried = false } = {}): Promise<boolean> {
     clearTimeout(this.#timer);
     this.#due = undefined;
-    // After the one before, which may have looked before this change.
+    // Wait for the renewal before, which may have read the settings before this change.
     const run = Promise.resolve(this.#underWay).then(() => this.#replace(reason, unlessTried));
     this.#underWay = run;
     void run.then((isDone) => {
@@ -86,7 +94,7 @@ export class Renewal {
   async beforeTurn(): Promise<void> {
     const run = this.#due ? this.renew(this.#due) : this.#underWay;
     if (!run && !primaryOf(this.#pool)?.outdated) return;
-    // The new process may also come of a reload, such as one that was parked.
+    // Wait for any replacement: a reload, such as a delayed one, also starts a new process.
     const replaced = () => run ?? this.#pool.replacement.settled("primary");
     await withDeadline<unknown>(TURN_WAIT_MS, replaced).catch(() => {});
   }

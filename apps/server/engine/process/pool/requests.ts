@@ -1,11 +1,14 @@
-// What has been sent to an engine and is not answered yet. An engine is not closed under its requests, and a session
-// counts as running from its prompt on: the engine itself knows of it only later.
+// Keeps track of requests that an engine has not answered yet. An engine is not closed before it has answered them. A
+// session counts as running from its prompt on, as the engine itself reports it only later.
 import type { EngineGeneration, EngineRequestUnderWay } from "./state.ts";
 
-/** Longer than any question about running sessions takes, whose start decides which prompts still count. */
+/**
+ * How long to remember answered prompts. This must be longer than any question about running sessions, whose start
+ * decides which prompts still count.
+ */
 const PROMPT_MEMORY_MS = 20_000;
 
-/** Answers what to call once the engine has answered. */
+/** Notes a request. Returns a function to call once the engine has answered. */
 export function beginRequest(generation: EngineGeneration, promptedSession: string | undefined): () => void {
   const request: EngineRequestUnderWay = { promptedSession };
   generation.requests.add(request);
@@ -26,14 +29,17 @@ function noteAnsweredPrompt({ promptAnswers }: EngineGeneration, sessionId: stri
   promptAnswers.set(sessionId, now);
 }
 
-/** Sessions that the engine may have called idle, when it was asked at that time, although a prompt was on its way. */
+/**
+ * Returns sessions with a prompt that was not answered at the given time. An engine that was asked then may have called
+ * them idle.
+ */
 export function promptedSince({ requests, promptAnswers }: EngineGeneration, since: number): string[] {
   const unanswered = [...requests].flatMap(({ promptedSession }) => promptedSession ?? []);
   const answered = [...promptAnswers].filter(([, at]) => at >= since).map(([id]) => id);
   return [...new Set([...unanswered, ...answered])];
 }
 
-/** Resolves when all requests that are under way now have been answered. */
+/** Resolves when all requests that are open now have been answered. */
 export async function requestsAnswered({ requests }: EngineGeneration): Promise<void> {
   await Promise.all(
     [...requests].map(

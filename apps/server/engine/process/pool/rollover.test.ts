@@ -29,7 +29,7 @@ it("rebuilds an idle directory once for each change of the configuration", async
   expect(await reload("/a")).toEqual(RELOADED);
   expect(await reload("/a")).toEqual(UNCHANGED);
   expect(await reload("/b")).toEqual(RELOADED);
-  // Back to what the process was started on, which is not what "/a" was rebuilt on.
+  // The configuration is as at the start of the process again, but "/a" was rebuilt with another one.
   await writeConfig("first");
   expect(await reload("/a")).toEqual(RELOADED);
   expect(await reload("/a", { manual: true })).toEqual(RELOADED);

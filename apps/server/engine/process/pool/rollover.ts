@@ -1,8 +1,8 @@
 // Brings the engine onto the current configuration without ending a running turn.
 //
-// What is idle is rebuilt in place. For what is busy a second engine is started, which becomes the primary
-// while the old one drains. There are never more than two, so a change that comes while one drains is parked
-// and tried again. An outdated process is replaced in the same way, busy or not.
+// Idle folders are rebuilt in place. For busy ones a second engine is started, which becomes the primary while the old
+// one drains. There are never more than two engines, so a change that comes during a drain is parked and tried again
+// later. An outdated process is replaced in the same way, whether it is busy or not.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
@@ -25,18 +25,18 @@ import type { RolloverInput, RolloverOutcome } from "./types.ts";
 
 const DISPOSED: RolloverOutcome = { action: "skipped", reason: "disposed" };
 const PARKED: RolloverOutcome = { action: "coalesced" };
-/** For an old engine on which nothing runs: it is asked once more, and ended. */
+/** How long to wait for an old engine without running sessions, which is asked once more and then ended. */
 const IDLE_EXIT_MS = 5000;
 
 interface RolloverRequest {
   reason: string;
-  /** One for each directory that is to read the new configuration; the latest request's comes last. */
+  /** The workspaces whose folders should read the new configuration. That of the latest request comes last. */
   workspaces: WorkspaceInfo[];
   manual: boolean;
   awaitPostRefreshSync: boolean;
   forceStandby: boolean;
   triesRefused: boolean;
-  /** It has been parked before, which is in the log already. */
+  /** True if the request was parked before, and the log says so already. */
   parked?: boolean;
 }
 
@@ -49,9 +49,9 @@ export class Rollovers {
   readonly #pool: PoolState;
   readonly #drains: Drains;
   #running = false;
-  /** Came while another one was running; its callers wait for the run that carries it. */
+  /** The request that came during the current run. Its callers wait for the next run. */
   #next: { request: RolloverRequest; waiters: Waiter[] } | undefined;
-  /** Could not be done yet. Its callers know, and nobody waits. */
+  /** The request that could not be done yet. Its callers know that, and no longer wait. */
   #parked: RolloverRequest | undefined;
   #parkedTimer: NodeJS.Timeout | undefined;
   #parkedIsDue = false;
@@ -74,7 +74,7 @@ export class Rollovers {
     });
   }
 
-  /** What was parked is tried now, or right after the run in flight. */
+  /** Tries the parked request now, or right after the current run. */
   retryParked(): void {
     this.#parkedIsDue = true;
     if (!this.#running) this.#continue();
@@ -115,7 +115,7 @@ export class Rollovers {
     if (this.#next) {
       const { request, waiters } = this.#next;
       this.#next = undefined;
-      // A failure goes to the waiters.
+      // Ignore the failure here: the waiters get it.
       this.#run(request, waiters).catch(() => {});
       return;
     }
@@ -150,13 +150,16 @@ export class Rollovers {
     this.#parked = undefined;
   }
 
-  /** The end of the spawn interval, or a slow beat: a directory that was busy may have gone idle. */
+  /**
+   * Returns when to try the parked request again: at the end of the spawn interval, or after a slow beat, as a busy
+   * folder may have gone idle.
+   */
   #parkedRetryMs(): number {
     const untilSpawn = this.#pool.lastSpawnAt + minSpawnIntervalMs() - Date.now();
     return untilSpawn > 0 ? Math.min(untilSpawn, drainPollMs()) : drainPollMs();
   }
 
-  /** One request from beginning to end. Starts over if the engines have changed meanwhile. */
+  /** Does one request from beginning to end. Starts over if the engines have changed meanwhile. */
   async #bringUpToDate(asked: RolloverRequest): Promise<RolloverOutcome> {
     const pool = this.#pool;
     const { signal } = pool.disposal;
@@ -178,7 +181,8 @@ export class Rollovers {
       .filter((workspace) => exempt || !isCurrent(primary, workspace, fingerprint));
     if (stale.length === 0 && !outdated) return { action: "skipped", reason: "unchanged" };
 
-    // While an outdated process has to wait for its replacement, it still takes up what it can.
+    // Reload idle folders even if the process is outdated but can't be replaced yet. The process then reads at least
+    // some of the changes.
     const isReplaced = request.forceStandby || (outdated && !isLeaving(pool));
     const busy = isReplaced ? stale : await this.#reloadIdle(request, stale, fingerprint);
     signal.throwIfAborted();
@@ -190,12 +194,12 @@ export class Rollovers {
       return this.#park(rest, "Engine rollover waits for settings on which an engine starts.");
     }
     if (isLeaving(pool)) {
-      // Without `forceStandby`: a caller that needs a new process asks again once the old engine has gone.
+      // Park it without `forceStandby`. A caller that needs a new process asks again once the old engine is gone.
       const later = { ...rest, manual: exempt && busy.length > 0, forceStandby: false };
       return this.#park(later, "Engine rollover parked behind an active drain.");
     }
     const sinceLastSpawn = Date.now() - pool.lastSpawnAt;
-    // It is negative when the clock was set back.
+    // The time is negative when the clock was set back.
     if (!exempt && !outdated && sinceLastSpawn >= 0 && sinceLastSpawn < minSpawnIntervalMs()) {
       return this.#park(rest, "Engine rollover throttled by the minimum spawn interval.", {
         "engine.rollover.reason": request.reason,
@@ -208,14 +212,14 @@ export class Rollovers {
       if (primary) primary.successorRefused = refused && { refused, processFingerprint };
       if (!primary || !refused) throw error;
     });
-    // A dead primary was replaced in the meantime, or no other process is to be had: decide again.
+    // Decide again: a dead primary was replaced meanwhile, or no other process can be started.
     if (!outcome) return this.#bringUpToDate({ ...rest, triesRefused: false });
-    // The new process has read every change that was parked.
+    // Forget the parked request, as the new process has read every change.
     this.#forgetParked();
     return outcome;
   }
 
-  /** Rebuilds the directories where nothing runs; answers the others. */
+  /** Rebuilds the folders where nothing runs, and returns the workspaces of the others. */
   async #reloadIdle(
     { awaitPostRefreshSync }: RolloverRequest,
     workspaces: WorkspaceInfo[],
@@ -225,7 +229,7 @@ export class Rollovers {
     const busy: WorkspaceInfo[] = [];
     for (const workspace of workspaces) {
       const primary = primaryOf(this.#pool);
-      // A prompt that is on its way may reach the engine after the question.
+      // Count prompts that were sent during the question, as they may reach the engine after it.
       const since = Date.now();
       const isBusy = await hooks.engineBusy(config, workspace).catch(() => true);
       if (isBusy || (primary && promptedSince(primary, since).length > 0)) {
@@ -243,7 +247,7 @@ export class Rollovers {
     return busy;
   }
 
-  /** What was parked for a directory is done when the directory has been rebuilt since. */
+  /** Removes a rebuilt folder from the parked request. */
   #settleParked(workspace: WorkspaceInfo): void {
     if (!this.#parked) return;
     const workspaces = this.#parked.workspaces.filter(
@@ -254,21 +258,27 @@ export class Rollovers {
   }
 }
 
-/** No process starts on the settings as they are: the one that serves goes on, and takes up what it can. */
+/**
+ * Changes a request if no process starts with the present settings. The primary then stays, and reads as many changes
+ * as it can.
+ */
 function inPlace({ config }: PoolState, request: RolloverRequest): RolloverRequest {
   if (!request.forceStandby) return request;
   const workspaces = config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
   return { ...request, workspaces, manual: true, forceStandby: false };
 }
 
-/** An old engine still has something to finish, or to answer. */
+/** Whether an old engine still has running sessions or unanswered requests. */
 function isLeaving(pool: PoolState): boolean {
   return pool.generations.some(
     ({ status, closing, requests }) => status === "draining" || (closing && requests.size > 0),
   );
 }
 
-/** Changes often come in a row, such as a key and then its provider: the second one is not parked for a moment's sake. */
+/**
+ * Waits for an old engine without running sessions to end. Changes often come in a row, such as a key and then its
+ * provider. Without this short wait, the second one would be parked.
+ */
 async function idleEngineGone({ generations, activeSessions, disposal }: PoolState): Promise<void> {
   const old = generations.find(({ status, closing }) => status === "draining" || closing);
   if (!old || activeSessions.get(old.id)?.size) return;
@@ -276,7 +286,10 @@ async function idleEngineGone({ generations, activeSessions, disposal }: PoolSta
   await withDeadline(IDLE_EXIT_MS, gone, { signal: disposal.signal }).catch(() => {});
 }
 
-/** A directory that was rebuilt counts by what it was rebuilt on, whatever the process started with. */
+/**
+ * Whether a folder has the current configuration. A rebuilt folder counts by the configuration of that moment, not by
+ * that of the process's start.
+ */
 function isCurrent(
   primary: EngineGeneration | undefined,
   workspace: WorkspaceInfo,
@@ -297,7 +310,7 @@ function normalise(input: RolloverInput): RolloverRequest {
   };
 }
 
-/** One request that does what both ask for; the later one gives its name. */
+/** Merges two requests into one that does the work of both. The later one gives the reason. */
 function merge(earlier: RolloverRequest | undefined, later: RolloverRequest): RolloverRequest {
   if (!earlier) return later;
   const known = new Set(later.workspaces.map(directoryKey));

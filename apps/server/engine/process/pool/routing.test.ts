@@ -1,4 +1,4 @@
-// Requests and events while one engine drains and another is the primary.
+// Tests where requests and events go while one engine drains and another is the primary.
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { startPool } from "./pool.fixture.ts";
 
@@ -80,7 +80,7 @@ it("learns from the lists of waiting requests whose they are", () => {
   expect(pool.observePendingRequests("unknown", list)).toEqual([]);
   expect(pool.observePendingRequests(primary, null)).toEqual([]);
 
-  // However long the list of one engine is, what runs on the other stays there.
+  // A long list of one engine must not push out the entries of the other.
   const many = Array.from({ length: 300 }, (_, n) => ({ id: `que_of_${n}`, sessionID: `ses_${n}` }));
   pool.observePendingRequests(primary, many);
   expect(pool.routeRequest("POST", "/session/old/message")?.target.role).toBe("draining");

@@ -1,4 +1,4 @@
-// Which engine process a proxied request goes to.
+// Chooses the engine process for a proxied request.
 import { readEnginePath } from "../../calls/path.ts";
 import { promptedSession } from "../../calls/turn-routes.ts";
 import { readSessionActivity } from "./engine-calls.ts";
@@ -13,7 +13,7 @@ import {
 } from "./state.ts";
 import type { EngineRoute } from "./types.ts";
 
-/** Returns null if there is no primary: the caller then uses the workspace's own engine address. */
+/** Chooses the engine. Returns null without a primary: the caller then uses the workspace's own engine address. */
 export function routeRequest(pool: PoolState, method: string, proxyPath: string): EngineRoute | null {
   const primary = primaryOf(pool);
   if (!primary) return null;
@@ -26,8 +26,8 @@ export function routeRequest(pool: PoolState, method: string, proxyPath: string)
 }
 
 /**
- * A session whose turn has ended on the old engine is released, so that its next turn begins on the new one. Without
- * a clear answer of the old engine it stays there.
+ * Releases a session whose turn has ended on the old engine, so that its next turn begins on the new one. If the old
+ * engine gives no clear answer, the session stays there.
  */
 export async function letGoOfEndedTurn(pool: PoolState, sessionId: string): Promise<void> {
   const owner = servingGeneration(pool, pool.sessionOwners.get(sessionId));
@@ -39,7 +39,10 @@ export async function letGoOfEndedTurn(pool: PoolState, sessionId: string): Prom
   if (!runs) pool.activeSessions.get(owner.id)?.delete(sessionId);
 }
 
-/** A running turn is never split across engines, but what is stored can be read from any of them. */
+/**
+ * Finds the engine that a session's request must go to. A running turn is never split across engines, but stored
+ * messages can be read from any of them.
+ */
 function sessionOwner(
   pool: PoolState,
   primary: EngineGeneration,
@@ -53,7 +56,7 @@ function sessionOwner(
     pool.sessionOwners.delete(sessionId);
     return undefined;
   }
-  // An engine that is about to close can fail reads.
+  // Read from the primary, as an engine that is about to close can fail reads.
   return method === "GET" || method === "HEAD" ? primary : owner;
 }
 
@@ -63,11 +66,11 @@ function requestOwner(pool: PoolState, { requestId }: RequestFacts): EngineGener
 
 interface RequestFacts {
   sessionId?: string;
-  /** The permission or question that is being answered. */
+  /** The id of the permission or question request that is being answered. */
   requestId?: string;
-  /** The request begins a turn. */
+  /** True if the request begins a turn. */
   prompts: boolean;
-  /** An answer that does not name its session, so that only the engine can tell whether it is the right one. */
+  /** True for an answer that doesn't name its session. Only the right engine accepts such an answer. */
   legacyReply: boolean;
 }
 

@@ -1,5 +1,5 @@
-// Starts a second engine on the current configuration and makes it the primary once it is fit to serve. Until
-// then the live engine serves as before, and it goes on doing so when anything fails.
+// Starts a second engine on the current configuration, and makes it the primary once it is ready to serve. The live
+// engine serves until then, and continues to do so if anything fails.
 import { errorMessage } from "@tidewell/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { Drains } from "./drain.ts";
@@ -27,11 +27,11 @@ interface ConfigurationChange {
   reason: string;
   workspace: WorkspaceInfo;
   fingerprint: string;
-  /** The primary at the time of the decision; it drains afterwards. */
+  /** The primary at the time of the decision. It drains after the switch. */
   previous: EngineGeneration | undefined;
 }
 
-/** Returns undefined if the engines are no longer those that the decision was made on. */
+/** Switches to a new engine. Returns undefined if the engines have changed since the decision. */
 export function switchToStandby(
   pool: PoolState,
   drains: Drains,
@@ -41,7 +41,7 @@ export function switchToStandby(
     pool.disposal.signal.throwIfAborted();
     if (primaryOf(pool) !== change.previous || drainingOf(pool)) return undefined;
     log(pool, "info", "Engine rollover requested.", { "engine.rollover.reason": change.reason });
-    // Before the start, so that a failed one counts as well.
+    // Note the time before the start, so that a failed start counts as well.
     pool.lastSpawnAt = Date.now();
     const next = await step(pool, change, "Engine rollover standby failed to start", () =>
       startGeneration(pool, change.fingerprint),
@@ -60,7 +60,7 @@ export function switchToStandby(
   });
 }
 
-/** A standby that does not get this far is closed again. */
+/** Prepares the new engine. If that fails, the engine is closed again. */
 async function makeReady(
   pool: PoolState,
   change: ConfigurationChange,
@@ -104,7 +104,7 @@ async function step<T>(
   }
 }
 
-/** What runs and what waits on the engine that is about to be demoted. */
+/** Lists the running sessions and waiting requests of the engine that is about to be demoted. */
 async function takeStock(pool: PoolState, previous: EngineGeneration): Promise<Demotion> {
   const since = Date.now();
   const activity = await readSessionActivity(pool, previous);

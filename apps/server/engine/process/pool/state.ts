@@ -1,7 +1,7 @@
-// The record that all parts of the pool work on: the engine processes, and who owns which session.
+// Holds the state that all parts of the pool share: the engine processes, and which of them owns which session.
 //
-// Every engine process is a "generation". All of them share the stored sessions, so only a running turn and
-// the questions it asks are bound to one process. That binding is what the ownership maps hold.
+// Every engine process is a "generation". All generations share the stored sessions, so only a running turn and its
+// questions are bound to one process. The ownership maps hold these bindings.
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import type { LogAttributes } from "../../../platform/log/redaction.ts";
@@ -15,34 +15,37 @@ export interface EngineGeneration {
   readonly handle: ManagedEngineHandle;
   status: "starting" | "primary" | "draining" | "dead";
   readonly spawnedAt: number;
-  /** The configuration that the process was started on. */
+  /** The digest of the configuration with which the process was started. */
   readonly fingerprint: string;
-  /** What it reads only once, as that was before its start. */
+  /** The digest of the settings that the process reads only once, taken before its start. */
   readonly processFingerprint: string;
-  /** For good: it may have read a change that was taken back since. */
+  /** Never set back to false: the process may have read a change that was undone since. */
   outdated: boolean;
-  /** On these the process that was to replace it did not start, and the next one won't. */
+  /**
+   * The settings with which the process's replacement did not start. Another attempt would fail as well, as long as the
+   * fingerprint is the same.
+   */
   successorRefused?: { refused: RefusedSettings; processFingerprint: string };
-  /** Directories that were rebuilt since, and on which configuration. */
+  /** Folders that were rebuilt since the start, each with the digest of its configuration. */
   readonly reloadedDirectories: Map<string, string>;
   registryId: string | null;
   trustedIdentity: string | null;
-  /** When a draining engine that stays silent is given up. */
+  /** The time when a draining engine that stays silent is ended. */
   drainDeadline: number | null;
-  /** Its last answer about running sessions could not be read, which is in the log already. */
+  /** True if the last answer about running sessions was unreadable, and the log says so already. */
   activityUnclear: boolean;
-  /** Sent to it and not answered yet; event streams don't count. */
+  /** Requests that the engine has not answered yet. Event streams don't count. */
   readonly requests: Set<EngineRequestUnderWay>;
-  /** Sessions whose prompts it has answered recently, and when. */
+  /** Sessions whose prompts the engine has recently answered, with the time of the answer. */
   readonly promptAnswers: Map<string, number>;
-  /** All sessions that ran on it since it began to drain: their last events reach the clients in any case. */
+  /** All sessions that ran on the engine since it began to drain. Their last events always reach the clients. */
   readonly drainedSessions: Set<string>;
-  /** Set once the process is being ended; yields the failure when it would not end. */
+  /** Set once the process is being ended. Resolves with the failure if it would not end. */
   closing?: Promise<Error | undefined>;
 }
 
 export interface EngineRequestUnderWay {
-  /** The session in which the request begins a turn. */
+  /** The session in which the request begins a turn, if it does. */
   promptedSession: string | undefined;
   onAnswered?: () => void;
 }
@@ -54,20 +57,20 @@ export interface PoolState {
   /** Fires when the pool is disposed. Code that has waited for something checks this before it continues. */
   readonly disposal: AbortController;
   /**
-   * Replacing the primary is done by one at a time, be it for a new configuration or because the old one is
-   * dead: there is never a second primary.
+   * Lets only one replacement of the primary run at a time, either for a new configuration or because the old engine is
+   * dead. So there is never a second primary.
    */
   readonly replacement: KeyedChain<"primary">;
-  /** In the order in which they came. At most one is primary and one draining. */
+  /** The engines in the order of their starts. At most one is the primary, and at most one drains. */
   readonly generations: EngineGeneration[];
   readonly sessionOwners: Map<string, string>;
-  /** The owners of waiting permission and question requests. */
+  /** The engines that own waiting permission and question requests, by request. */
   readonly requestOwners: Map<string, string>;
-  /** What runs on a draining generation, as last seen. */
+  /** The running sessions of a draining engine, as last seen. */
   readonly activeSessions: Map<string, Set<string>>;
-  /** One for each client that follows events. */
+  /** The event streams of clients. */
   readonly eventLeases: Map<AbortController, EngineEventLease>;
-  /** When the last engine was started for a configuration. */
+  /** The time when the last engine was started for a new configuration. */
   lastSpawnAt: number;
 }
 
@@ -119,14 +122,14 @@ export function drainingOf(pool: PoolState): EngineGeneration | undefined {
   return pool.generations.find(({ status }) => status === "draining");
 }
 
-/** Whether only a new process would work by what the user has set. */
+/** Whether the user's settings have changed since the process read them, so that only a new process would use them. */
 export async function isOutdated(pool: PoolState, generation: EngineGeneration): Promise<boolean> {
   const current = await computeProcessFingerprint(pool.template);
   generation.outdated ||= generation.processFingerprint !== current;
   return generation.outdated;
 }
 
-/** The generation of that id, if it serves requests. */
+/** Finds the generation with this id, if it serves requests. */
 export function servingGeneration(pool: PoolState, id: string | undefined): EngineGeneration | undefined {
   return [primaryOf(pool), drainingOf(pool)].find((generation) => generation && generation.id === id);
 }
@@ -137,12 +140,12 @@ export function connectionFor(generation: EngineGeneration): EngineConnection {
   return { generationId: generation.id, role, baseUrl: url, username, password };
 }
 
-/** Requests carry copies of the workspace, which name the engine that was the primary when they were made. */
+/** Returns the configured record of a workspace. Requests carry copies, which may name an earlier primary's address. */
 export function currentRecord({ config }: PoolState, workspace: WorkspaceInfo): WorkspaceInfo {
   return config.workspaces.find(({ id }) => id === workspace.id) ?? workspace;
 }
 
-/** Takes down what runs on a generation; its sessions belong to it from now on, and no others. */
+/** Sets the running sessions of a generation. From now on it owns these sessions and no others. */
 export function setActiveSessions(
   pool: PoolState,
   generation: EngineGeneration,
@@ -157,7 +160,7 @@ export function setActiveSessions(
   }
 }
 
-/** From now on the sessions and requests of a generation go to the primary. */
+/** Forgets what a generation owns. Requests for its sessions then go to the primary. */
 export function forgetOwnership(pool: PoolState, generation: EngineGeneration): void {
   pool.activeSessions.delete(generation.id);
   forgetOwned(pool.sessionOwners, generation);
@@ -168,14 +171,14 @@ function forgetOwned(owners: Map<string, string>, generation: EngineGeneration):
   for (const [id, owner] of owners) if (owner === generation.id) owners.delete(id);
 }
 
-/** Of what was once seen to wait on an engine, the latest: the lists are read for as long as the server runs. */
+/** The most requests and sessions to remember, as the lists are read for as long as the server runs. */
 const MAX_REMEMBERED_OWNERS = 200;
 
 export function rememberOwner(owners: Map<string, string>, id: string, generationId: string): void {
   owners.delete(id);
   owners.set(id, generationId);
   if (owners.size <= MAX_REMEMBERED_OWNERS) return;
-  // Another engine's entries are not in the way: they say what still runs there.
+  // Remove only this engine's oldest entry. Those of another engine say what still runs there.
   const oldest = [...owners].find(([, owner]) => owner === generationId)?.[0];
   if (oldest !== undefined) owners.delete(oldest);
 }

@@ -1,4 +1,4 @@
-// The pool's settings from the environment, in milliseconds, read at the moment of use.
+// Reads the pool's settings from the environment whenever they are used. All are in milliseconds.
 import { MAX_TIMER_MS } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 
@@ -6,9 +6,9 @@ import { envNumber } from "@tidewell/base/env.ts";
 export const drainTimeoutMs = () => duration("TIDEWELL_ENGINE_DRAIN_TIMEOUT_MS", 900_000);
 export const drainPollMs = () => duration("TIDEWELL_ENGINE_DRAIN_POLL_MS", 5000);
 export const drainActivityReconnectMs = () => duration("TIDEWELL_ENGINE_DRAIN_ACTIVITY_RECONNECT_MS", 1000);
-/** What aborted sessions get to wind down before their engine is closed. */
+/** How long aborted sessions may take to end before their engine is closed. */
 export const abortSettleMs = () => duration("TIDEWELL_ENGINE_ABORT_SETTLE_MS", 5000, { allowZero: true });
-/** Least time between two starts that nobody asked for; 0 switches the limit off. */
+/** The least time between two automatic starts. 0 switches the limit off. */
 export const minSpawnIntervalMs = () =>
   duration("TIDEWELL_ENGINE_MIN_SPAWN_INTERVAL_MS", 30_000, { allowZero: true });
 export const standbyPrepareTimeoutMs = () => duration("TIDEWELL_ENGINE_STANDBY_PREPARE_TIMEOUT_MS", 30_000);

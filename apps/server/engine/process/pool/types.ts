@@ -1,11 +1,11 @@
-// What the rest of the server and the engine pool agree on.
+// Types that the engine pool shares with the rest of the server.
 
 import type { Transport } from "@tidewell/base/transports.ts";
 import type { ServerLogger } from "../../../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";
 
-/** How to reach one live engine process. Each has its own credentials: read them again for every use. */
+/** How to reach one live engine process. Each process has its own credentials, so read them again for every use. */
 export interface EngineConnection {
   generationId: string;
   role: "primary" | "draining";
@@ -16,19 +16,22 @@ export interface EngineConnection {
 
 export interface EngineRoute {
   target: EngineConnection;
-  /** Where the request is repeated once when the target answers 404. */
+  /** The engine that gets the request once more if the target answers 404. */
   fallback: EngineConnection | null;
 }
 
-/** Ties one client's event stream to the engines that were live when it was opened. */
+/** Connects a client's event stream with the engines that were live when it was opened. */
 export interface EngineEventLease {
   signal: AbortSignal;
   release(): void;
-  /** Called when another engine has become the primary. Who doesn't listen loses the stream, and opens a new one. */
+  /**
+   * Called when another engine has become the primary. Without this function the stream ends, and the client opens a
+   * new one.
+   */
   onPromotion?: () => void;
 }
 
-/** What a client sees of an engine's events: all of them unread, a choice by content, or none. */
+/** How to treat an engine's events: pass all of them unread, choose by content, or pass none. */
 export type EngineEventForwardMode = "forward" | "filter" | "drop";
 
 export interface EnginePoolSnapshot {
@@ -42,19 +45,21 @@ export interface EnginePoolSnapshot {
 }
 
 export interface RolloverInput {
-  /** Short tag of the trigger, for the log. */
+  /** A short name of the reason, for the log. */
   reason: string;
   workspace: WorkspaceInfo;
-  /** Somebody asked for it: neither skipped as unchanged nor held back after a recent start. */
+  /**
+   * True if a person asked for it. The request is then neither skipped as unchanged nor delayed after a recent start.
+   */
   manual?: boolean;
   /** Whether a reload in place waits for the MCP entries to be registered again; default true. */
   awaitPostRefreshSync?: boolean;
   /**
-   * Something changed that the configuration file does not show: only a new process will do. There is none while an
-   * old engine finishes its work; the answer is "coalesced" then, and the caller asks again.
+   * True if only a new process will do, as the configuration file doesn't show the change. No process can be started
+   * while an old engine finishes its work. The outcome is "coalesced" then, and the caller asks again.
    */
   forceStandby?: boolean;
-  /** Also tries settings on which no process has started: a file that they name may be there by now. */
+  /** True if settings should be tried with which no process has started. A file that they name may exist by now. */
   triesRefused?: boolean;
 }
 
@@ -64,7 +69,7 @@ export type RolloverOutcome =
   | { action: "coalesced" }
   | { action: "rolled_over"; generationId: string; drainingSessions: number };
 
-/** Whether the engine now reads what the request was about; otherwise that is still to be done. */
+/** Whether the engine now uses the requested change. Otherwise the change is still to be made. */
 export function rolloverOutcomeApplied(outcome: RolloverOutcome): boolean {
   return outcome.action === "reloaded_in_place" || outcome.action === "rolled_over";
 }
@@ -84,11 +89,11 @@ export interface TrustedEngine {
   isAlive: () => boolean;
 }
 
-/** The engine that the server's start has launched, recorded and registered as trusted. */
+/** The engine from the server's start, which is recorded and registered as trusted. */
 export interface AdoptedEngine {
   handle: ManagedEngineHandle;
   fingerprint: string;
-  /** Taken before its start. */
+  /** Taken before the engine's start. */
   processFingerprint?: string;
   registryId: string | null;
   trustedIdentity: string | null;
@@ -96,9 +101,9 @@ export interface AdoptedEngine {
 
 export interface EnginePoolHooks {
   writeRuntimeConfigFile(config: ServerConfig): Promise<unknown>;
-  /** A failure counts as busy. */
+  /** Whether turns run in the workspace's folder. A failure counts as busy. */
   engineBusy(config: ServerConfig, workspace: WorkspaceInfo): Promise<boolean>;
-  /** Resolves once the workspace's part of the engine has been torn down, to be rebuilt. */
+  /** Resolves once the engine has disposed of the workspace's instance, to build a new one. */
   reloadInPlace(
     config: ServerConfig,
     workspace: WorkspaceInfo,
@@ -106,18 +111,18 @@ export interface EnginePoolHooks {
   ): Promise<unknown>;
   postRefreshSync(config: ServerConfig, workspace: WorkspaceInfo): Promise<unknown>;
   /**
-   * Delivers the managed provider credentials. A standby that did not get them never serves; the replacement
-   * of a dead engine gets them while it serves already.
+   * Delivers the managed provider credentials. A standby must have them before it serves. The replacement of a dead
+   * engine serves at once, and gets them a little later.
    */
   prepareStandby?(config: ServerConfig, standby: EngineStandbyTarget): Promise<unknown>;
   registerTrusted(config: ServerConfig, engine: TrustedEngine): void;
   clearTrusted(config: ServerConfig, identity: string): void;
-  /** A process that served has ended without the pool's doing, or hung and was ended: its turns are cut. */
+  /** Called when a serving process has ended unexpectedly, or hung and was ended. Its turns were interrupted. */
   onLost?(): void;
   onDisposed?(): void;
   logger?: ServerLogger;
 
-  // The world outside; the defaults are the real one.
+  // Replaced in tests. The defaults use real processes, clocks and connections.
   spawn?(template: EngineSpawnTemplate): Promise<ManagedEngineHandle>;
   waitForHealthy?(handle: ManagedEngineHandle): Promise<unknown>;
   /** The clock of the recovery of dead engines, in milliseconds. */

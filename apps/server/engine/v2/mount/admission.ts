@@ -1,5 +1,5 @@
-// What has to be true before the engine begins a turn: it knows the current skills, and the session carries the
-// current operating instructions.
+// Prepares the engine for a turn: it must know the current skills, and the session must have the current operating
+// instructions.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../../platform/model/cloud-names.ts";

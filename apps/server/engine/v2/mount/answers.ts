@@ -1,5 +1,5 @@
-// What a client sees of the engine's answers. Providers and models carry the server's credentials, and lists and
-// events cover every workspace.
+// Removes from the engine's answers what a client must not see. Providers and models hold the server's credentials, and
+// lists and events cover every workspace.
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -15,7 +15,7 @@ const MODEL_MEMBERS = [
   ...["capabilities", "time", "cost", "status", "enabled", "limit"],
 ];
 
-/** `path` is that of a successful read. */
+/** Filters the answer to a successful read. `path` is the path of that read. */
 export async function publicAnswer(
   response: Response,
   path: string,
@@ -65,7 +65,7 @@ function publicModel(model: unknown): JsonRecord | null {
   return { ...pick(model, MODEL_MEMBERS), variants: named.map(({ id }) => ({ id })) };
 }
 
-/** The rest of the engine's answer stays as it is. */
+/** Keeps only the workspace's own sessions in a list. The rest of the answer stays unchanged. */
 async function workspaceSessions(response: Response, viewer: EngineV2Viewer): Promise<Response> {
   const answer: unknown = await response.json();
   const list = answerData(answer);
@@ -79,7 +79,10 @@ async function workspaceSessions(response: Response, viewer: EngineV2Viewer): Pr
   return new DirectResponse(JSON.stringify(body), response);
 }
 
-/** Each folder is looked up once; nothing is kept, for a link may lead elsewhere by the next list. */
+/**
+ * Finds the sessions in a folder. Each path is resolved once for a list. Results aren't kept longer, as a link may
+ * change.
+ */
 async function sessionsIn(directory: string, sessions: unknown[]): Promise<unknown[]> {
   const lookups = new Map<string, Promise<string>>();
   const lookUp = (path: string) => {

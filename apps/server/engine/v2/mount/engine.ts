@@ -1,4 +1,4 @@
-// The server's own requests to the second-generation engine, and how its answers name a session's folder.
+// Sends the server's own requests to the second-generation engine, and reads a session's folder from its answers.
 import { isRecord } from "@tidewell/base/values.ts";
 import { DirectResponse } from "../../../platform/http/direct-response.ts";
 import type { Actor } from "../../../platform/model/types.ts";
@@ -10,7 +10,7 @@ import {
   LOCATION_PARAMETER,
 } from "../address.ts";
 
-/** For whom an answer is meant. */
+/** The client that gets an answer, and the engine that gives it. */
 export interface EngineV2Viewer {
   connection: EngineV2Connection;
   /** The workspace's folder. */
@@ -23,13 +23,13 @@ export interface EngineV2Call {
   method?: string;
   /** Sent as JSON. */
   body?: unknown;
-  /** The folder that the request is about; without it, none. */
+  /** The folder that the request concerns. Without it the request names none. */
   directory?: string;
   timeoutMs: number;
   signal?: AbortSignal;
 }
 
-/** Any status is an answer; it comes with its whole body, within the time. */
+/** Sends a request, and reads the whole body within the time limit. Returns the answer whatever its status is. */
 export async function callEngineV2(
   connection: EngineV2Connection,
   path: string,
@@ -43,7 +43,7 @@ export async function callEngineV2(
   return new DirectResponse(answer.text, answer);
 }
 
-/** In place of every location that the URL names. */
+/** Sets the folder of a request. It replaces every location that the URL names. */
 export function scopeToLocation(url: URL, directory: string): void {
   for (const name of [...url.searchParams.keys()]) {
     if (name === "location" || name.startsWith("location[")) url.searchParams.delete(name);
@@ -51,12 +51,15 @@ export function scopeToLocation(url: URL, directory: string): void {
   url.searchParams.set(LOCATION_PARAMETER, directory);
 }
 
-/** The content of an answer, with or without its envelope. */
+/** Returns the content of an answer, with or without an envelope around it. */
 export function answerData(answer: unknown): unknown {
   return isRecord(answer) && Object.hasOwn(answer, "data") ? answer.data : answer;
 }
 
-/** Of a session, an event or whatever else has a location; a session may be wrapped once more. */
+/**
+ * Returns the folder of a session, an event or another item with a location. A session may be wrapped in an `info`
+ * member.
+ */
 export function locationDirectory(item: unknown): string | undefined {
   const record = isRecord(item) && isRecord(item.info) ? item.info : item;
   if (!isRecord(record) || !isRecord(record.location)) return undefined;

@@ -1,4 +1,4 @@
-// The engine's one event stream covers every workspace; a client gets the events of its own.
+// Filters the engine's event stream, which covers every workspace. A client only gets the events of its own.
 import { realpath } from "node:fs/promises";
 import { Readable } from "node:stream";
 import { canonicalPath } from "@tidewell/base/contain.ts";
@@ -10,7 +10,7 @@ import { answerData, callEngineV2, type EngineV2Viewer, locationDirectory } from
 
 const SESSION_LOOKUP_TIMEOUT_MS = 5000;
 
-/** These say nothing of where their session belongs. */
+/** Events that don't name a folder. The folder of their session has to be looked up. */
 const EVENTS_WITHOUT_LOCATION = new Set<unknown>([
   "session.execution.started",
   "session.execution.succeeded",
@@ -21,12 +21,13 @@ const EVENTS_WITHOUT_LOCATION = new Set<unknown>([
 export async function workspaceEvents(response: Response, viewer: EngineV2Viewer): Promise<Response> {
   const own = await canonicalPath(viewer.directory);
   const frames = Readable.from(workspaceFrames(response, own, viewer));
-  // When the client leaves, the engine's stream ends as well. Without a listener, that error would end the server.
+  // Ignore the error when the client leaves and the engine's stream ends. Without a listener, this error would end the
+  // server.
   frames.on("error", () => {});
   return new DirectResponse(frames, response);
 }
 
-/** In order: a frame waits for what has to be looked up for the one before. */
+/** Yields the frames in their order. A frame may have to wait until the folder of the one before is looked up. */
 async function* workspaceFrames(
   response: Response,
   own: string,
@@ -44,7 +45,7 @@ async function* workspaceFrames(
   }
 }
 
-/** Returns undefined for an event of another workspace, or one that cannot be placed. */
+/** Returns undefined for an event of another workspace, or one whose folder can't be found. */
 async function workspaceFrame(
   frame: string,
   own: string,

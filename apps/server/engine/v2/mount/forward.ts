@@ -1,5 +1,5 @@
-// From an accepted request to the second-generation engine, and back. That engine finds every session under any
-// folder and shows its own configuration: what a client may reach and see of it is decided here.
+// Forwards an accepted request to the second-generation engine, and its answer back. That engine finds every session
+// under any folder, and shows its own configuration. So this file decides what a client may reach and see.
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { decodePathSegment, ensureWritable } from "../../../platform/http/http.ts";
@@ -31,12 +31,12 @@ export interface ProxyV2Input {
   request: Request;
   url: URL;
   workspace: WorkspaceInfo;
-  /** From "/opencode2" on, as received. */
+  /** The path as received, beginning with "/opencode2". */
   proxyPath: string;
   connection: EngineV2Connection;
   syncCloudSkills: () => Promise<CloudSkillSyncResult>;
   actor: Actor;
-  /** Ends the engine's call whatever the method is. */
+  /** Ends the engine's call, also for methods whose calls otherwise continue when the client leaves. */
   recoverySignal?: AbortSignal;
 }
 
@@ -54,7 +54,8 @@ export async function proxyOpencodeV2Request(input: ProxyV2Input): Promise<Respo
   const turn = requestedTurn(method, input.proxyPath);
   if (turn?.isPrepared) await prepareTurn(connection, workspace.path, turn.sessionId, input.syncCloudSkills);
   const outgoing = await engineRequest(input, path);
-  // As with the first generation: a message that its client has given up is offered to the person again.
+  // Don't send a message whose client has left: the person is then offered the message again, as with the first
+  // generation.
   const beforeSending = turn && (() => throwIfClientLeft(request));
 
   const response = await requestEngine({ ...outgoing, signal, beforeSending });
@@ -62,10 +63,10 @@ export async function proxyOpencodeV2Request(input: ProxyV2Input): Promise<Respo
   return publicAnswer(response, path, { connection, directory: workspace.path, actor, signal });
 }
 
-/** The path without escapes, as the rules see it. */
+/** Checks the path, and returns it without escapes. */
 function readAllowedPath(method: string, proxyPath: string): string {
   const decoded = decodePathSegment(engineOwnPath(proxyPath));
-  // Experimental calls reach the same things as those whose name they share, so the same rules hold.
+  // Apply the same rules to experimental routes. They reach the same data as the normal routes of that name.
   const path = readEnginePath(proxyPath).plain.replace(/^\/api\/experimental(?=\/)/, "/api");
   const isAtOrBelow = (root: string) => path === root || path.startsWith(`${root}/`);
   if (isAtOrBelow("/api/config")) {
@@ -74,12 +75,15 @@ function readAllowedPath(method: string, proxyPath: string): string {
   if (!isEngineRead(method) && isAtOrBelow("/api/mcp")) {
     throw new ApiError(403, "engine_mcp_managed", "Manage connections through TideWell");
   }
-  // An engine that splits the path before it decodes it would take an encoded ".." for a name.
+  // Refuse an encoded "..". An engine that splits the path before it decodes it would take ".." for a name.
   if (/\/\.\.(?:\/|$)/.test(decoded)) throw new ApiError(400, "invalid_path", "Invalid URL path");
   return path;
 }
 
-/** Returns undefined for a session of the workspace. When the engine can't tell, the client gets its answer. */
+/**
+ * Refuses a session of another workspace. Returns undefined for one of this workspace. If the engine can't tell, its
+ * answer is returned to the client.
+ */
 async function refuseForeignSession(input: ProxyV2Input): Promise<Response | undefined> {
   const { request, connection, workspace, proxyPath } = input;
   const { sessionId } = readEnginePath(proxyPath);

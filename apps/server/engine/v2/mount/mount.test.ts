@@ -103,14 +103,14 @@ async function createSession(workspace: string): Promise<string> {
   return data.id;
 }
 
-/** What the engine was asked since the test began. */
+/** Returns the engine's requests since the test began. */
 async function calls() {
   return (await storage.calls())
     .slice(seen)
     .map((call) => ({ ...call, line: `${call.method} ${call.path}` }));
 }
 
-/** Scripts the engine itself. */
+/** Scripts the behaviour of the engine. */
 async function script(verb: string, body: unknown): Promise<void> {
   const { url, username, password } = preview.connection() ?? { url: "", username: "", password: "" };
   const authorization = `Basic ${Buffer.from(`${username}:${password}`).toString("base64")}`;
@@ -191,7 +191,7 @@ it("lets nobody but a prompt wait for an MCP connection that hangs", async () =>
   expect((await request("/api/event", { signal: leaving.signal })).status).toBe(200);
   leaving.abort();
 
-  // A caller would have had to wait until the registration was given up, which is reported.
+  // If a request had waited for the connection, its registration would have timed out, and this error would be set.
   expect(preview.status().lastError).toBeUndefined();
 
   const isPrompt = ({ path }: { path: string }) => path.endsWith("/prompt");

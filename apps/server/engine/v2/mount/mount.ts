@@ -1,4 +1,4 @@
-// The mount of the second-generation engine, "/workspace/<id>/opencode2/…".
+// Serves the mount of the second-generation engine, "/workspace/<id>/opencode2/…".
 import { jsonResponse } from "../../../platform/http/http.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../../../platform/model/workspace-lookup.ts";
 import { readEnginePath } from "../../calls/path.ts";
@@ -22,7 +22,10 @@ export interface WorkspaceV2MountContext extends WorkspaceMountContext {
   >;
 }
 
-/** The session list, one session, its messages, one message: as the app's page asks for them. */
+/**
+ * Matches the reads by which the app's page shows conversations: the session list, a session, its messages, one
+ * message.
+ */
 const BROWSE_READ = /^\/opencode2\/api\/session(?:\/ses_[\w-]+(?:\/message(?:\/msg_[\w-]+)?)?)?$/;
 
 export function proxyWorkspaceOpencodeV2Mount(context: WorkspaceV2MountContext): Promise<Response> {
@@ -37,14 +40,14 @@ export function proxyWorkspaceOpencodeV2Mount(context: WorkspaceV2MountContext):
     scope.proxyBaseUrl = connection.url;
     engineV2Preview.noteRequest();
 
-    // Stored conversations show at once, however long the engine prepares the workspace.
+    // Don't wait here for reads of stored conversations. Preparing the workspace may take long.
     if (request.method !== "GET" || !BROWSE_READ.test(proxyPath)) {
       await engineV2Preview.ensureWorkspaceReady(workspace.path);
       engineV2Preview.beginWorkspaceMcp(workspace.id, workspace.path);
     }
     const recoverySignal = taskRecovery?.owns(request) ? request.signal : undefined;
     const send = async () => {
-      // Here, where recovery sees an abort that overtakes the prompt.
+      // Wait for the connections here, where recovery notices an abort that overtakes the prompt.
       if (mayRunTools(request.method, proxyPath)) {
         await engineV2Preview.syncWorkspaceMcp(workspace.id, workspace.path);
       }
@@ -69,7 +72,10 @@ export function proxyWorkspaceOpencodeV2Mount(context: WorkspaceV2MountContext):
   });
 }
 
-/** Only these wait for MCP connections: one that hangs must not keep anybody from stopping or answering the agent. */
+/**
+ * Whether a request may run tools, and so has to wait for MCP connections. Stops and answers must not wait, as a
+ * connection may hang.
+ */
 function mayRunTools(method: string, proxyPath: string): boolean {
   const isSessionRecord = /^\/api\/session(?:\/[^/]+)?$/.test(readEnginePath(proxyPath).plain);
   if (isEngineRead(method) || isSessionRecord) return false;

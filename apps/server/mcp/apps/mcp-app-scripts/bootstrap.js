@@ -1,14 +1,16 @@
-// Runs at the start of every App document, before the App's own scripts, and tells the sandbox page whether a click of
-// the user came just before a tool call. The App shares its globals with this function, so whatever is needed later is
-// taken now. The sandbox page hands over the function's text: it must not use anything outside itself.
+// Runs at the start of every App document, before the App's own scripts. It tells the sandbox page whether the user
+// clicked just before a tool call. The App can change all globals, so this function saves those that it needs later.
+// The sandbox page passes on the function's text, so the function must not use anything outside itself.
 function interactionBootstrap() {
   "use strict";
-  // They reach any host, past every content policy. What the window itself takes away may come a moment too late.
+  // Remove these classes, which could reach any host in spite of every content policy. Do it here, as removing them
+  // from outside may come a moment too late.
   delete globalThis.RTCPeerConnection;
   delete globalThis.webkitRTCPeerConnection;
 
   const CLICK_LIFE_MS = 1500;
-  // Calls the function with its first argument as the receiver, and looks up nothing when it is called.
+  // Makes a function that takes its receiver as the first argument. It looks up nothing when it is called, so the App
+  // can't interfere.
   const detached = Function.prototype.bind.bind(Function.prototype.call);
   const listen = detached(EventTarget.prototype.addEventListener);
   const readData = detached(Object.getOwnPropertyDescriptor(MessageEvent.prototype, "data").get);
@@ -56,12 +58,12 @@ function interactionBootstrap() {
       sinceClick <= CLICK_LIFE_MS &&
       calledAfter >= 0 &&
       calledAfter <= CLICK_LIFE_MS;
-    // One click is good for one question, whatever the answer.
+    // A click counts for one question only, whatever the answer.
     lastClickAt = NEVER;
     postToPort(ownPort, { id, approved });
   });
-  // The document has no address of its own, and the frame would lose it: a link to a place in it leads there, one to the
-  // web is a wish that the user is asked about.
+  // Handle links here. The document has no address of its own, and an ordinary link would replace it. A link within the
+  // document scrolls there. For a link to the web, the user is asked.
   listen(window, "click", (event) => {
     const link = event.composedPath().find((target) => target.matches?.("a[href], area[href]"));
     const address = link?.getAttribute("href").trim() ?? "";

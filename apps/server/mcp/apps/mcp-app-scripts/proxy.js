@@ -1,5 +1,5 @@
-// The script of the sandbox page. It shows the App in a frame that may run scripts and nothing else, passes messages
-// between the App and the page around the sandbox, and marks each tool call with whether the user has just clicked.
+// The script of the sandbox page. It shows the App in a frame that may only run scripts. It passes messages between the
+// App and the page around the sandbox, and adds to each tool call whether the user has just clicked.
 (() => {
   "use strict";
   const PROOF_LIMIT_MS = 1000;
@@ -12,12 +12,12 @@
   const hostTargetOrigin = hostOrigin === "null" ? "*" : hostOrigin;
 
   let resourceAssigned = false;
-  /** Rises with each new App document; what belongs to an older one is dropped. */
+  /** Increased with each new App document. Messages for an older document are ignored. */
   let generation = 0;
   let proofPort;
   let handshakeReceived = false;
   let nextProofId = 1;
-  /** Tool calls that wait for their proof, each as the function that ends the wait. */
+  /** Tool calls that wait for the proof of a click. Each entry is the function that ends the wait. */
   const pending = new Map();
 
   let inner = createInner();
@@ -32,7 +32,8 @@
   );
 
   function findHostOrigin() {
-    // An App that frames this page itself, to have a policy of its choice, gives it an origin like its own.
+    // Refuse an App that frames this page itself to choose its own policy. The page then has an opaque origin, like the
+    // App.
     if (window.top === window || window.origin === "null") {
       throw new Error("Invalid MCP App sandbox embedding context.");
     }
@@ -95,7 +96,10 @@
     notifyHost("ui/notifications/sandbox-resource-accepted");
   }
 
-  /** Before every script of the App. A doctype stays first, or the document would be laid out by old rules. */
+  /**
+   * Inserts the bootstrap before every script of the App. A doctype must stay first, as browsers would otherwise use
+   * their old layout rules.
+   */
   function withBootstrap(html) {
     const [doctype = ""] = PLAIN_DOCTYPE.exec(html) ?? [];
     return `${doctype}<script>(${interactionBootstrap})()<\/script>${html.slice(doctype.length)}`;
@@ -131,7 +135,7 @@
     pending.clear();
   }
 
-  /** The first one is the bootstrap's, which runs before the App. */
+  /** Accepts the first port only. It comes from the bootstrap, which runs before the App. */
   function acceptProofPort(ports) {
     if (handshakeReceived) return;
     handshakeReceived = true;
@@ -171,7 +175,7 @@
     }
   }
 
-  /** The App has not asked, so it hears no answer. */
+  /** Asks for a link. The App gets no answer, as it hasn't sent the request itself. */
   function askForLink(url) {
     const request = { jsonrpc: "2.0", id: LINK_REQUEST, method: "ui/open-link", params: { url } };
     host.postMessage(request, hostTargetOrigin);

@@ -1,5 +1,5 @@
-// The member's Automations: read from the cloud, and told to the agent as a block of its prompt. The block holds
-// nothing that changes from run to run, so that the model's cache of the prompt stays good.
+// Reads the member's Automations from the cloud, and describes them in the agent's prompt. The text holds nothing that
+// changes from run to run, as the model's cache of the prompt would otherwise be useless.
 
 import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
 import * as z from "zod";
@@ -12,7 +12,7 @@ import { collapseWhiteSpace, escapeXml } from "./prompt-text.ts";
 import { soundEntries } from "./sound-entries.ts";
 
 const AUTOMATION_INDEX_URI = "automation://index.json";
-/** Short: the list is live, and only a burst of messages should share it. */
+/** A short time, as the list changes. Only a burst of messages should share an answer. */
 const CATALOG_CACHE_TTL_MS = 15_000;
 
 const timezone = z.string();
@@ -45,7 +45,10 @@ type Automation = ConnectAutomationIndex["automations"][number];
 
 const catalogCache = new CatalogCache<ConnectAutomationIndex>(CATALOG_CACHE_TTL_MS, readAutomationIndex);
 
-/** The index from the first stored connection that works; null, which is not "none", when there is none. */
+/**
+ * Reads the index from the first stored connection that works. Null means that none works, not that there are no
+ * Automations.
+ */
 export async function readTideWellAutomationCatalog(
   config: ServerConfig,
   fetcher: Transport = externalFetch,
@@ -96,7 +99,7 @@ async function readAutomationIndex(
   const given = JSON.parse(text);
   const index = automationIndexSchema.parse(given);
   const passedOver = given.automations.length - index.automations.length;
-  // That would read as "none".
+  // Return null if no entry was readable. An empty list would mean that there are none.
   if (passedOver > 0 && index.automations.length === 0) return null;
   return { ...index, omitted: index.omitted + passedOver };
 }
@@ -120,6 +123,6 @@ function scheduleText(schedule: Automation["schedule"]): string {
 
 function isoTime(ms: number): string {
   const time = new Date(ms);
-  // Beyond the range of dates there is no such form.
+  // Dates outside the supported range have no ISO form.
   return Number.isNaN(time.getTime()) ? String(ms) : time.toISOString();
 }

@@ -1,15 +1,15 @@
-// Short-lived answers of the cloud, one for each configuration that it was asked with.
+// Keeps answers of the cloud for a short time, one for each configuration.
 import { hashToken } from "@tidewell/base/digests.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 
 export type ReadCatalog<T> = (cloud: CloudMcpDesiredConfig, fetcher: Transport) => Promise<T | null>;
 
-/** Remembers for a while what a configuration gave, failures included. Callers at the same time share one read. */
+/** Remembers the answer to a configuration for a while, including failures. Callers at the same time share one read. */
 export class CatalogCache<T> {
   readonly #lifetimeMs: number;
   readonly #read: ReadCatalog<T>;
-  /** By a digest: the configurations hold credentials. */
+  /** The answers by the digest of a configuration, as configurations hold credentials. */
   readonly #entries = new Map<string, { expiresAt: number; value: Promise<T | null> }>();
 
   constructor(lifetimeMs: number, read: ReadCatalog<T>) {
@@ -17,9 +17,9 @@ export class CatalogCache<T> {
     this.#read = read;
   }
 
-  /** Never fails: whatever goes wrong gives null. */
+  /** Returns the answer, or null after any failure. Never throws. */
   get(cloud: CloudMcpDesiredConfig, fetcher: Transport): Promise<T | null> {
-    // The wall clock may be set back, and what had expired would be good for as long again.
+    // Use a clock that nobody can set back, which would prolong expired answers.
     const now = performance.now();
     for (const [key, { expiresAt }] of this.#entries) if (expiresAt <= now) this.#entries.delete(key);
     const key = hashToken(JSON.stringify(cloud));

@@ -72,7 +72,7 @@ describe("reading a resource", () => {
 });
 
 describe("a streamed answer", () => {
-  /** The cloud, but for the read: its answer is a stream of these pieces, which then stays open. */
+  /** Answers like the cloud. Only a read gets a stream of these pieces, which then stays open. */
   const streaming = (cloud: DevCloud, pieces: (string | null)[]) => {
     let cancelled = false;
     const fetcher = async (input: string | URL | Request, init?: RequestInit) => {

@@ -1,6 +1,5 @@
-// The small MCP client with which the server reads documents that the organisation's cloud publishes as resources.
-// A configuration that can't serve gives null, so that a caller with several can try the next one; a network
-// failure is thrown.
+// Reads documents that the organisation's cloud publishes as MCP resources. Returns null if a configuration can't
+// serve, so that a caller with several can try the next one. Network failures are thrown.
 
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
@@ -18,18 +17,18 @@ import type { CloudMcpDesiredConfig } from "../contracts.ts";
 export interface McpResourceInput {
   config: CloudMcpDesiredConfig;
   fetcher: Transport;
-  /** By which the cloud knows the caller. */
+  /** The name that the cloud gets. */
   clientName: string;
 }
 
-/** One session. It has nothing to close. */
+/** A session with the cloud. It needs no close. */
 export interface McpResourceReader {
-  /** The resource's text, or null. Several reads may wait at once. */
+  /** Returns the resource's text, or null. Several reads may run at once. */
   read(uri: string): Promise<string | null>;
 }
 
 const REQUEST_TIMEOUT_MS = 5000;
-/** Documents are at most 1 MiB long; as JSON in JSON their text may take several times that. */
+/** Documents have at most 1 MiB, but JSON within JSON may need several times that. */
 const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
 const PROTOCOL_VERSION = "2025-06-18";
 const KNOWN_PROTOCOL_VERSIONS = [PROTOCOL_VERSION, "2025-03-26"];

@@ -1,4 +1,5 @@
-// Writes the organisation's skills to disk so that an engine which watches the folder never sees half of one.
+// Writes the organisation's skills to disk. Each appears in one step, as an engine that watches the folder must never
+// see half of a skill.
 import { randomBytes } from "node:crypto";
 import { chmod, mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -13,12 +14,12 @@ import type { CloudSkillBody } from "./skill-bodies.ts";
 const STAGE_PREFIX = ".stage-";
 const SKILL_FILE = "SKILL.md";
 
-/** A changed body keeps it. */
+/** Returns the skill's id. It depends on the address only, so a changed text keeps it. */
 export function cloudNativeSkillId(uri: string): string {
   return CLOUD_NATIVE_SKILL_ID_PREFIX + hashToken(uri).slice(0, 16);
 }
 
-/** Below `root`, only the folder of this scope is left. */
+/** Writes the skills into the folder of this scope. All other folders below `root` are removed. */
 export async function materializeCloudNativeSkills(
   root: string,
   scopeKey: string,
@@ -55,7 +56,7 @@ export async function materializeCloudNativeSkills(
   return { root: scope, skills };
 }
 
-/** A new skill comes with its folder, a changed one as a file: either way it is there in one step. */
+/** Publishes a skill in one step: a new one by moving its folder, a changed one by moving its file. */
 async function publish(skill: CloudNativeSkill, folder: string, staged: string): Promise<void> {
   if ((await readSkill(skill)) !== undefined) return rename(join(staged, SKILL_FILE), skill.location);
   await rm(folder, { recursive: true, force: true });

@@ -1,4 +1,4 @@
-// Reads the organisation's skills from the cloud: the list again each time, the bodies within a limit.
+// Reads the organisation's skills from the cloud. The list is read each time, the texts within a time limit.
 
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
@@ -13,7 +13,7 @@ import { SKILL_INDEX_URI } from "./skill-catalog.ts";
 const MAX_INDEX_BYTES = 1024 * 1024;
 const MAX_SKILLS = 200;
 const MAX_BODY_BYTES = 256 * 1024;
-/** A prompt waits for all of it. */
+/** A short limit, as a prompt waits for the skills. */
 const TIME_LIMIT_MS = 3000;
 
 const indexSchema = z.object({
@@ -26,7 +26,7 @@ const indexSchema = z.object({
   ),
 });
 
-/** By URI. Fails as a whole when one of them is missing; network failures pass through. */
+/** Returns the skills by URI. Throws if one of them is missing; network failures are thrown unchanged. */
 export async function fetchCloudNativeSkills(
   config: CloudMcpDesiredConfig,
   fetcher: Transport = externalFetch,

@@ -9,10 +9,10 @@ import { cloudNativeSkillScopeKey, createCloudNativeSkillSync } from "./native-s
 const NOTES = "skill://release-notes/SKILL.md";
 let cloud: DevCloud;
 let root: string;
-/** Of the one engine. */
+/** The folder of the only engine. */
 let folder: string;
 let entry: ReturnType<typeof cloudEntry> | null;
-/** What the engine was told, and whether it still listens. */
+/** The folders that the engine was told, and whether the engine still runs. */
 let folders: (string | null)[];
 let engineRuns: boolean;
 let skills: ReturnType<typeof createCloudNativeSkillSync>;
@@ -64,7 +64,7 @@ it("keeps the files as the cloud has the skills, and tells the engine once", asy
   cloud.control("set", {
     skills: { [NOTES]: { text: "changed" }, "skill://customer-briefing/SKILL.md": null },
   });
-  // The list is always the cloud's present one; a body that was just read may be half a minute old.
+  // The list is always the cloud's present one, but a text may be half a minute old.
   await expect(skills.sync()).resolves.toMatchObject({ skills: [{ id: notes?.id }] });
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 30_000 });
   onTestFinished(() => void vi.useRealTimers());
@@ -92,9 +92,9 @@ it("does not keep a prompt waiting for a slow cloud; what comes later is there f
   const added = { name: "new", type: "skill-md", description: "", text: "new" };
   cloud.control("set", { skills: { "skill://new/SKILL.md": added } });
   cloud.control("forget");
-  // It would wait for ever.
+  // The third skill isn't included, as its text never arrives.
   expect((await slow.sync()).skills).toHaveLength(2);
-  // Session, notice and list, but no body that was just read.
+  // Session, notice and list were read, but no text, as all were read just before.
   expect(cloud.calls).toHaveLength(3);
   answer();
   await expect.poll(async () => (await slow.sync()).skills).toHaveLength(3);
@@ -156,7 +156,7 @@ it("removes the files also when the engine can't be told", async () => {
   cloud.control("fail", { path: "/mcp/agent", status: 401 });
   await expect(skills.sync()).rejects.toThrow("No engine");
   await expect(isGone()).resolves.toBe(true);
-  // The next engine begins without skills, and is told anew.
+  // The next engine begins without skills, and gets them again.
   engineRuns = true;
   await skills.reset("next");
   await skills.sync();

@@ -1,5 +1,5 @@
-// Keeps the second-generation engine's copy of the organisation's skills true: none without a signed-in member,
-// none that could not be read for this turn, and never those of an earlier account.
+// Updates the second-generation engine's copy of the organisation's skills. There are none without a signed-in member
+// or after a failed read, and never those of an earlier account.
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { hashToken } from "@tidewell/base/digests.ts";
@@ -22,7 +22,7 @@ import { fetchCloudNativeSkills } from "./native-skill-source.ts";
 import { SkillBodies } from "./skill-bodies.ts";
 
 export interface CloudNativeSkillSyncOptions {
-  /** The folder of each engine below it is removed with everything in it. */
+  /** The folder with a subfolder for each engine, which is removed with its whole content. */
   root: string;
   readCloudConfig: () => Promise<unknown>;
   register: (directory: string | null) => Promise<void>;
@@ -35,7 +35,7 @@ export function createCloudNativeSkillSync(options: CloudNativeSkillSyncOptions)
   return new CloudSkillSynchronizer(options);
 }
 
-/** With the entry that all workspaces share. */
+/** Makes the synchronisation for a server, with the cloud's entry that all workspaces share. */
 export function createServerCloudSkillSync(
   config: ServerConfig,
   options: Pick<CloudNativeSkillSyncOptions, "root" | "register">,
@@ -44,12 +44,15 @@ export function createServerCloudSkillSync(
   return createCloudNativeSkillSync({ ...options, readCloudConfig });
 }
 
-/** At sign-out: the engine that would clean up may be off, and another server's may still get some. */
+/**
+ * Removes all skills at a sign-out. The engine that would remove them may be off, and another server's engine may still
+ * get some.
+ */
 export async function removeCloudSkills(config: ServerConfig): Promise<void> {
   await rm(cloudSkillsFolder(config), { recursive: true, force: true, maxRetries: 3 });
 }
 
-/** A digest of endpoint and credential; null when one of them is missing. */
+/** Returns a digest of endpoint and credential, or null when one of them is missing. */
 export function cloudNativeSkillScopeKey(config: unknown): string | null {
   if (!isRecord(config) || config.enabled === false) return null;
   const { url } = config;
@@ -61,14 +64,14 @@ export function cloudNativeSkillScopeKey(config: unknown): string | null {
 class CloudSkillSynchronizer implements CloudNativeSkillSync {
   readonly #options: CloudNativeSkillSyncOptions;
   readonly #tasks = new KeyedChain();
-  /** Rises with every change of account or engine; work begun under an earlier one ends without effect. */
+  /** Increased with every change of account or engine. Work that began before the change has no effect. */
   #generation = 0;
   #registered: string | null = null;
-  /** Of the present engine. */
+  /** The folder of the present engine. */
   #folder: string;
   #activeScope: string | null = null;
   #state = emptyCloudNativeSkillState();
-  /** Of the account that was last asked with. */
+  /** The texts of the account that was last used. */
   #bodies: { scope: string | null; read: SkillBodies } | undefined;
 
   constructor(options: CloudNativeSkillSyncOptions) {
@@ -118,7 +121,7 @@ class CloudSkillSynchronizer implements CloudNativeSkillSync {
     return this.#tasks.run("skills", task);
   }
 
-  /** Returns undefined if the account or the engine changed meanwhile. */
+  /** Updates the skills. Returns undefined if the account or the engine changed meanwhile. */
   async #attempt(): Promise<CloudNativeSkillState | undefined> {
     const generation = this.#generation;
     const isStale = () => generation !== this.#generation;
@@ -154,7 +157,7 @@ class CloudSkillSynchronizer implements CloudNativeSkillSync {
     this.#registered = directory;
   }
 
-  /** The files go even when the engine could not be told. */
+  /** Removes the skills. The files are removed even if the engine can't be told. */
   async #clear(): Promise<void> {
     this.#state = emptyCloudNativeSkillState();
     this.#activeScope = null;
@@ -166,7 +169,7 @@ class CloudSkillSynchronizer implements CloudNativeSkillSync {
   }
 }
 
-/** Without the cause: its text may quote what was sent. */
+/** Makes the error. Its cause is left out, as the cause's text may quote what was sent. */
 function transportUnavailable(): CloudNativeSkillSyncError {
   return new CloudNativeSkillSyncError(
     "cloud_skill_session_failed",

@@ -1,4 +1,4 @@
-// How texts of the organisation stand in the agent's prompt.
+// Prepares an organisation's texts for the agent's prompt.
 
 const XML_ENTITIES: Record<string, string> = {
   "&": "&amp;",
@@ -12,7 +12,7 @@ export function escapeXml(text: string): string {
   return text.replace(/[&<>"']/g, (sign) => XML_ENTITIES[sign] ?? sign);
 }
 
-/** As the catalogs show texts of the organisation in the agent's prompt: on one line. */
+/** Puts a text on a single line. */
 export function collapseWhiteSpace(text: string): string {
   return text.replace(/\s+/g, " ").trim();
 }

@@ -1,5 +1,5 @@
-// The bodies of one account's skills. Every prompt needs all of them, and the cloud may be slow: what was just read is
-// used again, and what does not come in time comes with a later prompt.
+// Keeps the texts of one account's skills. Every prompt needs all of them, and the cloud may be slow. So a recent text
+// is used again, and a text that comes too late is used for a later prompt.
 
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { sleep } from "@tidewell/base/deadline.ts";
@@ -21,8 +21,8 @@ export class SkillBodies {
   readonly #reading = new Map<string, Promise<void>>();
 
   /**
-   * Those of the listed skills that are there after `ms`, by URI. One that can't be read by then fails the whole; what
-   * comes later is kept for the next time.
+   * Returns the listed skills whose texts are there after `ms`, by URI. If one can't be read by then, the whole call
+   * throws. Later texts are kept for the next call.
    */
   async read(
     uris: readonly string[],
@@ -39,7 +39,7 @@ export class SkillBodies {
     return bodies.map(({ uri, content }) => ({ uri, content })).sort((a, b) => (a.uri < b.uri ? -1 : 1));
   }
 
-  /** A slow read of an earlier prompt serves this one, too. */
+  /** Reads a text, or waits for a read that an earlier prompt has begun. */
   async #readOnce(uri: string, readBody: (uri: string) => Promise<string>): Promise<void> {
     if (this.#isFresh(uri)) return;
     const read = async () => {

@@ -40,7 +40,7 @@ describe("reading the catalog", () => {
     const both = ["customer-briefing", "release-notes"];
     await expect(Promise.all([names(), names()])).resolves.toEqual([both, both]);
     expect(sessions()).toBe(2);
-    // What worked for one workspace is the server's from now on.
+    // An entry that worked for one workspace now belongs to the whole server.
     await expect(readConnectCloudMcp(config)).resolves.toEqual(cloudEntry(cloud.origin));
     await storeCloudEntry(config, null, "w");
     await expect(names()).resolves.toEqual(both);
@@ -94,7 +94,7 @@ describe("reading the catalog", () => {
     { description: "x".repeat(1025) },
   ])("passes over a bad entry: %o", async (change) => {
     cloud.control("set", { skills: { "skill://release-notes/SKILL.md": change } });
-    // A merge patch would take null for "remove".
+    // Change the state directly, as a merge patch would take null for "remove".
     Object.assign(cloud.state.skills["skill://release-notes/SKILL.md"], change);
     await storeCloudEntry(config, cloudEntry(cloud.origin));
     await expect(names()).resolves.toEqual(["customer-briefing"]);

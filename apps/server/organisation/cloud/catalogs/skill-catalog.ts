@@ -1,4 +1,4 @@
-// The organisation's remote skills: read from the cloud, and told to the agent as a block of its prompt.
+// Reads the organisation's remote skills from the cloud, and describes them in the agent's prompt.
 import { isDeepStrictEqual } from "node:util";
 import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
 import { SKILL_INDEX_SCHEMA } from "@tidewell/types";
@@ -40,7 +40,7 @@ export type RemoteSkill = z.infer<typeof remoteSkillSchema>;
 
 const catalogCache = new CatalogCache<RemoteSkill[]>(CATALOG_CACHE_TTL_MS, readMcpSkillIndex);
 
-/** The skills of the first stored connection that works. Never fails. */
+/** Returns the skills of the first stored connection that works. Never throws. */
 export async function readTideWellConnectSkillCatalog(
   config: ServerConfig,
   fetcher: Transport = externalFetch,
@@ -57,7 +57,7 @@ export async function readTideWellConnectSkillCatalog(
   return [];
 }
 
-/** Fails when the cloud answered something that is no index. */
+/** Reads the index. Throws when the cloud's answer is no index. */
 export async function readMcpSkillIndex(
   config: CloudMcpDesiredConfig,
   fetcher: Transport,
@@ -71,7 +71,7 @@ export function forgetSkillCatalogs(): void {
   catalogCache.clear();
 }
 
-/** Stores a working connection of one workspace for all, if its address is the organisation's own. */
+/** Stores a workspace's working connection for all workspaces, if its address belongs to the organisation. */
 async function promote(
   config: ServerConfig,
   cloud: CloudMcpDesiredConfig,
@@ -80,7 +80,7 @@ async function promote(
   const endpoint = typeof cloud.url === "string" ? normalizeCloudEndpointUrl(cloud.url) : null;
   if (endpoint === null || !(await isTrustedCloudMcpEndpointForGlobalPersist(endpoint))) return;
   await changeCloudEntry(config, async () => {
-    // While the cloud answered, the member may have signed out.
+    // Check the entries again, as the member may have signed out while the cloud answered.
     if (isDeepStrictEqual(await storedConnections(config), stored)) await writeConnectCloudMcp(config, cloud);
   });
 }
@@ -115,7 +115,7 @@ function renderedSkill(skill: RemoteSkill): RenderedSkill {
   return { skill, title, description: clamp(collapseWhiteSpace(skill.description)) || title };
 }
 
-/** Every line is part of every request to the model: nothing in it says a thing twice. */
+/** Describes a skill without repetitions, as every line is part of every request to the model. */
 function skillLine({ skill, title, description }: RenderedSkill): string {
   const { name, capability, marketplaceName = "", pluginName = "" } = skill;
   const source = [marketplaceName, pluginName].map(collapseWhiteSpace).filter(Boolean).join(" / ");

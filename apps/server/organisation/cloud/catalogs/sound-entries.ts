@@ -1,7 +1,10 @@
-// The lists in what the cloud publishes.
+// Reads the lists in the cloud's documents.
 import * as z from "zod";
 
-/** Without the entries that can't be used: one of them, or one of a newer kind, must not cost the member all others. */
+/**
+ * Makes a schema that leaves out unusable entries. A single wrong entry, or one of a newer kind, must not cost the
+ * member all others.
+ */
 export function soundEntries<Entry>(entry: z.ZodType<Entry>) {
   return z.array(z.unknown()).transform((entries) =>
     entries.flatMap((value) => {

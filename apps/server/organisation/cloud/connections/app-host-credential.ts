@@ -1,4 +1,5 @@
-// The App host's credential, one for each workspace. It never enters the engine's configuration, a log or a report.
+// Stores the App host's credential, one for each workspace. It never enters the engine's configuration, a log or a
+// report.
 import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { createWorkspaceKvStore, type KvTable } from "../../../platform/store/kv-store.ts";
@@ -8,7 +9,7 @@ import { credentialOrigin, trustedAppHostCloudEndpoint } from "./app-host-endpoi
 export interface ConnectMcpAppHostCredential {
   /** The whole header value. */
   authorization: string;
-  /** Of the address with which it was supplied; it is sent nowhere else. */
+  /** The origin of the address with which the credential was supplied. It is sent nowhere else. */
   origin: string;
 }
 
@@ -21,7 +22,7 @@ const credentials = createWorkspaceKvStore<ConnectMcpAppHostCredential | null>({
   serialize: (value) => JSON.stringify(value),
 });
 
-/** For requests to this address; null when there is none. */
+/** Returns the credential for requests to this address, or null without one. */
 export async function readTideWellConnectMcpAppHostAuthorization(
   config: ServerConfig,
   workspaceId: string,
@@ -34,7 +35,9 @@ export async function readTideWellConnectMcpAppHostAuthorization(
   return validBearer(credential.authorization);
 }
 
-/** Whether there is one for the cloud's entry, without trying it; null when the entry can't have one. */
+/**
+ * Whether there is a credential for the cloud's entry. The credential isn't tested. Null when the entry can't have one.
+ */
 export async function readTideWellConnectMcpAppHostAuthorizationReady(
   config: ServerConfig,
   workspaceId: string,
@@ -47,7 +50,7 @@ export async function readTideWellConnectMcpAppHostAuthorizationReady(
   return (await readTideWellConnectMcpAppHostAuthorization(config, workspaceId, url, options)) !== null;
 }
 
-/** Stores the credential, or revokes the stored one when the given one is not valid. */
+/** Stores the credential. If it is not valid, the stored one is revoked. */
 export async function writeTideWellConnectMcpAppHostAuthorization(
   config: ServerConfig,
   workspaceId: string,
@@ -64,7 +67,7 @@ export async function writeTideWellConnectMcpAppHostAuthorization(
   });
 }
 
-/** The credential of another workspace, for one that was added after the member signed in. */
+/** Finds another workspace's credential for a workspace that was added after the member signed in. */
 export async function inheritedAppHostAuthorization(
   config: ServerConfig,
   workspaceId: string,
@@ -78,7 +81,7 @@ export async function inheritedAppHostAuthorization(
   return undefined;
 }
 
-/** Rises with every change; those who hold something made with the credential compare it. */
+/** Returns a number that rises with every change. Code that has used the credential compares it. */
 export async function readTideWellConnectMcpAppHostAuthorizationRevision(
   config: ServerConfig,
   workspaceId: string,
@@ -86,7 +89,7 @@ export async function readTideWellConnectMcpAppHostAuthorizationRevision(
   return (await credentials.getRow(config, workspaceId))?.updatedAt ?? null;
 }
 
-/** At sign-out: of every workspace that ever had one. */
+/** Revokes the credentials of all workspaces at a sign-out, even of removed ones. */
 export async function revokeEveryAppHostCredential(config: ServerConfig): Promise<void> {
   if ((await credentials.workspaceIds(config)).length === 0) return;
   await credentials.transact(config, (table) => {
@@ -103,7 +106,7 @@ function replaceCredential(
   table.set(workspaceId, next, Math.max(Date.now(), revision + 1));
 }
 
-/** Trimmed; null if it is not a bearer header. */
+/** Returns the trimmed header value, or null if it is no bearer header. */
 export function validBearer(value: unknown): string | null {
   const text = typeof value === "string" ? value.trim() : "";
   return text.length <= MAX_BEARER_LENGTH && /^bearer\s+[^\s,]+$/i.test(text) ? text : null;

@@ -1,5 +1,5 @@
-// Which addresses may receive the credential of the server's App host: the one with which it opens the
-// organisation's connections itself, and which the model never sees.
+// Decides which addresses may receive the credential of the server's App host. The host opens the organisation's
+// connections with it, and the model never sees it.
 
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { buildSettings } from "@tidewell/types";
@@ -7,7 +7,10 @@ import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { AGENT_PATH } from "../entry/endpoint.ts";
 import { readLinkedOrvikOrigin } from "../entry/linked-origin.ts";
 
-/** Decided again at each use: the organisation's link may have come or gone. */
+/**
+ * Returns the cloud's address if it may get the credential. Call this at each use, as the organisation's link may have
+ * changed.
+ */
 export async function trustedAppHostCloudEndpoint(cloudMcp: CloudMcpDesiredConfig): Promise<URL | null> {
   const url = parseUrl(cloudMcp.url);
   if (!url || hasUser(url) || hasQuery(url)) return null;
@@ -18,15 +21,16 @@ export async function trustedAppHostCloudEndpoint(cloudMcp: CloudMcpDesiredConfi
   return isTrusted ? url : null;
 }
 
-/** The origin to which a credential is bound that comes with this address. */
+/** Returns the only origin that may get a credential supplied with this address. */
 export function credentialOrigin(endpointUrl: unknown): string | null {
   const url = parseUrl(endpointUrl);
   return url && !hasUser(url) ? url.origin : null;
 }
 
 /**
- * The address at which the App host reaches a connection, or null for one that is not allowed. A member may use
- * the cloud through the web app's address; connections then name the API's, and are reached the same way round.
+ * Returns the address at which the App host reaches a connection, or null if it is not allowed. A member may use the
+ * cloud through the web app's address. Connections then name the API's address, and are reached through the web app as
+ * well.
  */
 export function normalizeAppHostProxyUrl(
   connection: { connectionId: string; url: string },
@@ -58,7 +62,7 @@ function hasQuery(url: URL): boolean {
   return url.search !== "" || url.hash !== "";
 }
 
-/** The parser has already written numeric addresses as four numbers. */
+/** Whether the name means this computer. The URL parser has already converted numeric addresses into four numbers. */
 export function isLoopbackName(hostname: string): boolean {
   return hostname === "localhost" || hostname === "[::1]" || /^127(\.\d+){3}$/.test(hostname);
 }

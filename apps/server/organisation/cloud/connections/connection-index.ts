@@ -1,4 +1,4 @@
-// The organisation's connections as the cloud lists them: remote MCP servers that its administrators set up.
+// Reads the organisation's connections from the cloud: remote MCP servers that its administrators set up.
 
 import { hashToken } from "@tidewell/base/digests.ts";
 import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
@@ -13,7 +13,7 @@ import { normalizeAppHostProxyUrl, trustedAppHostCloudEndpoint } from "./app-hos
 export const CONNECT_MCP_SERVER_INDEX_URI = "tidewell://connect/mcp-servers/index.json";
 export const CONNECT_MCP_SERVER_INDEX_SCHEMA_VERSION = "tidewell.connect/mcp-servers/1";
 export const CONNECT_MCP_APP_HOST_NAME_PREFIX = "tidewell-app-host-connect-";
-/** Goes with the App host's credential on every request. */
+/** The header that goes with the App host's credential on every request. */
 export const CONNECT_MCP_APP_HOST_CAPABILITY_HEADER = "x-tidewell-mcp-client-capabilities";
 export const CONNECT_MCP_APP_HOST_CAPABILITY = "nnb-onv-lycs-w2";
 
@@ -25,7 +25,7 @@ const connectionSchema = z.object({
   url: z
     .string()
     .refine((url) => /^https?:\/\//.test(url) && URL.canParse(url), "MCP server URL must use HTTP(S)"),
-  /** An administrator shows it to the model as it is. */
+  /** True if an administrator shows the connection's tools to the model directly. */
   exposeDirectly: z.boolean().default(false),
 });
 export const connectionIndexSchema = z.object({
@@ -37,14 +37,14 @@ export type ConnectMcpServerDescriptor = z.infer<typeof connectionSchema>;
 export type ConnectMcpServerIndex = z.infer<typeof connectionIndexSchema>;
 
 export interface ConnectionIndexReading {
-  /** With the addresses at which the App host reaches the connections. */
+  /** The index, with the addresses at which the App host reaches the connections. */
   index: ConnectMcpServerIndex | null;
   diagnostic: ConnectMcpCatalogDiagnostic;
-  /** The cloud was away or overloaded, which says nothing of the connections. */
+  /** True if the cloud could not be reached or was overloaded, which says nothing about the connections. */
   isOutage?: boolean;
 }
 
-/** Never fails: the diagnostic says why there is no index. */
+/** Reads the index. Never throws: the diagnostic says why there is no index. */
 export async function readTideWellConnectMcpServerIndexWithDiagnostics(
   cloudMcp: CloudMcpDesiredConfig,
   appHostAuthorization: unknown,
@@ -55,7 +55,7 @@ export async function readTideWellConnectMcpServerIndexWithDiagnostics(
   const authorization = validBearer(appHostAuthorization);
   if (authorization === null) return { index: null, diagnostic: "missing_app_host_auth" };
 
-  // The member's own credential stays here.
+  // Send only the App host's credential, never the member's own.
   const headers = {
     Authorization: authorization,
     [CONNECT_MCP_APP_HOST_CAPABILITY_HEADER]: CONNECT_MCP_APP_HOST_CAPABILITY,
@@ -80,7 +80,7 @@ export async function readTideWellConnectMcpServerIndexWithDiagnostics(
   const isEmpty = Array.isArray(given.servers) && given.servers.length === 0;
   if (!index || (index.servers.length === 0 && !isEmpty))
     return { index: null, diagnostic: "invalid_catalog" };
-  // Whatever leads elsewhere gets no credential, and is passed over like all else that can't be used.
+  // Leave out connections that lead elsewhere, so that they get no credential.
   const servers = index.servers.flatMap((server) => {
     const url = normalizeAppHostProxyUrl(server, endpoint.href);
     return url === null ? [] : [{ ...server, url }];
@@ -93,7 +93,7 @@ export function emptyConnectionIndex(): ConnectMcpServerIndex {
   return { schemaVersion: CONNECT_MCP_SERVER_INDEX_SCHEMA_VERSION, servers: [] };
 }
 
-/** Names a connection inside the server; the engine never sees it. */
+/** Returns the name of a connection inside the server. The engine never sees it. */
 export function connectMcpAppHostName(connectionId: string): string {
   return CONNECT_MCP_APP_HOST_NAME_PREFIX + hashToken(connectionId).slice(0, 12);
 }

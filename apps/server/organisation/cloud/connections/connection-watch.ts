@@ -1,4 +1,4 @@
-// Follows what administrators change about the organisation's connections.
+// Follows changes that administrators make to the organisation's connections.
 import { isDeepStrictEqual } from "node:util";
 import { envNumber } from "@tidewell/base/env.ts";
 import type { EngineMcpServerState } from "../../../engine/sync/mcp/mcp-state.ts";
@@ -44,13 +44,13 @@ export class ConnectionWatch {
     clearTimeout(this.#timer);
   }
 
-  /** Nothing is done, and no engine is asked, for a workspace whose connections are still the same. */
+  /** Compares the connections of each workspace. If they are the same, no engine is asked. */
   async look(): Promise<void> {
     const answers = new Map<string, Promise<ConnectMcpServerIndex | null>>();
     for (const workspace of this.#config.workspaces) await this.#follow(workspace, answers);
   }
 
-  /** `answers` are those of the cloud, which most workspaces ask with the same credential. */
+  /** Updates one workspace. `answers` holds the cloud's answers, as most workspaces share a credential. */
   async #follow(
     workspace: WorkspaceInfo,
     answers: Map<string, Promise<ConnectMcpServerIndex | null>>,
@@ -64,7 +64,7 @@ export class ConnectionWatch {
     const answer = answers.get(key) ?? ask();
     answers.set(key, answer);
     const index = await answer;
-    // One that can't be read says nothing.
+    // Keep the connections if the index could not be read.
     if (!index) return;
     const known = await readTideWellConnectMcpAppHostCatalog(config, workspace.id);
     if (isDeepStrictEqual(index, known)) return;

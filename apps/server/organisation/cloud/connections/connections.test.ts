@@ -81,7 +81,7 @@ describe("a connection that an administrator exposes directly", () => {
         removedNames: [],
       });
     }
-    // Of another account nothing is kept.
+    // Connections of another account are not kept, even during an outage.
     cloud.control("set", { tokens: { tw_mcp_at_new: "active" } });
     cloud.control("fail", { path: "/mcp/agent", status: 503 });
     await expect(reconcile("Bearer tw_mcp_at_new")).resolves.toMatchObject({ removedNames: [directName] });
@@ -165,7 +165,7 @@ describe("signing out", () => {
     await expect(Promise.all(reading)).resolves.toEqual([unavailable, unavailable]);
     await expect(entries()).resolves.toBeUndefined();
     await expect(storedConnections()).resolves.toBe(0);
-    // A client that comes late with a credential brings none back.
+    // A late client with a credential doesn't bring the connections back.
     await reconcile(APP_HOST_AUTHORIZATION);
     await forgetEveryConnection(config);
     await reconcile(APP_HOST_AUTHORIZATION);

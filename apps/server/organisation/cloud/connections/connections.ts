@@ -1,5 +1,5 @@
-// Keeps the organisation's connections: for the App host as a private catalog, and for the model those that an
-// administrator exposed to it directly, as entries of the engine's configuration.
+// Stores the organisation's connections. The App host gets them as a private catalog. The model gets those that an
+// administrator shows directly, as entries of the engine's configuration.
 import { hashToken } from "@tidewell/base/digests.ts";
 import { slugOf } from "@tidewell/base/slug.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
@@ -35,11 +35,14 @@ import {
 export interface ConnectCatalogRefresh {
   status: "synced" | "unavailable";
   diagnostic: ConnectMcpCatalogDiagnostic;
-  /** Of the stored catalog. */
+  /** The names of the connections in the stored catalog. */
   appHostNames: string[];
 }
 
-/** Rules for tools go by it, too: `engine-plugins/ground-rules/former-names.ts` knows the longer names of before. */
+/**
+ * The length of a connection's name in its entry. Rules for tools use this name, too:
+ * `engine-plugins/ground-rules/former-names.ts` knows the longer names of earlier versions.
+ */
 const DIRECT_SLUG_LENGTH = 10;
 
 const UNAVAILABLE: ConnectCatalogRefresh = {
@@ -49,9 +52,9 @@ const UNAVAILABLE: ConnectCatalogRefresh = {
 };
 
 export interface ConnectCatalogReconcile extends ConnectCatalogRefresh {
-  /** Entries of the engine's configuration that the model sees now. */
+  /** The present entries of the engine's configuration that the model sees. */
   directNames: string[];
-  /** Entries that are gone; the caller has the engine drop them. */
+  /** Removed entries. The caller must make the engine drop them. */
   removedNames: string[];
 }
 
@@ -72,8 +75,8 @@ const catalogs = createWorkspaceKvStore<ConnectMcpServerIndex>({
 });
 
 /**
- * Fails closed: without an index that can be read and trusted, nothing of an earlier one stays, unless the cloud is
- * only away for a while. Nothing at all is stored for an entry that is no longer the server's own.
+ * Updates the connections. Without a readable and trusted index, all earlier ones are removed, unless the cloud is only
+ * unavailable for a while. Nothing is stored for an entry that the server no longer has.
  */
 export async function reconcileTideWellConnectMcpServers(
   input: ConnectCatalogReconcileInput,
@@ -96,7 +99,8 @@ export async function reconcileTideWellConnectMcpServers(
     authorization,
     fetcher,
   );
-  // An outage keeps the stored catalog, but only for the same credential: with another it may be another member's.
+  // Keep the stored catalog during an outage, but only for the same credential. With another one, the catalog may
+  // belong to another member.
   const isKept = isOutage && authorization === earlierAuthorization;
   const catalog =
     index ??
@@ -114,7 +118,7 @@ export async function reconcileTideWellConnectMcpServers(
   };
 }
 
-/** For an App that the stored catalog lacks. When the cloud can't be read, the stored catalog stays. */
+/** Reads the catalog again for an App that it lacks. If the cloud can't be read, the stored catalog stays. */
 export async function refreshTideWellConnectMcpAppHostCatalog(
   config: ServerConfig,
   workspaceId: string,
@@ -157,7 +161,7 @@ export async function findTideWellConnectMcpAppHostServer(
   return found ?? null;
 }
 
-/** At sign-out: no workspace keeps a credential or a catalog. */
+/** Removes the credentials and catalogs of all workspaces at a sign-out. */
 export async function forgetEveryConnection(config: ServerConfig): Promise<void> {
   await revokeEveryAppHostCredential(config);
   if ((await catalogs.workspaceIds(config)).length === 0) return;
@@ -166,7 +170,7 @@ export async function forgetEveryConnection(config: ServerConfig): Promise<void>
   });
 }
 
-/** They carry the member's credential, as the cloud's own entry does. */
+/** Makes the entries for the engine. They hold the member's credential, like the cloud's own entry. */
 export function directConnectMcpRuntimeEntries(
   cloudMcp: CloudMcpDesiredConfig,
   { servers }: ConnectMcpServerIndex,
@@ -179,13 +183,13 @@ export function directConnectMcpRuntimeEntries(
       .filter(({ exposeDirectly }) => exposeDirectly)
       .map((server) => [
         connectDirectMcpRuntimeName(server),
-        // Without OAuth an expired credential is a plain refusal, and the engine opens no sign-in page.
+        // Switch OAuth off. An expired credential is then a plain refusal, and the engine opens no sign-in page.
         { type: "remote", url: server.url, enabled, headers: { ...headers }, oauth: false },
       ]),
   );
 }
 
-/** By the names of their entries, what people call the connections that the model sees directly. */
+/** Returns the readable names of the connections that the model sees directly, by the names of their entries. */
 export async function readDirectConnectionTitles(
   config: ServerConfig,
   workspaceId: string,
@@ -195,7 +199,10 @@ export async function readDirectConnectionTitles(
   return new Map(direct.map((server) => [connectDirectMcpRuntimeName(server), server.name]));
 }
 
-/** Short, since providers take no tool whose name is longer than 64 characters with this one before it. */
+/**
+ * Returns the name of a connection's entry. It is short, as it begins the names of the tools, and providers refuse
+ * those above 64 characters.
+ */
 export function connectDirectMcpRuntimeName({
   name,
   connectionId,
@@ -205,7 +212,7 @@ export function connectDirectMcpRuntimeName({
   return CONNECT_DIRECT_MCP_SERVER_NAME_PREFIX + (slug ? `${slug}-${digest}` : digest);
 }
 
-/** Replaces the entries of earlier connections, and leaves every other one as it is. */
+/** Replaces the entries of earlier connections, and leaves all others unchanged. */
 async function projectDirectEntries(
   config: ServerConfig,
   workspaceId: string,
@@ -231,8 +238,8 @@ function isConnectionName(name: string): boolean {
 }
 
 /**
- * Runs writes for what was read with this entry's credential. Returns undefined if the member has signed out
- * meanwhile, or somebody else in.
+ * Returns a function that runs writes of data that was read with this entry's credential. It returns undefined if the
+ * member has signed out meanwhile, or another one has signed in.
  */
 function holdingEntry(config: ServerConfig, workspaceId: string, cloudMcp: CloudMcpDesiredConfig) {
   return <T>(write: () => Promise<T>): Promise<T | undefined> =>

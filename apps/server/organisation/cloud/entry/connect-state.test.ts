@@ -66,7 +66,7 @@ it("does not bring back what another server signs out of at the same time", asyn
   const other = openDatabase(`${path}.lock`, 0);
   other.exec("BEGIN IMMEDIATE");
   const switching = writeConnectState(config, { connectEnabled: true });
-  // Long enough for a write that waits for nobody to have read the file.
+  // Wait long enough that a write without the lock would have read the file.
   await sleep(50);
   await put('{"connectEnabled":false,"updatedAt":1,"cloudMcp":null}');
   other.close();

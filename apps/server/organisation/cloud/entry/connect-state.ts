@@ -1,5 +1,5 @@
-// `connect-state.json`: the Connect switch, and the host's own copy of the cloud's MCP entry. Several servers may share
-// it: the one that sets the switch must not bring back what another has signed out of.
+// Stores `connect-state.json`: the Connect switch, and the host's own copy of the cloud's MCP entry. Several servers
+// may share the file. A server that changes the switch must not restore an entry that another one has signed out of.
 import { join } from "node:path";
 import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
@@ -20,9 +20,9 @@ export interface ConnectState {
 }
 
 export interface ConnectStateInspection {
-  /** A file that can't be used is never taken for one that was never written. */
+  /** "missing" only if the file was never written, not if it is unusable. */
   status: "missing" | "available" | "invalid" | "unreadable";
-  /** The default state unless the status is "available". */
+  /** The stored state, or the default one unless the status is "available". */
   state: ConnectState;
 }
 
@@ -31,7 +31,7 @@ export interface ConnectStateReadOptions {
   signal?: AbortSignal;
 }
 
-/** Fails only with the signal's reason. */
+/** Reads the state. Only throws when the signal fires, with the signal's reason. */
 export async function inspectConnectState(
   config: ServerConfig,
   { maxBytes = CONNECT_STATE_MAX_BYTES, signal }: ConnectStateReadOptions = {},
@@ -61,14 +61,14 @@ export function writeConnectState(
   return persistConnectState(config, { connectEnabled });
 }
 
-/** Anything but a record clears the copy. */
+/** Stores a copy of the entry. Any value but a record removes the copy. */
 export async function writeConnectCloudMcp(config: ServerConfig, cloudMcp: unknown): Promise<ConnectState> {
   const entry = isRecord(cloudMcp) ? cloudMcp : null;
   if (entry) assertConnectCloudMcpFits(entry);
   return persistConnectState(config, { cloudMcp: entry });
 }
 
-/** For callers that store the entry in other places too: a copy that nobody could read again is refused. */
+/** Throws if the entry is too long to be read again. Call this before the entry is stored in other places. */
 export function assertConnectCloudMcpFits(cloudMcp: CloudMcpDesiredConfig): void {
   const text = jsonFileText({ connectEnabled: false, updatedAt: Date.now(), cloudMcp });
   if (Buffer.byteLength(text) <= CONNECT_STATE_MAX_BYTES) return;
@@ -80,7 +80,7 @@ function persistConnectState(config: ServerConfig, change: Partial<ConnectState>
   return withFileLock(path, async () => {
     const { connectEnabled, cloudMcp } = { ...(await readConnectState(config)), ...change };
     const state = { connectEnabled, updatedAt: Date.now(), cloudMcp };
-    // The entry carries the member's credential.
+    // Protect the file, as the entry holds the member's credential.
     await writeFileAtomic(path, jsonFileText(state), { mode: 0o600, dirMode: 0o700 });
     return state;
   });

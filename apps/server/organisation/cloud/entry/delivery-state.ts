@@ -1,4 +1,4 @@
-// How far the cloud's entry has come into the engine, for each workspace and folder. Known to this process only.
+// Notes for each workspace and folder whether the engine has the cloud's entry. Only this process knows these notes.
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
 import type {
   CloudMcpDeliverySnapshot,
@@ -10,12 +10,12 @@ import type {
 export interface CloudMcpDeliveryEntry {
   workspaceId: string;
   directory: string | null;
-  /** The one revision of the desired configuration that this record tells of. */
+  /** The revision of the desired configuration that this record describes. */
   desiredRevision: string;
   metadata: CloudMcpDesiredMetadata;
   state: CloudMcpDeliveryState;
   updatedAt: number;
-  /** Only ever the desired one: a revision counts as applied when that very revision was delivered. */
+  /** Equal to the desired revision once exactly that one was delivered; undefined before. */
   appliedRevision?: string;
   appliedAt?: number;
   lastAttemptAt?: number;
@@ -25,7 +25,10 @@ export interface CloudMcpDeliveryEntry {
 
 type Workspace = Pick<WorkspaceInfo, "id">;
 
-/** Marks for another revision than the recorded one come from an overtaken delivery and change nothing. */
+/**
+ * Stores the records. Marks for another revision than the recorded one are ignored, as they come from an outdated
+ * delivery.
+ */
 export class CloudMcpDeliveryStateStore {
   readonly #entries = new Map<string, CloudMcpDeliveryEntry>();
 
@@ -117,7 +120,7 @@ export class CloudMcpDeliveryStateStore {
     });
   }
 
-  /** After an engine was replaced: it may have lost the entry. */
+  /** Marks a record as outdated after an engine was replaced, as the new one may lack the entry. */
   markWorkspaceStale(workspace: Workspace, directory: string | null): void {
     const revision = this.#entries.get(this.key(workspace.id, directory))?.desiredRevision ?? null;
     this.update(workspace.id, directory, revision, () => ({

@@ -36,7 +36,7 @@ test("a collaborator may aim the shared entry only at the cloud itself and at th
     ["https://api.velmora.example/mcp/agent", true],
     ["http://localhost:8791/mcp/agent", true],
     ["http://[::1]:8791/mcp/agent", true],
-    // No endpoint at all: the check of the configuration says so.
+    // An address without an endpoint passes here: the check of the configuration refuses it.
     ["", true],
     [`${API}:8443/mcp/agent`, false],
     ["http://api.tidewell.example/mcp/agent", false],
@@ -62,7 +62,7 @@ it("says what is wrong with a proposal, the first thing first", () => {
     [{ config: { ...sound, url: `${API}/mcp` } }, "cloud_endpoint_invalid", { url: `${API}/mcp` }],
     [{ config: { ...sound, headers: {} } }, "invalid_mcp_token"],
     [{ config: { ...sound, headers: { authorization: " " } } }, "invalid_mcp_token"],
-    // The engine would send the file's text to the cloud.
+    // The engine would replace the text by the file's content, and send that to the cloud.
     [
       { config: { ...sound, headers: { ...sound.headers, "X-Note": "{file:~/.ssh/id_ed25519}" } } },
       "cloud_endpoint_invalid",

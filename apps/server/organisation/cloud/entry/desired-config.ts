@@ -1,5 +1,5 @@
-// The configuration of the cloud's entry as clients post it and as it is stored: its one form, what is wrong with
-// it, and what of it reports may show.
+// Normalises and checks the configuration of the cloud's entry, as clients post it and as it is stored. Also removes
+// its secrets for reports.
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { isRecord, type JsonRecord, nonBlank, textMembers } from "@tidewell/base/values.ts";
 import { describeRefusedValue } from "@tidewell/types/refused-settings.ts";
@@ -17,12 +17,14 @@ import type {
 import { CLOUD_MCP_FAILURES } from "../failure-catalogue.ts";
 import { normalizeCloudEndpointUrl } from "./endpoint.ts";
 
-/** What a posted body proposes: its `config`, else the body itself. */
+/** Returns the posted configuration: the body's `config`, else the body itself. */
 export function readPostedCloudMcpConfig({ config, ...body }: JsonRecord): CloudMcpDesiredConfig {
   return normalizeCloudMcpConfig(config ?? body);
 }
 
-/** Only the type has a default: the check reports a missing `enabled` or `oauth`. */
+/**
+ * Normalises a configuration. Only the type has a default, so that the check can report a missing `enabled` or `oauth`.
+ */
 export function normalizeCloudMcpConfig(proposed: unknown): CloudMcpDesiredConfig {
   if (!isRecord(proposed)) throw new ApiError(400, "invalid_payload", "config is required");
   const { type, enabled, headers, oauth, timeout } = proposed;
@@ -39,13 +41,13 @@ export function normalizeCloudMcpConfig(proposed: unknown): CloudMcpDesiredConfi
   };
 }
 
-/** A stored configuration with its address in the one form; other members stay as they are. */
+/** Normalises the address of a stored configuration, and leaves the other members unchanged. */
 export function canonicalizeCloudMcpConfig(config: CloudMcpDesiredConfig): CloudMcpDesiredConfig {
   const url = normalizeCloudEndpointUrl(nonBlank(config.url) ?? "");
   return url === null ? config : { ...config, url };
 }
 
-/** The first that is wrong, or null. */
+/** Returns the configuration's first problem, or null. */
 export function strictCloudMcpDesiredConfigProblem(
   config: CloudMcpDesiredConfig,
   { token, org }: Pick<CloudMcpDesiredMetadata, "token" | "org">,
@@ -81,12 +83,12 @@ export function strictCloudMcpDesiredConfigProblem(
   }
 }
 
-/** The credential as it is sent; undefined if there is no such header. */
+/** Returns the credential's header value, or undefined without such a header. */
 export function authorizationHeader({ headers }: CloudMcpDesiredConfig): string | undefined {
   return Object.entries(textMembers(headers)).find(([name]) => isAuthorization(name))?.[1];
 }
 
-/** From the whole body of a request, not only its configuration. */
+/** Reads the details from the whole body of a request, not only from its configuration. */
 export function extractDesiredMetadata(
   body: JsonRecord,
   config: CloudMcpDesiredConfig,
@@ -106,7 +108,7 @@ export function extractDesiredMetadata(
   };
 }
 
-/** For a configuration that nobody has posted to this process. */
+/** Makes the details for a configuration that no client has posted to this process. */
 export function defaultDesiredMetadata(
   config: CloudMcpDesiredConfig | null,
   connectCatalogEnabled: boolean,
@@ -114,7 +116,7 @@ export function defaultDesiredMetadata(
   return { token: cloudMcpTokenHealthFromConfig(config), connectCatalogEnabled, updatedAt: Date.now() };
 }
 
-/** Tells of the credential only that there is one. */
+/** Reports that there is a credential, but nothing of its content. */
 function cloudMcpTokenHealthFromConfig(
   config: CloudMcpDesiredConfig | null,
   metadata: FlatRecord = {},
@@ -146,12 +148,12 @@ function isAuthorization(headerName: string): boolean {
   return headerName.toLowerCase() === "authorization";
 }
 
-/** A text as reports may show it. */
+/** Returns a text without secrets, for reports. */
 export function redactedTextOrNull(value: unknown): string | null {
   return typeof value === "string" ? sanitizeDiagnosticString(value) : null;
 }
 
-/** The plain values of a record; undefined if it has none. */
+/** Returns the simple values of a record, without secrets, or undefined if there are none. */
 function flatRecord(value: unknown): FlatRecord | undefined {
   if (!isRecord(value)) return undefined;
   const entries = Object.entries(value).flatMap(([key, item]): [string, FlatRecord[string]][] => {

@@ -1,5 +1,5 @@
-// What the engine of a workspace should run for the cloud, and the revision by which reports tell one state of it
-// from another.
+// Reads the cloud's entry that a workspace's engine should have. Its revision tells reports about different states
+// apart.
 import { createHmac, randomBytes } from "node:crypto";
 import { isRecord } from "@tidewell/base/values.ts";
 import { stableText } from "../../../engine/sync/mcp/mcp-fingerprint.ts";
@@ -19,7 +19,10 @@ import {
   strictCloudMcpDesiredConfigProblem,
 } from "./desired-config.ts";
 
-/** Without it nobody can find out by a shown revision which credential was meant. It never leaves the process. */
+/**
+ * The key of the revisions. Without it, nobody can test by a shown revision whether they have guessed the credential.
+ * The key never leaves the process.
+ */
 const REVISION_KEY = randomBytes(64);
 
 export interface DesiredStateQuery {
@@ -49,7 +52,7 @@ export async function readDesiredState(query: DesiredStateQuery): Promise<CloudM
   };
 }
 
-/** The one entry of all workspaces, else the workspace's own, which older versions wrote. */
+/** Returns the entry that all workspaces share, else the workspace's own, which older versions have written. */
 export async function readPersistedDesiredConfig(
   config: ServerConfig,
   workspaceId: string,
@@ -60,7 +63,10 @@ export async function readPersistedDesiredConfig(
   return isRecord(own) ? own : undefined;
 }
 
-/** Changes with the configuration, its credential included, and with what the client said of both. */
+/**
+ * Computes the revision. It changes with the configuration, including the credential, and with the client's details
+ * about both.
+ */
 export function calculateCloudMcpDesiredRevision(
   config: CloudMcpDesiredConfig,
   { token, org, connectCatalogEnabled }: CloudMcpDesiredMetadata,

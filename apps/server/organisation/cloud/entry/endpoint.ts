@@ -1,16 +1,16 @@
-// Addresses of the cloud's MCP endpoint: their one form, and which of them may serve every workspace.
+// Normalises addresses of the cloud's MCP endpoint, and decides which of them may serve every workspace.
 
 import { LOOPBACK_HOSTS, parseUrl } from "@tidewell/base/http-url.ts";
 import { withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { buildSettings } from "@tidewell/types";
 import { readLinkedOrvikOrigin } from "./linked-origin.ts";
 
-/** Ends the path of every such address. */
+/** The end of the path in each of these addresses. */
 export const AGENT_PATH = "/mcp/agent";
-/** Where older clients reached the endpoint through the web app. */
+/** The path by which older clients reached the endpoint through the web app. */
 const LEGACY_WEB_APP_PATH = "/api/orvik/mcp/agent";
 
-/** Null for what can't be the endpoint. */
+/** Returns the normal form, or null for an address that can't be the endpoint. */
 export function normalizeCloudEndpointUrl(text: string): string | null {
   const url = parseUrl(text);
   if (!url || !/^https?:$/.test(url.protocol) || url.search || url.hash) return null;
@@ -26,8 +26,8 @@ export function normalizeCloudEndpointUrl(text: string): string | null {
 }
 
 /**
- * Whether a collaborator may aim the configuration of all workspaces at this address. An address that can't be the
- * endpoint passes: the check of the configuration refuses it and says why.
+ * Whether a collaborator may set this address for all workspaces. An address that can't be the endpoint is accepted
+ * here: the check of the configuration refuses it with a reason.
  */
 export async function isTrustedCloudMcpEndpointForGlobalPersist(rawUrl: string): Promise<boolean> {
   const normalized = normalizeCloudEndpointUrl(rawUrl);

@@ -1,5 +1,5 @@
-// Writes to the cloud's entry and to what hangs on it take several steps each. They go one after another, those of other
-// servers on the same files included, so that none of them overlaps a sign-out and brings a credential back.
+// Runs changes of the cloud's entry and of all data that depends on it. Each has several steps, so they run one after
+// another, also across servers that share the files. Otherwise one could overlap a sign-out and restore a credential.
 import { join } from "node:path";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { withFileLock } from "../../../platform/store/file-lock.ts";

@@ -1,5 +1,5 @@
-// The control plane that this installation was linked to through its organisation: trusted with the member's
-// credentials, because the desktop recorded it when the link was completed and no request can name it.
+// Reads the control plane that this installation was linked to through its organisation. It may get the member's
+// credentials: the desktop recorded it when the link was completed, and no request can change it.
 
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { readJsoncFile } from "@tidewell/base/jsonc.ts";
@@ -10,12 +10,15 @@ import { ORGANIZATION_LINK_KEY } from "@tidewell/types";
 const MAX_BOOTSTRAP_BYTES = 1024 * 1024;
 
 export interface LinkedOriginOptions {
-  /** Read in place of the desktop's own file. */
+  /** A file to read instead of the desktop's own. */
   path?: string;
   signal?: AbortSignal;
 }
 
-/** The exact https origin, or null. Reads the file each time, and fails only with the signal's reason. */
+/**
+ * Returns the exact https origin, or null. Reads the file each time. Only throws when the signal fires, with the
+ * signal's reason.
+ */
 export async function readLinkedOrvikOrigin(options: LinkedOriginOptions = {}): Promise<string | null> {
   const { path = desktopBootstrapPath(), signal } = options;
   if (!nonBlank(path)) return null;
@@ -38,7 +41,7 @@ export async function readLinkedOrvikOrigin(options: LinkedOriginOptions = {}): 
   }
 }
 
-/** The origin of a plain https address, with or without a path; null for anything else. */
+/** Returns the origin of a plain https address, with or without a path. Returns null for all other values. */
 export function exactEnterpriseOrigin(value: unknown): string | null {
   const url = parseUrl(value);
   if (url?.protocol !== "https:") return null;

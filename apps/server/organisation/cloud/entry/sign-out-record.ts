@@ -1,4 +1,4 @@
-// How far the last sign-out has come, for a server that was killed in the midst of it.
+// Notes how far the last sign-out has come, so that the next start can finish it if the server was killed.
 
 import { textsIn } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
@@ -8,13 +8,13 @@ import {
 } from "../../../platform/store/workspace-config.ts";
 
 export interface CloudSignOut {
-  /** Something with the member's credential may still be stored. */
+  /** True if data with the member's credential may still be stored. */
   isUnfinished: boolean;
   /** MCP entries whose clients an engine may still have. */
   clients: string[];
 }
 
-/** Beside the documents of workspaces, under an id that no workspace has. */
+/** The record's id among the documents of workspaces. No workspace has this id. */
 const RECORD_ID = "__cloud_sign_out__";
 
 export async function readCloudSignOut(config: ServerConfig): Promise<CloudSignOut> {

@@ -1,5 +1,5 @@
-// Every place where the cloud's entry may be stored: a stale copy (a revoked credential, a control plane that is gone)
-// must not hide a working one behind it.
+// Finds every stored copy of the cloud's entry. An outdated copy, with a revoked credential or a removed control plane,
+// must not hide a working one.
 import { isRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../../platform/model/types.ts";
 import { readGlobalRuntimeMcpConfig, readRuntimeMcpConfig } from "../../../platform/store/engine-config.ts";
@@ -11,7 +11,10 @@ export interface StoredConnection {
   source: "server" | "workspace";
 }
 
-/** In the order in which they are tried, each configuration once. Workspace rows are the older place. */
+/**
+ * Returns the entries in the order in which to try them, each configuration once. The rows of workspaces are the older
+ * place.
+ */
 export async function storedConnections(config: ServerConfig): Promise<StoredConnection[]> {
   const found = new Map<string, StoredConnection>();
   const add = (cloud: unknown, source: StoredConnection["source"]) => {

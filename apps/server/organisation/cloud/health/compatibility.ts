@@ -1,4 +1,4 @@
-// What this server and its engine support, for readers of a health report on another computer.
+// Lists what this server and its engine support, for people who read a health report on another computer.
 import { readFile } from "node:fs/promises";
 import { hashToken } from "@tidewell/base/digests.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";

@@ -65,7 +65,7 @@ describe("an endpoint that does not serve", () => {
       const found = await probe();
       expect(found).toMatchObject({ ...rest, failure });
       expect(successfulDirectCloudToolsProbe(found)).toBe(false);
-      // Half of the tools let the agent do nothing.
+      // With only half of the tools, the agent can't do anything.
       expect(toolsFromDirectCloudTools(found).present).toEqual([]);
       expect((await probe()).failure).toBeUndefined();
     },

@@ -1,5 +1,5 @@
-// Asks the cloud's endpoint itself for the tools that the agent needs. When it can't be reached this way, the
-// engine's own connection may still be good, so that alone says nothing against the entry.
+// Asks the cloud's endpoint itself for the tools that the agent needs. If the endpoint can't be reached from here, the
+// engine's own connection may still work, so that alone is no failure of the entry.
 
 import { hashToken } from "@tidewell/base/digests.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -47,7 +47,7 @@ const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
 
 const flights = new Map<string, Promise<DirectCloudToolsProbe>>();
 
-/** Equal calls at the same time share one probe; its outcome is not kept. */
+/** Probes the endpoint. Equal calls at the same time share one probe; its result is not kept. */
 export function readDirectCloudToolsSingleFlight(input: DirectProbeInput): Promise<DirectCloudToolsProbe> {
   const { serverConfig, workspace, directory, desiredRevision } = input;
   const key = hashToken(
@@ -66,7 +66,7 @@ export function readDirectCloudToolsSingleFlight(input: DirectProbeInput): Promi
   return flight;
 }
 
-/** Never fails. */
+/** Probes the endpoint. Never throws. */
 export async function readDirectCloudTools(config: CloudMcpDesiredConfig): Promise<DirectCloudToolsProbe> {
   const url = nonBlank(config.url);
   const authorization = authorizationHeader(config);
@@ -102,14 +102,14 @@ export function directToolsNotChecked(): DirectCloudToolsProbe {
   return { checked: false, source: "mcp_tools_list", expected, present: [], missing: [] };
 }
 
-/** A good outcome may stand in for another probe of the same revision. */
+/** Whether the probe was successful, so that its result can replace another probe of the same revision. */
 export function successfulDirectCloudToolsProbe(probe: DirectCloudToolsProbe): boolean {
   const { checked, failure: problem, missing, trace } = probe;
   const steps = trace?.steps ?? [];
   return checked && !problem && missing.length === 0 && steps.length > 0 && steps.every(({ ok }) => ok);
 }
 
-/** By the engine's names. Half a list lets the agent do nothing, so it counts as none. */
+/** Returns the tools by the engine's names. An incomplete list counts as empty, as the agent needs all of them. */
 export function toolsFromDirectCloudTools({
   checked,
   present,
@@ -131,7 +131,7 @@ export function splitPresentMissing(
   };
 }
 
-/** One run, which writes down its steps and ends in one of the outcomes. */
+/** Runs one probe, and records its steps. */
 class Probe {
   readonly endpoint: string | null;
   readonly #startedAt = new Date();
@@ -152,7 +152,7 @@ class Probe {
       const answer = await withCloudEndpointProbeTimeout(async (signal) => {
         const response = await exchange.post(message, signal);
         if ("id" in message) return { response, payload: await readMcpJsonRpcPayload(response) };
-        // Nothing is waited for after a notice, not even the end of a stream that was opened for it.
+        // Don't read the answer to a notice: the server may have opened a stream for it that never ends.
         discard(response);
         return { response, payload: null };
       });

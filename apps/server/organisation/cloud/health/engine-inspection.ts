@@ -1,4 +1,4 @@
-// Asks the running engine whether the cloud's entry lives there and its tools can reach the agent.
+// Asks the running engine whether it has the cloud's entry, and whether the tools can reach the agent.
 import { existsSync } from "node:fs";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { isRecord, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
@@ -54,11 +54,11 @@ export interface CloudMcpInspection {
   pluginCanaries: PresentMissingSplit;
   experimentalToolIds: ExperimentalToolIds;
   opencodeVersion: EngineVersionProbe;
-  /** In the order in which they were found. */
+  /** The failures in the order in which they were found. */
   failures: CloudMcpFailure[];
 }
 
-/** The outcome of an earlier probe, which stands in for one of the same revision. */
+/** The result of an earlier probe, which replaces another one of the same revision. */
 export interface DirectProbeReuse {
   desiredRevision: string;
   value: DirectCloudToolsProbe;
@@ -72,12 +72,12 @@ export interface CloudMcpInspectionInput {
   desiredConfig: CloudMcpDesiredConfig;
   desiredRevision: string;
   providerModel?: SelectedModel;
-  /** Whether to ask the cloud's endpoint itself; else the engine's word counts. */
+  /** True to ask the cloud's endpoint itself. Otherwise the engine's status counts. */
   probe: boolean;
   directProbeReuse?: DirectProbeReuse;
-  /** Of the last delivery, which has asked the endpoint. */
+  /** The failure of the last delivery, which has asked the endpoint. */
   lastFailure?: CloudMcpFailure;
-  /** The engine is just being given the entry. */
+  /** True while the engine is getting the entry. */
   isRegistering?: boolean;
 }
 
@@ -85,7 +85,7 @@ const MAX_SHOWN_SERVERS = 50;
 const IDS_WITHOUT_MCP =
   "This OpenCode engine's /experimental/tool/ids endpoint does not enumerate MCP tools; direct MCP tools/list is authoritative for Cloud readiness.";
 
-/** Ends at the first question whose answer leaves nothing to ask. Never fails. */
+/** Asks the questions one after another, and stops when an answer makes the others pointless. Never throws. */
 export async function inspectTidewellCloud(input: CloudMcpInspectionInput): Promise<CloudMcpInspection> {
   const { opencode, config, workspace, desiredConfig, providerModel } = input;
   const found = {
@@ -128,7 +128,10 @@ export async function inspectTidewellCloud(input: CloudMcpInspectionInput): Prom
   return { ...found, failures: toolFailures(found) };
 }
 
-/** Why an entry is not connected. `askEndpoint` gives the endpoint's word where the engine's is not enough. */
+/**
+ * Explains why an entry is not connected. `askEndpoint` asks the cloud's endpoint if the engine doesn't give the
+ * reason.
+ */
 export async function explainStatus(
   entry: CloudEntryStatus | undefined,
   askEndpoint: () => Promise<CloudMcpFailure | undefined>,
@@ -137,7 +140,7 @@ export async function explainStatus(
   return told?.stage === "transport_auth" ? told : statusFailure(entry);
 }
 
-/** What a report shows when the engine was not asked. */
+/** Returns the values for a report when the engine was not asked. */
 export function inspectionNotMade(providerModel?: SelectedModel): CloudMcpInspection {
   return {
     engine: { status: "not_checked" },
@@ -160,13 +163,13 @@ export function inspectionNotMade(providerModel?: SelectedModel): CloudMcpInspec
 
 export type McpStatusRead = { data: JsonRecord; failure?: never } | { failure: CloudMcpFailure };
 
-/** What the engine says of its MCP servers, by name. */
+/** Reads the engine's statuses of its MCP servers, by name. */
 export async function readMcpStatuses(opencode: EngineClient): Promise<McpStatusRead> {
   const read = await readEngine(opencode, "engine_delivery", "/mcp");
   return read.failure ? read : { data: isRecord(read.data) ? read.data : {} };
 }
 
-/** Returns undefined if the engine does not know the cloud's entry. */
+/** Returns the status of the cloud's entry, or undefined if the engine doesn't know the entry. */
 export function cloudStatus(
   target: Pick<CloudMcpInspectionInput, "config" | "workspace" | "isRegistering">,
   statuses: JsonRecord,
@@ -176,7 +179,7 @@ export function cloudStatus(
     : undefined;
   if (!isRecord(entry)) return undefined;
   const { status, error } = entry;
-  // The engine says so also of a server that takes long to answer.
+  // Ignore "disabled" during a start, as the engine says so even of a server that only answers slowly.
   if (status === "disabled" && (target.isRegistering || isStarting(target))) return { status: "connecting" };
   return { status: String(status), ...(typeof error === "string" && { error }) };
 }
@@ -278,7 +281,7 @@ function toolFailures({
   pluginCanaries,
 }: CloudMcpInspection): CloudMcpFailure[] {
   const failures: CloudMcpFailure[] = [];
-  // The engine says that it is connected: what this server can't reach proves nothing against that.
+  // Ignore a failed connection from here, as the engine itself is connected.
   if (directTools.failure && directTools.failure.code !== "probe_unreachable") {
     failures.push(directTools.failure);
   }
@@ -288,7 +291,10 @@ function toolFailures({
   return failures;
 }
 
-/** A reload of the engine brings back only what is still there. */
+/**
+ * Makes the failure. If the plugins' files are missing, a reload of the engine doesn't help, so a new installation is
+ * advised.
+ */
 function pluginsMissing(missing: string[]): CloudMcpFailure {
   const files = [tidewellExtensionsPreviewPluginPath(), tidewellCapabilitiesKnowledgePluginPath()];
   const { pluginsMissing } = CLOUD_MCP_FAILURES;

@@ -1,4 +1,4 @@
-// Questions of the health checks to a workspace's engine. None fails: what went wrong becomes a failure record.
+// Sends the questions of the health checks to a workspace's engine. None throws: each problem becomes a failure record.
 import type { EngineCallOptions, EngineClient, EngineResult } from "../../../engine/proxy/client.ts";
 import type { CloudMcpFailure, CloudMcpFailureStage } from "../contracts.ts";
 import { opencodeRequestFailure, thrownOpencodeFailure } from "../failures.ts";
@@ -6,7 +6,7 @@ import { FOLDER_READ_MS, withEngineProbeTimeout } from "./probe-limits.ts";
 
 export type EngineRead = { data: unknown; failure?: never } | { failure: CloudMcpFailure };
 
-/** An empty map or list is an answer, too. */
+/** Reads a path. An empty map or list is a valid answer, too. */
 export async function readEngine(
   opencode: EngineClient,
   stage: CloudMcpFailureStage,
@@ -22,7 +22,7 @@ export async function readEngine(
   };
 }
 
-/** Without `response` the engine has not answered in time, or not at all. */
+/** Calls the engine. The result has no `response` if the engine has not answered, or not in time. */
 export async function askEngine(
   opencode: EngineClient,
   method: "get" | "post",

@@ -14,7 +14,7 @@ const entry = cloudEntry("http://127.0.0.1:1");
 
 let server: McpTestServer;
 
-/** An engine on which everything is as it should be. */
+/** Starts an engine without any problem. */
 beforeEach(async () => {
   server = await startMcpTestServer();
   server.clients.set("tidewell-cloud", { status: "connected" });

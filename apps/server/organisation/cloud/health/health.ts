@@ -1,5 +1,5 @@
-// Answers one question for one workspace: can the agent use the organisation's cloud now? If not, what is wrong first,
-// and what helps.
+// Tells whether the agent of one workspace can use the organisation's cloud now. If not, it names the first problem and
+// what helps.
 import { createWorkspaceOpencodeClient } from "../../../engine/proxy/client.ts";
 import { resolveWorkspaceOpencodeConnection } from "../../../engine/proxy/connection.ts";
 import { engineMcpSyncStateInState } from "../../../engine/sync/mcp/mcp-evidence.ts";
@@ -30,16 +30,16 @@ import {
 } from "./engine-inspection.ts";
 import { usableByModel } from "./provider-projection.ts";
 
-/** Whom a question about the cloud's entry, or a delivery of it, is for. */
+/** The workspace that a question about the cloud's entry, or a delivery of the entry, concerns. */
 export interface CloudMcpTarget {
   config: ServerConfig;
   workspace: WorkspaceInfo;
-  /** Whose tools are looked at, too. */
+  /** A model whose tools are checked, too. */
   providerModel?: SelectedModel;
 }
 
 export interface CloudMcpHealthInput extends CloudMcpTarget {
-  /** Ask the cloud's endpoint itself; without it nothing leaves for the cloud. */
+  /** True to ask the cloud's endpoint itself. Otherwise nothing is sent to the cloud. */
   probe?: boolean;
   directProbeReuse?: DirectProbeReuse;
 }
@@ -50,7 +50,7 @@ export async function readTidewellCloudMcpHealth(input: CloudMcpHealthInput): Pr
   const directory = resolveOpencodeDirectory(workspace);
   const desired = await readDesiredState({ config, workspace, directory });
   const appHostAuthorizationReady = await readAppHostReadiness(input, desired);
-  // The files of a remote workspace are on another computer.
+  // Skip remote workspaces, whose files are on another computer.
   const toolDenies =
     desired.present && workspace.workspaceType !== "remote"
       ? await diagnoseMcpToolDenies(workspace.path, TIDEWELL_CLOUD_MCP_NAME, TIDEWELL_CLOUD_EXPECTED_TOOLS)
@@ -59,7 +59,7 @@ export async function readTidewellCloudMcpHealth(input: CloudMcpHealthInput): Pr
   const denied = firstFailureFromDenies(toolDenies);
   const inspection = obstacle ? inspectionNotMade(providerModel) : await inspect(input, desired, directory);
   const undelivered = obstacle ? [] : undeliveredEntry(config, workspace);
-  // While a turn holds up a new entry, the tools answer by way of the one before.
+  // Ignore an entry that waits for the end of a turn: until then, the tools work with the earlier entry.
   const isHeldBack = undelivered.every(({ deferredForActivity }) => deferredForActivity);
   const failures = [
     obstacle,
@@ -103,7 +103,7 @@ export async function readTidewellCloudMcpHealth(input: CloudMcpHealthInput): Pr
   };
 }
 
-/** The report with a failure that its own checks may have missed, since it came from the work before them. */
+/** Adds a failure of the work before the report, which the report's own checks may have missed. */
 export function healthWithFailure(report: CloudMcpHealth, firstFailure: CloudMcpFailure): CloudMcpHealth {
   return {
     ...report,
@@ -114,7 +114,7 @@ export function healthWithFailure(report: CloudMcpHealth, firstFailure: CloudMcp
   };
 }
 
-/** What stands in the way of any delivery to this workspace's engine. */
+/** Returns the reason why no entry can be delivered to this workspace's engine, or null. */
 export function missingPrerequisite(config: ServerConfig, workspace: WorkspaceInfo): CloudMcpFailure | null {
   if (resolveOpencodeDirectory(workspace) === null) return failure(CLOUD_MCP_FAILURES.workspaceAmbiguous);
   const hasEngine = resolveWorkspaceOpencodeConnection(config, workspace).baseUrl?.trim();
@@ -122,7 +122,7 @@ export function missingPrerequisite(config: ServerConfig, workspace: WorkspaceIn
   return mayReceiveMcpEntries(config, workspace) ? null : failure(CLOUD_MCP_FAILURES.workspaceElsewhere);
 }
 
-/** Why there is nothing to ask the engine. */
+/** Returns the reason why the engine need not be asked, or null. */
 function findObstacle(
   { config, workspace }: CloudMcpTarget,
   { present, validationProblem }: CloudMcpDesiredState,
@@ -162,22 +162,22 @@ async function inspect(
   });
 }
 
-/** Why the engine has not taken the cloud's entry when it was last given it. */
+/** Returns the reasons why the engine did not accept the cloud's entry at the last delivery. */
 export function undeliveredEntry(config: ServerConfig, workspace: WorkspaceInfo): EngineMcpSyncFailure[] {
   const failures = engineMcpSyncStateInState(config, undefined, workspace)?.failures ?? [];
   return failures.filter(({ name }) => name === TIDEWELL_CLOUD_MCP_NAME);
 }
 
-/** The engine may have had the entry before this process began to deliver it. */
+/** Marks an entry as delivered. The engine may have had it before this process began to deliver entries. */
 function adoptDelivered(
   workspace: WorkspaceInfo,
   directory: string | null,
   { revision, metadata }: CloudMcpDesiredState,
 ): void {
-  // Nothing to adopt, or a delivery is under way, which marks its own end.
+  // Return if the entry is marked already, or a running delivery will mark it.
   const { state } = cloudMcpDeliveryState.snapshot(workspace, directory, revision);
   if (state === "ready" || state === "registering") return;
-  // Another delivery has begun since this report did, and knows better.
+  // Return if a later delivery has begun during this report.
   const latest = cloudMcpDeliveryState.latestMetadata(workspace, directory);
   if (!revision || (latest && latest !== metadata)) return;
   cloudMcpDeliveryState.markDesired(workspace, directory, revision, metadata);

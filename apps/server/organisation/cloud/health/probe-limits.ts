@@ -1,11 +1,14 @@
-// No single question of a health check waits longer than this, and the check itself goes on.
+// Limits each question of a health check, so that the check itself goes on.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 
-/** The first question about a folder waits until the engine has built its instance and tried its MCP servers. */
+/**
+ * A longer limit for the first question about a folder. It waits until the engine has built the folder's instance and
+ * tried its MCP servers.
+ */
 export const FOLDER_READ_MS = 20_000;
 
-/** For a call to the engine. */
+/** Limits a call to the engine. */
 export function withEngineProbeTimeout<T>(
   task: (signal: AbortSignal) => Promise<T>,
   usualMs?: number,
@@ -15,7 +18,7 @@ export function withEngineProbeTimeout<T>(
   return withDeadline(ms, task, { onTimeout });
 }
 
-/** For a request to the cloud's endpoint, its answer's body included. */
+/** Limits a request to the cloud's endpoint, including the answer's body. */
 export function withCloudEndpointProbeTimeout<T>(task: (signal: AbortSignal) => Promise<T>): Promise<T> {
   return withDeadline(probeTimeoutMs(), task);
 }

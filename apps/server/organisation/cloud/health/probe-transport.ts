@@ -1,13 +1,13 @@
-// Reads the endpoint's answers as a health check does: it takes whatever comes back, since that is what has to be told.
+// Reads the endpoint's answers for a health check. Every answer is accepted, as the check has to report it.
 
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { isStream, parseMessage, readMessages } from "@tidewell/mcp-exchange";
 import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
 
-/** Of an answer that is no JSON, as the page of a proxy. */
+/** The most characters of an answer that is no JSON, such as a proxy's page. */
 const MAX_TEXT_CHARS = 4000;
 
-/** Null when there is none. */
+/** Reads the answer's JSON or text. Returns null for an empty answer. */
 export async function readMcpJsonRpcPayload(response: Response): Promise<unknown> {
   if (isStream(response)) return readFirstAnswer(response);
   const text = (await response.text()).trim();
@@ -15,7 +15,7 @@ export async function readMcpJsonRpcPayload(response: Response): Promise<unknown
   return readFirstAnswer(new Response(text, { headers: { "content-type": "text/event-stream" } }));
 }
 
-/** The names of the listed tools, or why they can't be told. */
+/** Returns the names of the listed tools, or the reason why there are none. */
 export function toolNamesFromMcpPayload(payload: unknown): { names?: string[]; error?: unknown } {
   const message = jsonRpcMessage(payload);
   if (!message) return { error: { message: "MCP tools/list response was not a JSON-RPC object", payload } };
@@ -33,7 +33,7 @@ export function jsonRpcMessage(payload: unknown): JsonRecord | undefined {
   return payload.filter(isRecord).find((item) => "result" in item || "error" in item);
 }
 
-/** The first event that answers something, else what the first one holds. */
+/** Returns the first event that is an answer, else the content of the first event. */
 async function readFirstAnswer(response: Response): Promise<unknown> {
   let first: unknown = null;
   for await (const { text } of readMessages(response, { takesUnfinished: true })) {

@@ -1,5 +1,5 @@
-// Whether the chosen model receives the cloud's tools. Many engines leave MCP tools out of the list that they give
-// for a model; then the model's ability to call tools at all decides.
+// Checks whether the chosen model gets the cloud's tools. Many engines leave MCP tools out of a model's list. In that
+// case, the model's general ability to call tools decides.
 
 import { isRecord } from "@tidewell/base/values.ts";
 import type { EngineClient } from "../../../engine/proxy/client.ts";
@@ -18,7 +18,10 @@ import { readEngine } from "./engine-reads.ts";
 
 const STAGE = "provider_projection";
 const TOOLS_PATH = "/experimental/tool";
-/** The usable ones. "/provider" lists all that exist, in megabytes, and stops the engine for seconds. */
+/**
+ * Lists the usable providers. "/provider" would list all existing ones, which takes megabytes and stops the engine for
+ * seconds.
+ */
 const PROVIDERS_PATH = "/config/providers";
 
 const CATALOG_UNREADABLE =
@@ -54,7 +57,7 @@ export function providerProjectionNotChecked(providerModel?: SelectedModel): Pro
   return { checked: false, ...providerModel, present: [], missing: [] };
 }
 
-/** For the chosen model alone; null when none was chosen. */
+/** Whether the chosen model can use the cloud; null when none was chosen. */
 export function usableByModel(
   projection: ProviderProjection,
   firstFailure: CloudMcpFailure | null,
@@ -132,7 +135,7 @@ function modelCapability(catalog: unknown, { provider, model }: SelectedModel): 
   return { modelExists: true, toolCalling: entry.capabilities.toolcall === true };
 }
 
-/** Returns undefined if it is not a list of records. */
+/** Returns the tools' ids, or undefined if the value is not a list of records. */
 function toolIds(tools: unknown): string[] | undefined {
   if (!Array.isArray(tools) || !tools.every(isRecord)) return undefined;
   return tools.map(({ id }) => id).filter((id) => typeof id === "string");

@@ -1,4 +1,4 @@
-// One file that no model takes, in words.
+// Describes an attached file of a type that no model takes, and keeps a copy for the agent.
 import { join } from "node:path";
 import { unescape as decodePercents } from "node:querystring";
 import { errorCode } from "@tidewell/base/errors.ts";
@@ -8,7 +8,7 @@ import { confinedDirectory, writeVerifiedFile } from "@tidewell/pdf-attachments/
 import { copyFolder } from "../../engine/calls/attached-files.ts";
 
 const INBOX = ".opencode/tidewell/inbox";
-/** About what the agent's own tool reads at a time. */
+/** About as much as the agent's own tool reads at a time. */
 const SHOWN_BYTES = 48_000;
 
 export function describeFile(file: JsonRecord, path: string | undefined): string {
@@ -22,12 +22,15 @@ export function describeFile(file: JsonRecord, path: string | undefined): string
     return `${head} You can't read it as an attachment. ${advice}`;
   }
   const isCut = content.length > SHOWN_BYTES;
-  // The agent's own tools take every text for UTF-8.
+  // Name the encoding, as the agent's own tools read every text as UTF-8.
   const encoding = text.isWindows ? " It is encoded in Windows-1252." : "";
   return `${head}${encoding} ${isCut ? `It has ${content.length} bytes, and begins` : "It says"}:\n\n${text.words}`;
 }
 
-/** Gives the copy's path; undefined when there is nothing to copy, or the workspace doesn't take it. */
+/**
+ * Saves a copy in the workspace, and returns its path. Returns undefined if the message holds no content, or the folder
+ * can't take the copy.
+ */
 export async function keepCopy(folder: string, file: JsonRecord): Promise<string | undefined> {
   const content = contentOf(file);
   if (!content) return undefined;
@@ -38,12 +41,15 @@ export async function keepCopy(folder: string, file: JsonRecord): Promise<string
     await writeVerifiedFile(await confinedDirectory(folder, place), name, content, "create");
     return path;
   } catch (error) {
-    // An earlier step has made it, and the agent may have worked on it since.
+    // Keep an existing copy: an earlier step has made it, and the agent may have changed it since.
     return errorCode(error) === "EEXIST" ? path : undefined;
   }
 }
 
-/** Where an address holds the file itself, the engine goes by the type in there; one without any fails all later turns. */
+/**
+ * Puts the type into the address. If an address holds the file itself, the engine reads the type there; an address
+ * without a type makes all later turns fail.
+ */
 export function withAddressOfType(file: JsonRecord, mime: string): JsonRecord {
   const wanted = `data:${mime};base64,`;
   if (file.mime === mime && asText(file.url).startsWith(wanted)) return file;
@@ -58,10 +64,13 @@ function contentOf({ url }: JsonRecord): Buffer | undefined {
   return /;base64,$/i.test(head) ? Buffer.from(data, "base64") : Buffer.from(decodePercents(data));
 }
 
-/** Of control characters, texts have only those that end lines and pages or leave room. */
+/** Control characters that texts don't have. Those for line ends, page ends and tabs are allowed. */
 const NO_TEXT = /[^\P{Cc}\t\n\f\r\x80-\x9f]/u;
 
-/** What Windows-1252 has from byte 128 on, where Latin-1 has more control characters. Node's decoder confuses the two. */
+/**
+ * The characters of Windows-1252 from byte 128 to 159, where Latin-1 has control characters. Node's decoder confuses
+ * the two.
+ */
 const WINDOWS_SIGNS = "€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008dŽ\u008f\u0090‘’“”•–—˜™š›œ\u009džŸ";
 
 function beginningAsText(content: Buffer): { words: string; isWindows?: true } | undefined {
@@ -69,10 +78,10 @@ function beginningAsText(content: Buffer): { words: string; isWindows?: true } |
   const signs = beginning.toString("latin1");
   if (NO_TEXT.test(signs)) return undefined;
   try {
-    // As a stream, since the cut may go through a character.
+    // Decode as a stream, since the cut may go through a character.
     return { words: new TextDecoder("utf-8", { fatal: true }).decode(beginning, { stream: true }) };
   } catch {
-    // As Excel saves a table in Western Europe and America.
+    // Try Windows-1252, in which Excel saves tables in Western Europe and America.
     const words = signs.replace(/[\x80-\x9f]/g, (sign) => WINDOWS_SIGNS.charAt(sign.charCodeAt(0) - 128));
     return { words, isWindows: true };
   }

@@ -12,7 +12,7 @@ const file = (mime: string, content: string | Buffer, filename = "a") => ({
   url: `data:${mime};base64,${Buffer.from(content).toString("base64")}`,
 });
 
-/** What the model would get of a message that is stored with these parts. */
+/** Returns what the model would get of a message that is stored with these parts. */
 async function sent(folder: string, ...parts: Record<string, unknown>[]) {
   const engine = await startPlugin(plugin, folder);
   await engine.trigger("experimental.chat.messages.transform", {}, { messages: [{ info: {}, parts }] });

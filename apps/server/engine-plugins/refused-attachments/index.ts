@@ -1,5 +1,6 @@
-// The engine hands every file to the model's provider as it is. One that the provider doesn't take would fail its turn
-// and all later ones, so the model gets words in its place: where the file lies, and what it says if it is a text.
+// Replaces attached files that models don't take by words: the file's place, and its text if it has one. The engine
+// sends every file to the model's provider, and one refused file would fail this turn and all later ones. The built
+// plugin is called "tidewell-office-attachments", but handles all types.
 import { pathToFileURL } from "node:url";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { announcedPath, linkedPath } from "../../engine/calls/attached-files.ts";
@@ -7,16 +8,16 @@ import { notePart } from "../message-parts.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { describeFile, keepCopy, withAddressOfType } from "./attached-file.ts";
 
-/** The engine has read a file of this type itself, and never sends it. */
+/** The type of files that the engine has read already, and doesn't send. */
 const READ_ALREADY = "text/plain";
-/** PDF files are put into words elsewhere. */
+/** Types that stay as they are. Another plugin puts PDF files into words. */
 const SHOWN = new Set(["application/pdf", "image/png", "image/jpeg", "image/gif", "image/webp"]);
 const TAKEN = new Set([READ_ALREADY, "application/x-directory", ...SHOWN]);
 
 const isRefused = ({ type, mime }: JsonRecord): boolean => type === "file" && !TAKEN.has(asText(mime));
 
 export default definePlugin(({ directory }) => {
-  /** The file stays in the message under its name, for those who show it. */
+  /** Replaces the refused files. Each file stays in the message under its name, so that clients can show it. */
   async function replaceFiles(parts: JsonRecord[]): Promise<void> {
     for (const [index, part] of parts.entries()) {
       const mime = asText(part.mime).toLowerCase();
@@ -31,9 +32,10 @@ export default definePlugin(({ directory }) => {
   }
 
   return {
-    // The request for a title passes no later hook, and a picture that the engine can't decode is not even stored.
+    // Replace files before the message is stored: the request for a title passes no later hook, and the engine doesn't
+    // even store a picture that it can't decode.
     beforeStoring: replaceFiles,
-    // For what was stored without this plugin.
+    // Replace files in messages that were stored without this plugin.
     async beforeModel(messages) {
       for (const { parts } of messages) await replaceFiles(parts);
     },

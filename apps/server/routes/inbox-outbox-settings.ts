@@ -1,4 +1,4 @@
-// Whether workspaces have an inbox and an outbox, as the environment says.
+// Reads the settings of inbox and outbox from the environment: whether workspaces have them, and the largest upload.
 import { envNumber, envText, parseFlag } from "@tidewell/base/env.ts";
 
 const DEFAULT_INBOX_MAX_BYTES = 250_000_000;
@@ -15,7 +15,7 @@ export function resolveInboxMaxBytes(): number {
   return Math.trunc(envNumber("TIDEWELL_INBOX_MAX_BYTES", DEFAULT_INBOX_MAX_BYTES));
 }
 
-/** On by default, but a value that is not understood switches the box off. */
+/** Whether a box is on, which is the default. An unknown value switches it off. */
 function boxEnabled(name: string): boolean {
   const value = envText(name);
   return value === undefined || parseFlag(value) === true;

@@ -1,7 +1,8 @@
-// Refusals that the old transport of the MCP library tells only in words.
+// Makes refused messages throw an error with the status. The MCP library's old transport only puts the status into its
+// message.
 import { discard, type McpFetch } from "@tidewell/mcp-exchange";
 
-/** An HTTP refusal whose status is known. */
+/** The error when a server has refused a message. */
 export class RefusedPostError extends Error {
   readonly status: number;
 
