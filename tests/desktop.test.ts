@@ -294,7 +294,5 @@ test("a folder that the engine would take for another one is refused with the re
   await rename(join(desktop.home, "Velmora Chat"), misread);
   await symlink(misread, join(desktop.home, "Velmora Chat"));
   const again = await (await startDesktop({ home: desktop.home })).page();
-  await isReady(again);
-  await ask(again, "Hello");
   await shows(again, `would take it for ${place}/My Files`);
 });
