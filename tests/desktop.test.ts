@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { startSite } from "../apps/desktop/shell/shell.fixture.ts";
 import { workspaceIdForPath } from "../apps/server/platform/model/workspace-records.ts";
 import { type Desktop, invoke, startDesktop } from "./support/desktop.ts";
-import { ask, click, isReady, shows } from "./support/page.ts";
+import { ask, click, shows } from "./support/page.ts";
 import { call, temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
