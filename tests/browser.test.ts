@@ -123,6 +123,16 @@ test("a person opens a shop, fills in its form, gets a file and goes back", asyn
   await clickInTab(page, tab, "a", "Download the receipt");
   await shows(page, "Saved receipt.txt");
   expect(await readFile(join(desktop.home, "Downloads/receipt.txt"), "utf8")).toContain("Green tea");
+  // What is typed while a new tab comes is its address.
+  await page.evaluate(`document.querySelector("[aria-label='New tab']").click()`);
+  await page.type(`${site.replace("http://", "")}/receipt-list`);
+  await page.press("Enter");
+  const fronts = `[...document.querySelectorAll(".browser-tab")].map((one) => [one.title, "front" in one.dataset])`;
+  await until(async () => JSON.stringify(await page.evaluate(fronts)).includes("receipt-list"));
+  expect(await page.evaluate(fronts)).toHaveLength(2);
+  await page.evaluate(`document.querySelector("[data-front] [aria-label^=Close]").click()`);
+  await shows(tab, "Thank you, Ada");
+
   await click(page, "Back");
   await shows(tab, "Send the order");
 

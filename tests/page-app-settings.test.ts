@@ -41,6 +41,7 @@ const DESKTOP = `{
   });
   let logins = { policyAllowed: true, configured: false, status: "not_configured", selectedSites: [] };
   let downloaded = null;
+  globalThis.loseDownload = () => { downloaded = null; };
   const source = { id: "s1", browser: "firefox", label: "Firefox", profile: "Work" };
   globalThis.__TIDEWELL_DESKTOP__ = {
     invokeDesktop: (name, ...args) => commands[name](...args),
@@ -64,7 +65,7 @@ const DESKTOP = `{
         downloaded = "1.1.0";
         return { ok: true };
       },
-      installAndRestart: { ok: true },
+      installAndRestart: () => downloaded ? { ok: true } : { ok: false, reason: "update-not-downloaded" },
     }),
     recovery: answering("recovery", {
       list: { ok: true, releases: [{ id: "0.9.0", version: "0.9.0", marking: "previous" }] },
@@ -99,6 +100,11 @@ async function openApp(options: ProgramOptions = {}) {
 
 test("the app's own entries do what they say, and one without its feature stays away", async () => {
   const { page } = await openApp();
+  await click(page, "Download");
+  await shows(page, "Version 1.1.0 is ready.");
+  await page.evaluate("loseDownload()");
+  await click(page, "Restart now");
+  await shows(page, "Version 1.1.0 is there. The update isn't here yet.");
   await click(page, "Settings");
 
   await click(page, "Updates");

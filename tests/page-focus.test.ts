@@ -157,11 +157,12 @@ test("a question that comes under a resting pointer doesn't take the click that 
   });
 });
 
-const KEYS = { Enter: 13, ArrowDown: 40 };
+const KEYS = { Enter: 13, ArrowDown: 40, ArrowRight: 39, End: 35, Tab: 9 };
+const SHIFT = 8;
 
-async function hold(page: BrowserPage, key: keyof typeof KEYS, times = 1) {
+async function hold(page: BrowserPage, key: keyof typeof KEYS, times = 1, modifiers = 0) {
   const text = key === "Enter" ? "\r" : undefined;
-  const event = { key, code: key, windowsVirtualKeyCode: KEYS[key], text };
+  const event = { key, code: key, windowsVirtualKeyCode: KEYS[key], text, modifiers };
   for (let time = 0; time < times; time++)
     await page.command("Input.dispatchKeyEvent", { type: "keyDown", autoRepeat: time > 0, ...event });
   await page.command("Input.dispatchKeyEvent", { type: "keyUp", ...event });
@@ -199,6 +200,45 @@ test("a conversation keeps its place, its half-written title and its life under 
   await page.press("Enter");
   const needing = `document.querySelector(".needing")?.innerText.includes("Flowers")`;
   await until("it stands on top, by its new name", () => page.evaluate(needing));
+});
+
+test("the conversations are one stop for Tab, and the arrow keys lead through them", async () => {
+  const { program, page } = await openServedPage();
+  const engine = `/workspace/${program.ids[0]}/opencode/session`;
+  const titles = Array.from({ length: 40 }, (_, index) => `Flower ${index}`);
+  for (const title of titles) await program.call("POST", engine, { body: { title } });
+  await until("all are listed", async () =>
+    page.evaluate(`document.querySelectorAll(".conversations [title^=Flower]").length === ${titles.length}`),
+  );
+  const at = () =>
+    page.evaluate("document.activeElement.ariaLabel ?? document.activeElement.innerText.trim()");
+  const listed = (await page.evaluate(
+    `[...document.querySelectorAll(".conversations [title]")].map((row) => row.title)`,
+  )) as string[];
+  await focusOn(page, "New conversation");
+  await hold(page, "Tab");
+  expect(await at()).toBe(listed[0]);
+  await hold(page, "ArrowDown", 3);
+  expect(await at()).toBe(listed[3]);
+  await hold(page, "ArrowRight");
+  expect(await at()).toBe(`More for ${listed[3]}`);
+  await hold(page, "Tab");
+  expect(await at()).toBe("Settings");
+  await hold(page, "Tab", 1, SHIFT);
+  await hold(page, "End");
+  expect(await at()).toBe(listed.at(-1));
+
+  // A first message right after the keys were at the list: the new conversation has no place of its own yet.
+  await focusOn(page, "New conversation");
+  await page.press("Enter");
+  await writes(page);
+  await ask(page, "Tulips");
+  await shows(page, "You wrote: Tulips");
+  const place = `(() => {
+    const row = document.querySelector(".conversations [aria-current]")?.parentElement;
+    return row && [row.parentElement.firstElementChild === row, row.parentElement.scrollTop];
+  })()`;
+  await until("it stands on top, in sight", async () => String(await page.evaluate(place)) === "true,0");
 });
 
 test("the conversations stand still under the moving hand, although one of them needs the person", async () => {
@@ -254,6 +294,28 @@ test("what is switched off for a moment or covered for a while gives the keys ba
       page.evaluate(`${chosen}?.startsWith("${name}") && document.activeElement.matches(":checked:enabled")`),
     );
   }
+  // A list opens something above its end, where the pressed button is.
+  await page.evaluate(`{
+    const list = document.createElement("div");
+    const [room, button] = [document.createElement("p"), document.createElement("button")];
+    Object.assign(list.style, { height: "50px", overflow: "auto" });
+    room.style.height = "900px";
+    list.append(room, button);
+    document.querySelector(".choices").after(list);
+    button.focus();
+    button.disabled = true;
+    globalThis.showTop = () => {
+      list.scrollTop = 0;
+      button.disabled = false;
+    };
+    globalThis.whereIsList = () => document.activeElement === button && list.scrollTop;
+  }`);
+  await until("the button has lost the keys", () =>
+    page.evaluate("document.activeElement === document.body"),
+  );
+  await page.evaluate("showTop()");
+  await until("it has them again", async () => (await page.evaluate("whereIsList()")) !== false);
+  expect(await page.evaluate("whereIsList()")).toBe(0);
   await page.press("Escape");
   await writes(page);
   const narrow = { width: 700, height: 700, deviceScaleFactor: 1, mobile: false };

@@ -6,7 +6,7 @@ import { createServer, type RequestListener } from "node:http";
 import { type AddressInfo, connect, createServer as createRelay, type Socket } from "node:net";
 import { join, resolve } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { openPage } from "./support/browser.ts";
+import { type BrowserPage, openPage } from "./support/browser.ts";
 import { startDesktop } from "./support/desktop.ts";
 import { ask, click, clickElement, fill, isReady, shows } from "./support/page.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
@@ -120,6 +120,13 @@ test("the window adds a workspace of another computer, says when that one is los
     page.evaluate("__tidewellControl.snapshot().workspace?.isRemote === true"),
   );
   await isReady(page);
+  // Whoever works there alone finds the way back all the same.
+  await click(page, "work");
+  await click(page, "Take Velmora Chat from the list");
+  await click(page, "Take from the list");
+  await until("the other one is left", async () => (await workspaces(page)).length === 1);
+  await isReady(page);
+  await click(page, "New conversation");
   await ask(page, "/talk 600000");
   await until("the agent works", () => page.evaluate("__tidewellControl.snapshot().isWorking"));
 
@@ -138,10 +145,11 @@ test("the window adds a workspace of another computer, says when that one is los
     computer: cable.host,
   });
   await until("it still works there", () => nextPage.evaluate("__tidewellControl.snapshot().isWorking"));
-  expect(
-    (await nextPage.evaluate("__tidewellControl.query({ id: 'workspaces' }).result")) as unknown[],
-  ).toHaveLength(2);
+  expect(await workspaces(nextPage)).toHaveLength(1);
 });
+
+const workspaces = async (page: BrowserPage) =>
+  (await page.evaluate("__tidewellControl.query({ id: 'workspaces' }).result")) as unknown[];
 
 test("what was refused while the other computer was away is not done once it is back", async () => {
   const far = await startProgram({ env: AUTO });

@@ -38,7 +38,13 @@ interface WorkspaceCommands {
   workspaceBootstrap(): DesktopWorkspaceList;
   workspaceSetSelected(workspaceId: string): DesktopWorkspaceList;
   workspaceSetRuntimeActive(workspaceId: string | null): DesktopWorkspaceList;
-  workspaceCreate(input: { folderPath: string; name?: string; preset?: string }): DesktopWorkspaceList;
+  /** A missing folder is made, unless it must exist. */
+  workspaceCreate(input: {
+    folderPath: string;
+    name?: string;
+    preset?: string;
+    mustExist?: boolean;
+  }): DesktopWorkspaceList;
   workspaceCreateRemote(input: Record<string, unknown>): DesktopWorkspaceList;
   workspaceUpdateRemote(input: Record<string, unknown>): DesktopWorkspaceList;
   workspaceUpdateDisplayName(input: {

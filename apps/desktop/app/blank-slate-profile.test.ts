@@ -48,6 +48,16 @@ describe("a throw-away profile", () => {
     expect(resolveBlankSlateLaunch({ appName: "Velmora", profile }).appName).toBe("Velmora - Test profile");
   });
 
+  it.each([
+    [{}, "/home/me/.Xauthority"],
+    [{ XAUTHORITY: "/run/key" }, "/run/key"],
+  ])("leaves the display open: %j", (given, key) => {
+    const env: NodeJS.ProcessEnv = { HOME: "/home/me", DISPLAY: ":0", ...given };
+    const nothing = { createTempRoot: (prefix: string) => `${prefix}1`, createDirectory: () => {} };
+    prepareBlankSlateProfile({ argv: ["app", "--blank-slate"], env, platform: "linux", ...nothing });
+    expect(env.XAUTHORITY).toBe(key);
+  });
+
   it("is deleted when the app has ended, not before", async () => {
     const folder = await mkdtemp(join(tmpdir(), "tidewell-cleanup-"));
     onTestFinished(() => rm(folder, { recursive: true, force: true }));

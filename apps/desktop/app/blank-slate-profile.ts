@@ -2,7 +2,7 @@
 // as some of them take their folders from the environment while they load.
 import { spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { posix, win32 } from "node:path";
 
 const FLAG = "--blank-slate";
@@ -77,6 +77,8 @@ export function prepareBlankSlateProfile(
   const environment = Object.fromEntries(
     Object.entries(OVERRIDES).map(([name, path]) => [name, join(rootPath, path)]),
   );
+  // Without this, the key to the display would be looked for in the new home.
+  if (env.DISPLAY) env.XAUTHORITY ||= join(env.HOME || homedir(), ".Xauthority");
   Object.assign(env, environment);
   return {
     rootPath,

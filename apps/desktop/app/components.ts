@@ -52,6 +52,8 @@ export interface RuntimeManager {
     projectDir: string,
     options?: { runtime?: string; workspacePaths?: string[] },
   ): Promise<DesktopEngineInfo>;
+  /** Starts the server without a folder of this computer. Undefined if it knows no workspace elsewhere either. */
+  startForRemotes(): Promise<DesktopEngineInfo | undefined>;
   engineStop(): Promise<DesktopEngineInfo>;
   engineRestart(options?: Record<string, unknown>): Promise<DesktopEngineInfo>;
   engineInfo(): Promise<DesktopEngineInfo>;

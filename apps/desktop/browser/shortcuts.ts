@@ -1,4 +1,5 @@
 // Keys that belong to the browser while it has the focus, the same as in other browsers.
+import { SHORTCUTS } from "@tidewell/types/shortcuts.ts";
 import type { AppWindow } from "../shell/index.ts";
 
 export type BrowserShortcut =
@@ -7,16 +8,16 @@ export type BrowserShortcut =
 const isMac = process.platform === "darwin";
 
 /** Shortcuts by names that are unique in the window. */
-const SHORTCUTS: Record<string, { keys: string; does: BrowserShortcut }> = {
-  "browser:reopen": { keys: "CommandOrControl+Shift+T", does: "reopen" },
-  "browser:reload": { keys: "CommandOrControl+R", does: "reload" },
-  "browser:reload-too": { keys: "F5", does: "reload" },
-  "browser:address": { keys: "CommandOrControl+L", does: "address" },
-  "browser:back": { keys: isMac ? "Command+[" : "Alt+Left", does: "back" },
-  "browser:forward": { keys: isMac ? "Command+]" : "Alt+Right", does: "forward" },
-  "browser:find": { keys: "CommandOrControl+F", does: "find" },
-  "browser:next-tab": { keys: "Control+Tab", does: "next-tab" },
-  "browser:previous-tab": { keys: "Control+Shift+Tab", does: "previous-tab" },
+const BY_NAME: Record<string, { keys: string; does: BrowserShortcut }> = {
+  "browser:reopen": { keys: SHORTCUTS.reopenTab, does: "reopen" },
+  "browser:reload": { keys: SHORTCUTS.reload, does: "reload" },
+  "browser:reload-too": { keys: SHORTCUTS.reloadToo, does: "reload" },
+  "browser:address": { keys: SHORTCUTS.address, does: "address" },
+  "browser:back": { keys: isMac ? SHORTCUTS.backOnMac : SHORTCUTS.back, does: "back" },
+  "browser:forward": { keys: isMac ? SHORTCUTS.forwardOnMac : SHORTCUTS.forward, does: "forward" },
+  "browser:find": { keys: SHORTCUTS.findInPage, does: "find" },
+  "browser:next-tab": { keys: SHORTCUTS.nextTab, does: "next-tab" },
+  "browser:previous-tab": { keys: SHORTCUTS.previousTab, does: "previous-tab" },
 };
 
 export interface BrowserKeys {
@@ -26,9 +27,9 @@ export interface BrowserKeys {
 
 export function hearBrowserKeys(window: AppWindow, act: (shortcut: BrowserShortcut) => void): BrowserKeys {
   window.on("shortcut", (name) => {
-    const shortcut = Object.hasOwn(SHORTCUTS, name) ? SHORTCUTS[name] : undefined;
+    const shortcut = Object.hasOwn(BY_NAME, name) ? BY_NAME[name] : undefined;
     if (shortcut) act(shortcut.does);
   });
-  const keys = Object.fromEntries(Object.entries(SHORTCUTS).map(([name, { keys }]) => [name, keys]));
+  const keys = Object.fromEntries(Object.entries(BY_NAME).map(([name, { keys }]) => [name, keys]));
   return { claim: (isFocused) => window.setShortcuts(isFocused ? keys : {}, "browser") };
 }

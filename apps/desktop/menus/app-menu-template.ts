@@ -1,4 +1,5 @@
 // The application menu of each system.
+import { SHORTCUTS } from "@tidewell/types/shortcuts.ts";
 import type { AppWindow } from "../shell/index.ts";
 import type { MenuRole } from "./roles.ts";
 
@@ -40,7 +41,10 @@ const SEPARATOR: MenuEntry = { type: "separator" };
 function menus(actions: MenuActions): Menu[] {
   const close = closeItem(actions);
   return [
-    { label: "File", entries: [item("Settings", actions.openSettings, "Control+,"), SEPARATOR, close] },
+    {
+      label: "File",
+      entries: [item("Settings", actions.openSettings, SHORTCUTS.settings), SEPARATOR, close],
+    },
     {
       label: "Edit",
       entries: roles("undo", "redo", "-", "cut", "copy", "paste", "delete", "-", "selectAll"),
@@ -67,7 +71,7 @@ function macMenus(appName: string, actions: MenuActions): Menu[] {
         ...roles("about"),
         updatesItem(actions),
         SEPARATOR,
-        item("Settings...", actions.openSettings, "Command+,"),
+        item("Settings...", actions.openSettings, SHORTCUTS.settingsOnMac),
         ...roles("-", "services", "-", "hide", "hideOthers", "unhide", "-", "quit"),
       ],
     },
@@ -103,11 +107,11 @@ function viewMenu(actions: MenuActions): Menu {
   return {
     label: "View",
     entries: [
-      item("Toggle Sidebar", actions.toggleSidebar, "CommandOrControl+B"),
+      item("Toggle Sidebar", actions.toggleSidebar, SHORTCUTS.sidebar),
       ...roles("-", "reload", "forceReload", "toggleDevTools", "-"),
-      item("Actual Size", actions.resetZoom, "CommandOrControl+0"),
-      item("Zoom In", actions.zoomIn, "CommandOrControl+Plus"),
-      item("Zoom Out", actions.zoomOut, "CommandOrControl+-"),
+      item("Actual Size", actions.resetZoom, SHORTCUTS.actualSize),
+      item("Zoom In", actions.zoomIn, SHORTCUTS.zoomIn),
+      item("Zoom Out", actions.zoomOut, SHORTCUTS.zoomOut),
       ...roles("-", "togglefullscreen"),
     ],
   };
@@ -115,7 +119,7 @@ function viewMenu(actions: MenuActions): Menu {
 
 /** "Close" has no role: the system's own would close the window, not the tab of the built-in browser. */
 function closeItem({ close }: MenuActions): MenuEntry {
-  return item("Close", close, "CommandOrControl+W");
+  return item("Close", close, SHORTCUTS.close);
 }
 
 function updatesItem({ checkForUpdates }: MenuActions): MenuEntry {

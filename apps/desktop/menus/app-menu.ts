@@ -1,4 +1,5 @@
 // The application menu: what it offers acts here, or is passed on to the page where the page owns it.
+import { shortcutLabel } from "@tidewell/types/shortcuts.ts";
 import { bringForward } from "../app/main-window.ts";
 import { runDetachedTask } from "../app/process-resilience.ts";
 import type { AppWindow, MenuItem } from "../shell/index.ts";
@@ -120,9 +121,8 @@ function buildMenus(menus: Menu[]): BuiltMenus {
     const id = `menu:${actions.size}`;
     actions.set(id, item.run);
     if (item.accelerator) shortcuts[id] = item.accelerator;
-    return [
-      { type: "item", id, label: item.label, accelerator: keysLabel(item.accelerator ?? item.ownKeys) },
-    ];
+    const keys = item.accelerator ?? item.ownKeys;
+    return [{ type: "item", id, label: item.label, accelerator: keys && shortcutLabel(keys) }];
   };
   const toMenu = ({ label, entries }: Menu): MenuItem => {
     return { type: "item", id: `menu:${label}`, label, submenu: entries.flatMap(toItem) };
@@ -134,8 +134,4 @@ function ofRole(role: MenuRole): RoleAction | undefined {
   const action = roleAction(role);
   const run = (host: AppWindow) => runDetachedTask(`${role} from menu`, () => action?.run(host));
   return action && { ...action, run };
-}
-
-function keysLabel(accelerator: string | undefined): string | undefined {
-  return accelerator?.replace(/^(CommandOr)?Control/, "Ctrl").replace("Plus", "+");
 }

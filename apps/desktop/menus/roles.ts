@@ -1,4 +1,5 @@
 // What the menus of every program offer: how it is called, its keys, and what it does to a window.
+import { SHORTCUTS } from "@tidewell/types/shortcuts.ts";
 import type { AppWindow, EditCommand } from "../shell/index.ts";
 
 export type MenuRole = WindowRole | SystemRole;
@@ -37,18 +38,22 @@ export const WINDOW_ROLES: Record<WindowRole, RoleAction> = {
   pasteAndMatchStyle: edit("Paste and Match Style", "pasteAndMatchStyle", "CommandOrControl+Shift+V"),
   delete: edit("Delete", "delete"),
   selectAll: edit("Select All", "selectAll", "CommandOrControl+A"),
-  reload: { label: "Reload", accelerator: "CommandOrControl+R", run: ({ page }) => page.reload() },
+  reload: { label: "Reload", accelerator: SHORTCUTS.reload, run: ({ page }) => page.reload() },
   forceReload: {
     label: "Force Reload",
-    accelerator: "CommandOrControl+Shift+R",
+    accelerator: SHORTCUTS.forceReload,
     run: ({ page }) => page.reload({ ignoreCache: true }),
   },
   toggleDevTools: {
     label: "Toggle Developer Tools",
-    accelerator: "CommandOrControl+Shift+I",
+    accelerator: SHORTCUTS.developerTools,
     run: (window) => window.toggleDevTools(),
   },
-  togglefullscreen: { label: "Toggle Full Screen", accelerator: "F11", run: toggle("fullscreen") },
+  togglefullscreen: {
+    label: "Toggle Full Screen",
+    accelerator: SHORTCUTS.fullScreen,
+    run: toggle("fullscreen"),
+  },
   minimize: { label: "Minimize", run: (window) => window.minimize() },
   zoom: { label: "Maximize", run: toggle("maximized") },
 };

@@ -49,7 +49,7 @@
    */
   const isUnnamed = (event) =>
     event.isComposing || event.keyCode === 229 || event.key < " " || event.key === "Unidentified";
-  const isClipboardKey = (event) => (event.ctrlKey || event.metaKey) && !event.altKey && /^[cxv]$/i.test(event.key);
+  const isClipboardKey = (event) => /^(ctrl|meta)\+(shift\+)?[cxv]$/.test(shell.pressedKeys(event));
 
   const actions = {
     pointerdown: (view, event) => view.host.setPointerCapture(event.pointerId),

@@ -1,6 +1,6 @@
 // Makes a page into an app's window, with the app's title and icon. Keys that a browser would take belong to the app,
 // too.
-({ title, icon, shortcuts }) => {
+({ title, icon, shortcuts }, pressedKeys) => {
   const browserKeys = new Set(
     [
       "ctrl+n ctrl+t ctrl+w ctrl+r ctrl+p ctrl+f ctrl+g ctrl+o ctrl+s ctrl+u ctrl+h ctrl+j ctrl+k ctrl+l ctrl+e ctrl+d",
@@ -13,27 +13,13 @@
   );
   /** Keys that belong to the site with the keyboard, where people expect them to make text bold. */
   const siteKeys = new Set(["ctrl+b", "meta+b"]);
-  const combination = (event) => {
-    // For a letter of another alphabet, take the one that the key has in the Latin layout.
-    const isPlain = event.key.length > 1 || /[ -~]/.test(event.key);
-    const name = (isPlain ? event.key : event.code.replace(/^(Key|Digit)/, "")).toLowerCase();
-    const key = { "=": "+", " ": "space" }[name] ?? name;
-    // Leave out Shift for signs: it is part of how a sign is typed, not of the combination.
-    const isSign = key.length === 1 && !/[a-z]/.test(key);
-    const held = [
-      event.ctrlKey && "ctrl",
-      event.altKey && "alt",
-      event.metaKey && "meta",
-      event.shiftKey && !isSign && "shift",
-    ];
-    return [...held.filter(Boolean), key].join("+");
-  };
+  shell.pressedKeys = pressedKeys;
   window.addEventListener(
     "keydown",
     (event) => {
       const isModifier = /^(Control|Shift|Alt|AltGraph|Meta)$/.test(event.key);
       if (!event.isTrusted || event.isComposing || !event.key || isModifier) return;
-      const keys = combination(event);
+      const keys = pressedKeys(event);
       const target = event.composedPath()[0];
       const shortcut = siteKeys.has(keys) && shell.isTab?.(target) ? undefined : shortcuts[keys];
       if (!shell.isTab?.(target)) shell.send("key", keys);

@@ -14,12 +14,14 @@ function setUp(
     broken = [],
     server = {},
     env = {},
-  }: { broken?: string[]; server?: object; env?: NodeJS.ProcessEnv } = {},
+    isNeededForRemotes = false,
+  }: { broken?: string[]; server?: object; env?: NodeJS.ProcessEnv; isNeededForRemotes?: boolean } = {},
 ) {
   const engineStart = vi.fn(async (path: string): Promise<DesktopEngineInfo> => {
     if (broken.includes(path)) throw new Error(`${path} is broken`);
     return { ...describeEngine(undefined), projectDir: path };
   });
+  const startForRemotes = async () => (isNeededForRemotes ? describeEngine(undefined) : undefined);
   const tidewellServerInfo = async (): Promise<DesktopServerInfo> => ({
     ...describeServer(undefined),
     ...READY,
@@ -39,7 +41,7 @@ function setUp(
       setSelectedWorkspace,
       setRuntimeActiveWorkspace,
     },
-    runtimeManager: { engineStart, tidewellServerInfo, dispose },
+    runtimeManager: { engineStart, startForRemotes, tidewellServerInfo, dispose },
     getWindow: () => undefined,
     env,
   });
@@ -60,6 +62,15 @@ it.each([
   if (!started) expect(result).toEqual({ ok: true, skipped: true, reason: "no-local-workspace" });
   else expect(engineStart).toHaveBeenCalledWith(started, { runtime: "direct", workspacePaths: ["/a", "/b"] });
   expect(engineStart).toHaveBeenCalledTimes(started ? 1 : 0);
+});
+
+it("starts the server also for workspaces elsewhere alone", async () => {
+  const { ensureRuntimeBootstrap } = setUp({}, { isNeededForRemotes: true });
+  expect(await ensureRuntimeBootstrap()).toMatchObject({
+    skipped: false,
+    workspaceId: null,
+    tidewellServer: READY,
+  });
 });
 
 it("falls back to one other local workspace, once, and selects it", async () => {

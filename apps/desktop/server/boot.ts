@@ -1,7 +1,12 @@
 // Starts the runtime for the workspace that was selected last, and ends it when the app quits.
 
 import { errorMessage } from "@tidewell/base/errors.ts";
-import type { DesktopServerInfo, DesktopWorkspace, RuntimeBootResult } from "@tidewell/types";
+import type {
+  DesktopEngineInfo,
+  DesktopServerInfo,
+  DesktopWorkspace,
+  RuntimeBootResult,
+} from "@tidewell/types";
 import type { RuntimeManager, WorkspaceStore } from "../app/components.ts";
 import type { AppWindow } from "../shell/index.ts";
 
@@ -10,7 +15,7 @@ export interface RuntimeBootOptions {
     WorkspaceStore,
     "readWorkspaceState" | "setSelectedWorkspace" | "setRuntimeActiveWorkspace"
   >;
-  runtimeManager: Pick<RuntimeManager, "engineStart" | "tidewellServerInfo" | "dispose">;
+  runtimeManager: Pick<RuntimeManager, "engineStart" | "startForRemotes" | "tidewellServerInfo" | "dispose">;
   /** The main window, if there is one. */
   getWindow(): AppWindow | undefined;
   env?: NodeJS.ProcessEnv;
@@ -59,9 +64,16 @@ export async function bootRuntimeForSelectedWorkspace({
   const { workspaces, ...state } = await workspaceStore.readWorkspaceState();
   const local = workspaces.filter((entry) => localPath(entry) !== "");
   const selectedId = state.selectedId || state.activeId;
-  // A workspace on another computer needs the server here as well; the page remembers by itself what it has shown.
+  // The way to a workspace on another computer leads through the server here; the page remembers which one it has shown.
   const selected = local.find(({ id }) => id === selectedId) ?? local[0];
-  if (!selected) return { ok: true, skipped: true, reason: "no-local-workspace" };
+  const finish = async (engine: DesktopEngineInfo, workspaceId: string | null): Promise<SuccessfulBoot> => {
+    const tidewellServer = assertTidewellServerReady(await runtimeManager.tidewellServerInfo());
+    return { ok: true, skipped: false, engine, tidewellServer, workspaceId };
+  };
+  if (!selected) {
+    const engine = await runtimeManager.startForRemotes();
+    return engine ? finish(engine, null) : { ok: true, skipped: true, reason: "no-local-workspace" };
+  }
   const root = localPath(selected);
 
   const paths = [...new Set(local.map(localPath))];
@@ -89,8 +101,7 @@ export async function bootRuntimeForSelectedWorkspace({
     (info) => ({ engine: info, workspace: selected }),
     startFallback,
   );
-  const tidewellServer = assertTidewellServerReady(await runtimeManager.tidewellServerInfo());
-  return { ok: true, skipped: false, engine, tidewellServer, workspaceId: workspace.id || null };
+  return finish(engine, workspace.id || null);
 }
 
 export function assertTidewellServerReady(info: DesktopServerInfo): DesktopServerInfo {

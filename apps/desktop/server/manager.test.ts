@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdir, readFile, rename, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { processAlive } from "@tidewell/base/process-alive.ts";
@@ -92,6 +92,30 @@ it("serves the selected workspace, switches without a new server, and ends with 
   expect((await engines()).filter(processAlive)).toEqual([]);
   expect(await manager.engineInfo()).toMatchObject({ running: false, pid: null });
   await expect(manager.engineStart(join(home, "a"))).rejects.toThrow("Velmora is closing.");
+});
+
+it("starts without a folder of this computer only for workspaces elsewhere, and opens one later", async () => {
+  const { home, manager } = await setUp();
+  expect(await manager.startForRemotes()).toBeUndefined();
+  expect(await manager.tidewellServerInfo()).toMatchObject({ running: false });
+
+  const remote = { workspaceType: "remote", baseUrl: "http://127.0.0.1:9", tidewellWorkspaceId: "ws_far" };
+  await mkdir(join(home, "config/tidewell"), { recursive: true });
+  const saved = { workspaces: [{ path: join(home, "of another program") }, remote] };
+  await writeFile(join(home, "config/tidewell/server.json"), JSON.stringify(saved));
+  const servedTypes = async () => {
+    const { baseUrl, ownerToken } = await manager.tidewellServerInfo();
+    const { items } = (await call(`${baseUrl}/workspaces`, "GET", { as: ownerToken ?? "" })).body;
+    return items.map((one: { workspaceType: string }) => one.workspaceType);
+  };
+  expect(await manager.startForRemotes()).toMatchObject({ running: false, projectDir: null });
+  expect(await servedTypes()).toEqual(["remote"]);
+  await manager.engineRestart();
+  expect(await servedTypes()).toEqual(["remote"]);
+  await mkdir(join(home, "a"));
+  const opened = await manager.engineStart(join(home, "a"), { workspacePaths: [] });
+  expect(opened).toMatchObject({ projectDir: join(home, "a") });
+  expect(await servedTypes()).toEqual(["local", "remote"]);
 });
 
 it("serves no folder that the person does not want opened", async () => {

@@ -78,7 +78,7 @@ class InProcessRuntime implements RuntimeManager {
   readonly #damagedFile = new DamagedFile();
   #running: RunningRuntime | undefined;
   /** Folders that the last server served, the active workspace first. A restart goes back to them. */
-  #lastPaths: string[] = [];
+  #lastPaths: string[] | undefined;
   #endedLeftEngines = false;
   #disposal: Promise<void> | undefined;
 
@@ -103,6 +103,11 @@ class InProcessRuntime implements RuntimeManager {
       });
   }
 
+  async startForRemotes(): Promise<DesktopEngineInfo | undefined> {
+    const { workspaces } = await resolveServerConfig({ workspaces: [], keepsRemotes: true });
+    return workspaces.length > 0 ? this.#change(() => this.#serve([])) : undefined;
+  }
+
   engineStop(): Promise<DesktopEngineInfo> {
     return this.#change(() => this.#stop());
   }
@@ -111,7 +116,7 @@ class InProcessRuntime implements RuntimeManager {
     this.#options.consent.reconsider();
     return this.#change(async () => {
       await this.#clearWay();
-      if (this.#lastPaths.length > 0) await this.#serve(this.#lastPaths);
+      if (this.#lastPaths) await this.#serve(this.#lastPaths);
     });
   }
 
@@ -231,16 +236,20 @@ class InProcessRuntime implements RuntimeManager {
     return [...new Set(paths.map((path) => resolve(path)))];
   }
 
+  /** The first folder becomes the active workspace. Without any, the server leads to other computers alone. */
   async #serve(paths: string[]): Promise<void> {
     const running = this.#running;
-    const config = running?.server.config ?? {
-      ...(await resolveServerConfig({ workspaces: paths })),
-      // Ask nothing here: the server that is about to start asks itself.
-      askAboutSettings: async () => undefined,
-    };
-    await prepareFolder(config, paths[0] ?? "", (cause) => this.#damagedFile.note(cause));
+    const [chosen] = paths;
+    if (chosen !== undefined) {
+      const config = running?.server.config ?? {
+        ...(await resolveServerConfig({ workspaces: paths })),
+        // Ask nothing here: the server that is about to start asks itself.
+        askAboutSettings: async () => undefined,
+      };
+      await prepareFolder(config, chosen, (cause) => this.#damagedFile.note(cause));
+    }
     if (running && (await isHealthy(running.server))) {
-      await serveWorkspaces(running.server, paths);
+      if (chosen !== undefined) await serveWorkspaces(running.server, paths);
     } else {
       await this.#clearWay();
       const server = await this.#startServer(paths);

@@ -2,13 +2,14 @@
 import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
 import { sleep } from "@tidewell/base/deadline.ts";
+import { pressedKeys } from "@tidewell/types/shortcuts.ts";
 import { keyCombination } from "./accelerator.ts";
 import { type ChromiumPage, SHELL_WORLD } from "./chromium/chromium-page.ts";
 import type { MenuItem } from "./desk/popup-menu.ts";
 import { Emitter, type Notices } from "./emitter.ts";
 import { openPartition } from "./open-partitions.ts";
 import type { Page, PageScript } from "./page.ts";
-import { callOf } from "./page-scripts.ts";
+import { callOf, functionOf } from "./page-scripts.ts";
 import type { ShellHost } from "./partition.ts";
 
 export interface Bounds {
@@ -121,7 +122,10 @@ function windowScripts(dress: Dress): Record<string, PageScript> {
 }
 
 function windowScript(dress: Dress): PageScript {
-  return { world: SHELL_WORLD, source: callOf("window.js", dress) };
+  return {
+    world: SHELL_WORLD,
+    source: `(${functionOf("window.js")})(${JSON.stringify(dress)}, ${pressedKeys})`,
+  };
 }
 
 function menuBarScript(bar: { menus: MenuItem[]; isVisible: boolean }): PageScript {

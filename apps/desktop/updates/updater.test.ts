@@ -27,6 +27,7 @@ it("finds, downloads and installs a newer version, and a failed check takes noth
   expect(await ask(download)).toEqual({ ok: true });
   client.offer = new Error("offline");
   expect(await ask(check)).toMatchObject({ available: false, reason: "offline" });
+  expect(await ask(download)).toMatchObject({ ok: false, reason: "offline" });
   client.emit("error", new Error("something else"));
   expect(await ask(install)).toEqual({ ok: true });
   expect(client.quitAndInstall).toHaveBeenCalledOnce();

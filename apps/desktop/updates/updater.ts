@@ -168,12 +168,13 @@ export class Updater {
         console.warn("[updater] could not cache the current healthy installer", error);
       });
       await cleanStaleUpdaterState(app);
+      // It takes the place of an update that is ready; until here, that one stays.
+      this.#isDownloaded = false;
       await this.downloadAndStage(client, version);
       this.#staged = { version, channel };
       this.#isDownloaded = true;
       return { ok: true };
     } catch (error) {
-      this.#isDownloaded = false;
       return { ok: false, reason: updateFailureText(error) };
     }
   }

@@ -1,6 +1,7 @@
 // Keeps the person's workspaces on this machine, and how an organisation has set the machine up.
 import { join } from "node:path";
 import { assertAbsolute } from "@tidewell/base/contain.ts";
+import { requireTypedFolder } from "@tidewell/base/folder-access.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
 import {
   desktopBootstrapPath,
@@ -75,6 +76,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   };
   const createWorkspace = async (input: Record<string, unknown>) => {
     const path = await folderOf(input.folderPath, "folderPath is required");
+    if (input.mustExist === true) await requireTypedFolder(path);
     await requireConsent(path);
     return openFolder({ path, name: nonBlank(input.name), preset: nonBlank(input.preset) ?? "starter" });
   };

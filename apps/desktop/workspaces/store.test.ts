@@ -89,6 +89,21 @@ describe("the list of workspaces", () => {
     expect(await makeStore().readWorkspaceState()).toEqual(empty);
   });
 
+  it("opens a folder in which nothing can be written, and makes none of a mistyped path", async () => {
+    const store = makeStore();
+    const folderPath = join(root, "work");
+    await mkdir(folderPath);
+    // As root, the tests may write everywhere else.
+    await writeFile(join(folderPath, ".opencode"), "a file");
+    const typed = { folderPath, mustExist: true };
+    expect((await store.createWorkspace(typed)).workspaces).toMatchObject([{ path: folderPath }]);
+    const slip = store.createWorkspace({ ...typed, folderPath: join(root, "wrok") });
+    await expect(slip).rejects.toThrow(`There is no folder ${join(root, "wrok")}.`);
+    const file = store.createWorkspace({ ...typed, folderPath: join(folderPath, ".opencode") });
+    await expect(file).rejects.toThrow("is a file");
+    expect((await readdir(root)).sort()).toEqual(["home", "profile", "work"]);
+  });
+
   it("loses none of the changes that are made at once", async () => {
     const store = makeStore();
     const names = Array.from({ length: 12 }, (_, index) => `w${index}`);

@@ -2,7 +2,6 @@
 // it.
 import { basename } from "node:path";
 import { assertAbsolute, resolveWithinRoot } from "@tidewell/base/contain.ts";
-import { errorCode } from "@tidewell/base/errors.ts";
 import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
@@ -56,7 +55,7 @@ export async function addAuthorizedRoot(input: Record<string, unknown>): Promise
   });
 }
 
-/** Makes the folder, and its configuration if there is none. */
+/** Makes the folder, and its configuration if there is none and it can be written. */
 export async function prepareWorkspaceFolder(workspacePath: string, preset: string): Promise<void> {
   await ensureDir(workspacePath);
   const path = tidewellConfigPath(workspacePath);
@@ -64,9 +63,8 @@ export async function prepareWorkspaceFolder(workspacePath: string, preset: stri
     if (!(await exists(path)))
       await write(workspacePath, defaultWorkspaceTidewellConfig(workspacePath, preset));
   }).catch((error) => {
-    // Some people replace this folder by a link to one that several workspaces share. Go on without the file then, as
-    // nothing depends on it.
-    if (errorCode(error) !== "path_escape") throw error;
+    // Nothing depends on the file. The folder may be one to read only, or its `.opencode` a link to a shared one.
+    console.warn(`[workspace] ${workspacePath} has no configuration`, error);
   });
 }
 

@@ -1,4 +1,5 @@
 // Puts the page together, and draws it anew when its state changes.
+import { isShortcut, SHORTCUTS } from "@tidewell/types/shortcuts.ts";
 import { render } from "preact";
 import { ignoreHeldEnter, returnToComposer, watchFocus } from "./cards/focus.ts";
 import { createControlSurface } from "./control.ts";
@@ -108,8 +109,7 @@ function followDesktop(desktop: DesktopBridge, memory: Memory): void {
 }
 
 function onKey(event: KeyboardEvent, workbench: Workbench, store: Store): void {
-  const isCommand = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey;
-  if (isCommand && event.key.toLowerCase() === "n") {
+  if (isShortcut(event, SHORTCUTS.newConversation)) {
     event.preventDefault();
     // Not while the settings are open, as nobody would see the new conversation behind them.
     if (store.get().settings !== undefined) return;

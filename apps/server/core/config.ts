@@ -55,7 +55,7 @@ export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
     corsOrigins: resolveCorsOrigins(cli, file),
     workspaces: await Promise.all(named.map(withRealPath)),
     authorizedRoots: resolveAuthorizedRoots(file, configDir, named, namedFolders(cli).length > 0),
-    servesSaved: namedFolders(cli).length === 0,
+    servesSaved: !cli.keepsRemotes && namedFolders(cli).length === 0,
     formerRemoteIds: Array.isArray(file.formerRemoteIds) ? file.formerRemoteIds.filter(isText) : [],
     readOnly: resolveReadOnly(cli, file),
     startedAt: Date.now(),
@@ -119,8 +119,7 @@ function unusable(path: string, fault: string, cause?: unknown): Error {
 /** Returns the workspaces of the first source that names any. */
 function workspaceEntries(cli: CliArgs, file: JsonRecord, configPath: string): WorkspaceEntry[] {
   const named = namedFolders(cli).map((path) => ({ path }));
-  if (named.length === 0) return savedEntries(file, configPath);
-  if (!cli.keepsRemotes) return named;
+  if (!cli.keepsRemotes) return named.length > 0 ? named : savedEntries(file, configPath);
   return [
     ...named,
     ...savedEntries(file, configPath).filter(({ workspaceType }) => workspaceType === "remote"),

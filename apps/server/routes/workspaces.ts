@@ -1,6 +1,7 @@
 // Lets the host add, rename, activate and remove workspaces.
 import { basename, resolve } from "node:path";
 import { shortId } from "@tidewell/base/digests.ts";
+import { requireTypedFolder } from "@tidewell/base/folder-access.ts";
 import * as z from "zod";
 import type { RouteContext } from "../core/route-table.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
@@ -43,6 +44,8 @@ const localFolder = z.object({
   folderPath: z.string("folderPath is required").regex(/\S/, "folderPath is required"),
   name: optionalText,
   preset: optionalText,
+  /** Otherwise a folder that is missing is made. */
+  mustExist: z.boolean().optional(),
 });
 
 type Services = Pick<
@@ -184,9 +187,10 @@ function findForRegistry(config: ServerConfig, id: string): WorkspaceInfo {
 
 async function readyLocalFolder(
   config: ServerConfig,
-  { folderPath, name, preset = "starter" }: z.output<typeof localFolder>,
+  { folderPath, name, preset = "starter", mustExist }: z.output<typeof localFolder>,
 ): Promise<WorkspaceInfo> {
   const path = resolve(await folderNamedBy(folderPath));
+  if (mustExist) await requireTypedFolder(path);
   const id = workspaceIdForPath(path);
   const isServed = config.workspaces.some((workspace) => workspace.id === id);
   if (!isServed) await forgetWorkspaceFolder(config, id);

@@ -110,6 +110,36 @@ it("lists the person's programs, and starts one with the real file", async () =>
   expect(await openWithApp(plan, "", work)).toBe("Target and app path are required.");
 });
 
+it("starts each program with what its entry says, in a terminal where it needs one", async () => {
+  const bin = join(folder, "bin");
+  const entries = join(folder, ".local/share/applications");
+  await Promise.all([mkdir(bin), mkdir(entries, { recursive: true })]);
+  vi.stubEnv("HOME", folder);
+  vi.stubEnv("PATH", `${bin}:${process.env.PATH}`);
+  for (const name of ["notes", "xdg-terminal-exec"]) {
+    const seen = join(folder, name);
+    await writeFile(
+      join(bin, name),
+      `#!/bin/sh\nprintf '[%s]' "$@" > "${seen}.new"; mv "${seen}.new" "${seen}"\n`,
+    );
+    await chmod(join(bin, name), 0o755);
+  }
+  const odd = join(work, "$(touch x).md");
+  await writeFile(odd, "");
+  for (const [line, more, program, words] of [
+    ["notes --file=%f %i %m", "Icon=pen", "notes", `[--file=${odd}][--icon][pen]`],
+    ['notes "%u" --called %c --all=100%%', "", "notes", `[${odd}][--called][My notes][--all=100%]`],
+    ['notes "echo %f; date" -x', "", "notes", `[echo ; date][-x][${odd}]`],
+    ["notes -R %F", "Terminal=true", "xdg-terminal-exec", `[notes][-R][${odd}]`],
+  ] as const) {
+    const entry = `[Desktop Entry]\nName=My notes\nExec=${line}\n${more}\n`;
+    await writeFile(join(entries, "notes.desktop"), entry);
+    const found = (await getApplicationsForFile("any")).find(({ name }) => name === "My notes");
+    expect(await openWithApp(odd, found?.appPath ?? "", work)).toBeUndefined();
+    await expect.poll(() => readFile(join(folder, program), "utf8").catch(() => "")).toBe(words);
+  }
+});
+
 it("finds the desktop's picture for a kind of file", async () => {
   const themed = join(folder, ".local/share/icons/Test/48x48");
   const picture = Buffer.from("89504e470d0a1a0a00", "hex");

@@ -90,6 +90,19 @@ describe("dialogs on a display", () => {
     expect((await shown()).slice(-3)).toEqual(["Done", "&lt;a href='x'&gt;site&lt;/a&gt; &amp; \\\\n", ""]);
   });
 
+  it.each(["--print-id", "--app-name"])("show notifications also where %s isn't known", async (option) => {
+    const shown = await fakeTool(
+      "notify-send",
+      `case "$*" in *${option}*) echo Unknown option >&2; exit 1; esac`,
+    );
+    await desk().notify({ title: "Done" });
+    const args = await shown();
+    expect(args.slice(-3)).toEqual(["--", "Done", ""]);
+    expect(args).not.toContain("--print-id");
+    await fakeTool("notify-send", "echo no service >&2; exit 1");
+    await expect(desk().notify({ title: "Done" })).rejects.toThrow("no service");
+  });
+
   it("tells waking up and unlocking from the service's other notices", () => {
     const lines = [
       "/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep (true,)",

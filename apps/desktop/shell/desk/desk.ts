@@ -164,25 +164,28 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
 function showNotification(notification: DesktopNotification, appName: string): Promise<void> {
   const { title, body, icon, silent, onClick } = notification;
   const args = [
-    `--app-name=${appName}`,
     ...(icon ? [`--icon=${icon}`] : []),
     ...(silent ? ["--hint=boolean:suppress-sound:true"] : []),
-    "--print-id",
-    "--action=default=Open",
     "--",
     title,
     ...(body ? [markup(body)] : []),
   ];
-  return new Promise((resolve, reject) => {
-    const onOutput = (text: string) => {
-      resolve();
-      if (/^default$/m.test(text)) onClick?.();
-    };
-    runTool("notify-send", args, { onOutput }).then(({ status, stderr }) => {
-      if (status === 0) resolve();
-      else reject(new Error(stderr.trim() || "The notification could not be shown"));
-    }, reject);
-  });
+  const send = (...options: string[]) =>
+    new Promise<void>((resolve, reject) => {
+      const onOutput = (text: string) => {
+        resolve();
+        if (/^default$/m.test(text)) onClick?.();
+      };
+      runTool("notify-send", [...options, ...args], { onOutput }).then(({ status, stderr }) => {
+        if (status === 0) resolve();
+        else reject(new Error(stderr.trim() || "The notification could not be shown"));
+      }, reject);
+    });
+  const name = `--app-name=${appName}`;
+  // Older versions of the program refuse the options that they don't know. Without an action, a click does nothing.
+  return send(name, "--print-id", "--action=default=Open")
+    .catch(() => send(name))
+    .catch(() => send());
 }
 
 function createClipboard(app: App): Clipboard {

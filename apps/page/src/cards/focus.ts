@@ -48,7 +48,10 @@ export function watchFocus(page: Element): void {
       const inMenu = document.querySelector<HTMLElement>(":popover-open :is(button, input)");
       if (inMenu) inMenu.focus();
       else returnToComposer();
-    } else if (isLost && wasDisabled && !isDisabled) last.focus();
+    } else if (isLost && wasDisabled && !isDisabled) {
+      // What its click has opened, such as an App below a long list, stays in sight.
+      last.focus({ preventScroll: true });
+    }
     wasDisabled = isDisabled;
   };
   new MutationObserver(look).observe(page, { childList: true, subtree: true, attributeFilter: ["disabled"] });

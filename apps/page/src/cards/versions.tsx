@@ -7,6 +7,13 @@ import { Icon } from "./icons.tsx";
 
 const LOOK_AGAIN_MS = 6 * 60 * 60 * 1000;
 
+/** Words for the updater's codes. */
+const REASONS = new Map([
+  ["unavailable", "This build of the app doesn't update itself."],
+  ["offline", "The host of the releases can't be reached. Look whether this computer is online."],
+  ["update-not-downloaded", "The update isn't here yet. Download it first."],
+]);
+
 interface Props {
   desktop: DesktopBridge;
   state: State;
@@ -21,11 +28,15 @@ export function NewerVersion({ desktop: { updater }, state, store }: Props) {
     // Keep a version that is downloaded already.
     const answer = record(await updater.check(undefined, undefined, { preserveStaged: true }));
     setPercent(undefined);
-    // The check has failed, so keep what was found before.
-    if (text(answer.reason)) return;
     const here = text(answer.stagedVersion);
-    const version = here || text(answer.latestVersion);
-    const found = { version, isHere: here !== "", obstacle: text(answer.obstacle) };
+    const isHere = here !== "";
+    const { newerVersion: known } = store.get();
+    if (text(answer.reason)) {
+      // The search failed: what it found before still stands, but what was ready may have gone.
+      if (known) store.set({ newerVersion: { ...known, version: here || known.version, isHere } });
+      return;
+    }
+    const found = { version: here || text(answer.latestVersion), isHere, obstacle: text(answer.obstacle) };
     store.set({ newerVersion: answer.available === true ? found : undefined });
   };
   const lookQuietly = () => void look().catch(() => {});
@@ -33,10 +44,16 @@ export function NewerVersion({ desktop: { updater }, state, store }: Props) {
     lookQuietly();
     const timer = setInterval(lookQuietly, LOOK_AGAIN_MS);
     // The settings can begin a download, too.
+    let isAsked = false;
     const unsubscribe = updater.onDownloadProgress((progress) => {
       setPercent(progress.percent);
-      // The answer waits until the download is checked and ready.
-      if (progress.percent === 100) lookQuietly();
+      if (isAsked) return;
+      isAsked = true;
+      // The answer waits until the download has ended, whether well or not.
+      const ended = () => {
+        isAsked = false;
+      };
+      void look().then(ended, ended);
     });
     return () => {
       clearInterval(timer);
@@ -47,15 +64,17 @@ export function NewerVersion({ desktop: { updater }, state, store }: Props) {
     setProblem("");
     try {
       const answer = record(await act());
-      if (answer.ok !== true) throw new Error(text(answer.reason));
+      if (answer.ok !== true) throw new Error(explainUpdater(answer.reason));
     } catch (error) {
       setPercent(undefined);
       setProblem(reason(error));
     }
+    // What is offered may have changed by it.
+    lookQuietly();
   };
   const download = () => {
     setPercent(0);
-    void run(() => updater.download()).then(lookQuietly);
+    void run(() => updater.download());
   };
   if (!newer || dismissedVersion === newer.version) return null;
   return (
@@ -123,4 +142,8 @@ export function PreviousVersion({ desktop: { recovery } }: { desktop: DesktopBri
       {message && <span role="status">{message}</span>}
     </>
   );
+}
+
+export function explainUpdater(reason: unknown): string {
+  return REASONS.get(text(reason)) ?? (text(reason) || "It didn't work.");
 }

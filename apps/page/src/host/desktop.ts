@@ -45,7 +45,8 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
     },
 
     async openFolder(folderPath) {
-      const list = await desktop.invokeDesktop("workspaceCreate", { folderPath }).catch((error: unknown) => {
+      const folder = { folderPath, mustExist: true };
+      const list = await desktop.invokeDesktop("workspaceCreate", folder).catch((error: unknown) => {
         if (!reason(error).endsWith(" was not opened.")) throw error;
       });
       // No list means that the person has decided against it.

@@ -23,6 +23,9 @@ export class Browser {
   /** The conversation whose tab the desktop draws into the page, or undefined. */
   #drawn: string | undefined;
 
+  /** Settles when the last tab that the person has asked for is there. */
+  #opening: Promise<void> | undefined;
+
   /** Address of pages on which developers can try the browser. */
   practiceSites: string | undefined;
 
@@ -54,8 +57,20 @@ export class Browser {
     this.#setOpen(this.#session, !this.#isOpen);
   }
 
+  /** Answers the new tab's id, or nothing if there is none. */
+  async openTab(): Promise<string | undefined> {
+    let tabId: string | undefined;
+    this.#opening = this.attempt(async (bridge) => {
+      ({ tabId } = await bridge.createTab());
+    });
+    await this.#opening;
+    return tabId;
+  }
+
   /** Opens an address. Returns what is wrong with it, as a text for the person. */
   async go(address: string): Promise<string | undefined> {
+    // The address was typed for that tab.
+    await this.#opening;
     try {
       if (this.#store.get().browser?.activeTabId) await this.#bridge.navigate(address);
       else await this.#bridge.createTab(address, this.#session);

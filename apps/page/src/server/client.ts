@@ -134,7 +134,7 @@ export function createClient(address: ServerAddress): Client {
       return { items: list(items).flatMap(readWorkspace), activeId: text(activeId) };
     },
     async addWorkspace(folderPath) {
-      return text(record(await post("/workspaces/local", { folderPath })).activeId);
+      return text(record(await post("/workspaces/local", { folderPath, mustExist: true })).activeId);
     },
     async addRemoteWorkspace({ address: baseUrl, token: tidewellToken, folder: directory }) {
       return text(record(await post("/workspaces/remote", { baseUrl, tidewellToken, directory })).activeId);

@@ -1,4 +1,5 @@
 // Describes a page of the settings, and what such a page may use.
+import { isShortcut, SHORTCUTS } from "@tidewell/types/shortcuts.ts";
 import type { ComponentType } from "preact";
 import type { DesktopBridge } from "../host/bridge.ts";
 import type { Automations } from "../model/automations.ts";
@@ -78,7 +79,7 @@ export function followSettings(store: Store): void {
   };
   window.addEventListener("keydown", onEscape, true);
   window.addEventListener("keydown", (event) => {
-    if (event.key !== "," || !(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return;
+    if (!isShortcut(event, SHORTCUTS.settings)) return;
     event.preventDefault();
     if (store.get().settings === undefined) open("");
   });

@@ -169,7 +169,7 @@ function RunMode({ server, base, isForAll, isWorking, file, done }: RunModeProps
                   {isBound ? "Switch the second engine off" : "Switch it on again"}
                 </button>
               )}
-              {mistake && !task.isBusy && <p class="hint">The change isn't in force yet. {mistake}</p>}
+              {mistake && !task.isBusy && <p class="hint">New settings aren't in force yet. {mistake}</p>}
               {isWaiting && (
                 <p class="hint">
                   {isWorking ? "It holds once the agent has finished its work." : "It holds in a moment."}

@@ -75,7 +75,7 @@ function Rules({ needs: { server, store }, state: { workspaceId, phase } }: Prop
     <>
       <p aria-live="polite">
         {describeRules(answer.value.rows)}
-        {(task.isBusy || isWaiting || mistake) && " The change isn't in force yet."}
+        {(task.isBusy || isWaiting || mistake) && " New settings aren't in force yet."}
         {mistake && ` ${mistake}`}
       </p>
       {canBeAsked && (

@@ -1,4 +1,5 @@
 // Shows the workspace's shell below the conversation.
+import { isShortcut, SHORTCUTS, shortcutLabel } from "@tidewell/types/shortcuts.ts";
 import { useEffect, useRef, useState } from "preact/hooks";
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
@@ -21,8 +22,7 @@ export function useTerminalPanel(terminals: Terminals | undefined): [isOpen: boo
     });
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      const { ctrlKey, shiftKey, altKey, metaKey, key, code } = event;
-      if (!ctrlKey || shiftKey || altKey || metaKey || (key !== "`" && code !== "Backquote")) return;
+      if (!isShortcut(event, SHORTCUTS.terminal)) return;
       event.preventDefault();
       event.stopPropagation();
       if (!event.repeat) toggle();
@@ -82,7 +82,12 @@ export function TerminalPanel({ terminals, workspace, close }: Props) {
         >
           <Icon name="stop" />
         </button>
-        <button type="button" class="plain" title="Hide the terminal (Ctrl+`)" onClick={close}>
+        <button
+          type="button"
+          class="plain"
+          title={`Hide the terminal (${shortcutLabel(SHORTCUTS.terminal)})`}
+          onClick={close}
+        >
           <Icon name="down" />
         </button>
       </header>

@@ -1,4 +1,5 @@
 // The whole page.
+import { SHORTCUTS, shortcutLabel } from "@tidewell/types/shortcuts.ts";
 import { useLayoutEffect, useState } from "preact/hooks";
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
@@ -115,7 +116,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
               type="button"
               class="plain terminal-toggle"
               aria-label="Terminal"
-              title="Ctrl+`"
+              title={shortcutLabel(SHORTCUTS.terminal)}
               aria-pressed={isTerminalOpen}
               onClick={toggleTerminal}
             >

@@ -18,10 +18,11 @@ interface Props {
 export function BrowserPanel({ view, browser, isCovered }: Props) {
   const tabs = view.tabs.filter((tab) => tab.ownerSessionId === view.visibleSessionId);
   const tab = tabs.find(({ tabId }) => tabId === view.activeTabId);
+  const { isComing, toolbarKey, openTab } = useNewTab(browser, tab?.tabId);
   return (
     <section class="browser" aria-label="Browser" data-browser-tab-id={tab?.tabId}>
-      <BrowserTabs tabs={tabs} front={tab} browser={browser} />
-      <BrowserToolbar key={tab?.tabId} tab={tab} browser={browser} />
+      <BrowserTabs tabs={tabs} front={tab} openTab={openTab} browser={browser} />
+      <BrowserToolbar key={toolbarKey} tab={isComing ? undefined : tab} browser={browser} />
       {tab && <TaskLine tab={tab} browser={browser} />}
       {tab?.download && <DownloadLine download={tab.download} />}
       <Place browser={browser} isCovered={isCovered}>
@@ -29,6 +30,25 @@ export function BrowserPanel({ view, browser, isCovered }: Props) {
       </Place>
     </section>
   );
+}
+
+/** A new tab has its address field at once, and keeps it when the tab is there: the person types on meanwhile. */
+function useNewTab(browser: Browser, frontId: string | undefined) {
+  /** The last one that was asked for; without an id until the desktop has made it. */
+  const [last, setLast] = useState<{ count: number; tabId?: string }>({ count: 0, tabId: "" });
+  const openTab = async () => {
+    const count = last.count + 1;
+    setLast({ count });
+    const tabId = (await browser.openTab()) ?? "";
+    setLast((now) => (now.count === count ? { count, tabId } : now));
+  };
+  useLayoutEffect(() => {
+    // Before the next key: it would go to the tab that is still shown.
+    if (last.count > 0) document.querySelector<HTMLInputElement>(".browser .address input")?.select();
+  }, [last.count]);
+  const isComing = last.tabId === undefined;
+  const isNew = isComing || last.tabId === frontId;
+  return { isComing, toolbarKey: isNew ? `new ${last.count}` : frontId, openTab: () => void openTab() };
 }
 
 /** Fills the place while there is no picture of a tab. */

@@ -8,10 +8,11 @@ import type { Browser } from "../model/browser.ts";
 interface Props {
   tabs: BrowserTabState[];
   front: BrowserTabState | undefined;
+  openTab: () => void;
   browser: Browser;
 }
 
-export function BrowserTabs({ tabs, front, browser }: Props) {
+export function BrowserTabs({ tabs, front, openTab, browser }: Props) {
   const [dragged, setDragged] = useState<string>();
   const strip = useRef<HTMLUListElement>(null);
   useLayoutEffect(() => {
@@ -45,12 +46,7 @@ export function BrowserTabs({ tabs, front, browser }: Props) {
           />
         ))}
       </ul>
-      <button
-        type="button"
-        class="plain"
-        aria-label="New tab"
-        onClick={() => void browser.attempt((bridge) => bridge.createTab())}
-      >
+      <button type="button" class="plain" aria-label="New tab" onClick={openTab}>
         <Icon name="plus" />
       </button>
       <button

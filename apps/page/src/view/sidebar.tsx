@@ -1,4 +1,5 @@
 // The sidebar with workspaces and conversations.
+import { SHORTCUTS, shortcutLabel } from "@tidewell/types/shortcuts.ts";
 import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { RunningAutomation } from "../cards/automations.tsx";
 import { ignoreRepeatedClick } from "../cards/card.tsx";
@@ -33,16 +34,20 @@ export function Sidebar(props: Props) {
 function Content({ state, workbench, openConversation, openSettings }: Props) {
   const { conversations, conversationId, busy, permissions, questions } = state;
   const [named, setNamed] = useState("");
+  /** The conversation in whose row the keys are. */
+  const [inHand, setInHand] = useState("");
   const waiting = new Set(
     [...permissions, ...questions].flatMap((request) => [...waitingFor(request, conversations)]),
   );
   const listed = workbench.prompts.order.latestFirst(withoutSubtasks(conversations, conversationId));
   const ids = listed.map(({ id }) => id);
-  const { places, events } = useStillPlaces({
+  const { places, isHeld, events } = useStillPlaces({
     needing: ids.filter((id) => waiting.has(id)),
     others: ids.filter((id) => !waiting.has(id)),
   });
   const { needing, others } = places;
+  const shown = [...needing, ...others];
+  const stop = [inHand, conversationId].find((id) => shown.includes(id)) ?? shown[0];
   const byId = new Map(listed.map((conversation) => [conversation.id, conversation]));
   const row = (id: string) => {
     const conversation = byId.get(id);
@@ -53,6 +58,8 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
           conversation={conversation}
           isOpen={id === conversationId}
           badge={waiting.has(id) ? "waiting" : busy.has(id) ? "working" : undefined}
+          isStop={id === stop}
+          setInHand={setInHand}
           isNamed={named === id}
           setNamed={setNamed}
           workbench={workbench}
@@ -63,45 +70,89 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
   };
   const list = useRef<HTMLUListElement>(null);
   const isListed = others.includes(conversationId);
+  const isSought = useRef(false);
   useLayoutEffect(() => {
     // Don't scroll while the pointer, the focus or an open menu is in the list. An open menu counts as outside for the
     // pointer.
-    if (list.current?.matches(":is(:hover, :focus-within, :has(:popover-open))")) return;
-    list.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
+    isSought.current = !list.current?.matches(":is(:hover, :focus-within, :has(:popover-open))");
   }, [conversationId, isListed]);
+  useLayoutEffect(() => {
+    // While the places are held, a new conversation stands at the end, where it doesn't stay.
+    if (!isSought.current || isHeld) return;
+    isSought.current = false;
+    list.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
+  });
   return (
     <nav class="sidebar" id="sidebar" aria-label="Workspaces and conversations" {...events}>
       <WorkspacePicker state={state} workbench={workbench} />
-      <button type="button" class="new" onClick={() => openConversation("")} title="Ctrl+N">
+      <button
+        type="button"
+        class="new"
+        onClick={() => openConversation("")}
+        title={shortcutLabel(SHORTCUTS.newConversation)}
+      >
         <Icon name="plus" /> New conversation
       </button>
       <RunningAutomation state={state} workbench={workbench} />
       {/* Keep these in sight, however far the others are scrolled. */}
       {needing.length > 0 && (
-        <ul class="conversations needing" aria-label="They need you">
+        <ul class="conversations needing" aria-label="They need you" onKeyDown={leadThroughRows}>
           {needing.map(row)}
         </ul>
       )}
-      <ul class="conversations" ref={list}>
+      <ul class="conversations" ref={list} onKeyDown={leadThroughRows}>
         {others.map(row)}
         {state.hasOlderConversations && (
           <li>
-            <button type="button" onClick={() => void workbench.conversations.showOlder()}>
+            <button
+              type="button"
+              tabIndex={stop ? -1 : 0}
+              onClick={() => void workbench.conversations.showOlder()}
+            >
               Show older conversations
             </button>
           </li>
         )}
       </ul>
-      <button type="button" class="open-settings" onClick={openSettings} title="Ctrl+,">
+      <button
+        type="button"
+        class="open-settings"
+        onClick={openSettings}
+        title={shortcutLabel(SHORTCUTS.settings)}
+      >
         <Icon name="settings" /> Settings
       </button>
     </nav>
   );
 }
 
+/** All conversations are one stop for Tab: the arrow keys lead up and down, and to the three dots and back. */
+function leadThroughRows(event: KeyboardEvent & { currentTarget: Element }): void {
+  const { currentTarget, key, target } = event;
+  // Menus and the title that is being written have their own use for these keys.
+  if (!(target instanceof HTMLElement) || !target.matches("li > button")) return;
+  const rows = [...(currentTarget.closest("nav")?.querySelectorAll(".conversations > li") ?? [])];
+  const at = rows.findIndex((row) => row.contains(target));
+  const first = (row: Element | undefined) => row?.querySelector<HTMLElement>(":scope > button");
+  const next = {
+    ArrowUp: () => first(rows[at - 1]),
+    ArrowDown: () => first(rows[at + 1]),
+    Home: () => first(rows[0]),
+    End: () => first(rows.at(-1)),
+    ArrowLeft: () => first(rows[at]),
+    ArrowRight: () => rows[at]?.querySelector<HTMLElement>(":scope > .more"),
+  }[key];
+  if (!next) return;
+  event.preventDefault();
+  next()?.focus();
+}
+
 interface RowProps {
   conversation: Conversation;
   isOpen: boolean;
+  /** Tab leads here. */
+  isStop: boolean;
+  setInHand: (id: string) => void;
   badge: "waiting" | "working" | undefined;
   /** Whether the person is changing the title. */
   isNamed: boolean;
@@ -111,7 +162,8 @@ interface RowProps {
   open: (id: string) => void;
 }
 
-function Row({ conversation, isOpen, badge, isNamed, setNamed, workbench, open }: RowProps) {
+function Row(props: RowProps) {
+  const { conversation, isOpen, isStop, setInHand, badge, isNamed, setNamed, workbench, open } = props;
   const { id, title } = conversation;
   const rename = (title: string) => {
     setNamed("");
@@ -119,13 +171,14 @@ function Row({ conversation, isOpen, badge, isNamed, setNamed, workbench, open }
   };
   return useMemo(
     () => (
-      <li>
+      <li onFocusIn={() => setInHand(id)} onFocusOut={() => setInHand("")}>
         {isNamed ? (
           <TitleField title={title} done={rename} />
         ) : (
           <>
             <button
               type="button"
+              tabIndex={isStop ? 0 : -1}
               aria-current={isOpen ? "true" : undefined}
               title={title}
               onClick={() => open(id)}
@@ -140,7 +193,7 @@ function Row({ conversation, isOpen, badge, isNamed, setNamed, workbench, open }
         )}
       </li>
     ),
-    [conversation, isOpen, badge, isNamed],
+    [conversation, isOpen, isStop, badge, isNamed],
   );
 }
 
@@ -173,7 +226,13 @@ function ConversationMenu({ conversation: { id, title }, workbench, rename }: Me
   };
   return (
     <>
-      <button type="button" class="more" aria-label={`More for ${title || "Untitled"}`} onClick={open}>
+      <button
+        type="button"
+        class="more"
+        tabIndex={-1}
+        aria-label={`More for ${title || "Untitled"}`}
+        onClick={open}
+      >
         <Icon name="more" />
       </button>
       <div

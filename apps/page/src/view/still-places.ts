@@ -12,8 +12,8 @@ interface Places {
 }
 
 /**
- * Returns the places to show, which become the wanted ones as soon as nobody uses the list. The list must use the
- * returned event handlers.
+ * Returns the places to show, which become the wanted ones as soon as nobody uses the list. Until then `isHeld` is true.
+ * The list must use the returned event handlers.
  */
 export function useStillPlaces(wanted: Places) {
   const places = useRef(wanted);
@@ -30,7 +30,11 @@ export function useStillPlaces(wanted: Places) {
       redraw((count) => count + 1);
     }, REST_MS);
   };
-  return { places: places.current, events: { onMouseMove: hold, onFocusIn: hold, onFocusOut: hold } };
+  return {
+    places: places.current,
+    isHeld: isHeld.current,
+    events: { onMouseMove: hold, onFocusIn: hold, onFocusOut: hold },
+  };
 }
 
 /** Returns the present places, with new conversations at the end. */

@@ -1,5 +1,6 @@
 // Shows the open conversation from top to bottom. The view follows what is new, unless the person has scrolled up to
 // read.
+import { isShortcut, SHORTCUTS } from "@tidewell/types/shortcuts.ts";
 import type { ComponentProps } from "preact";
 import { useEffect, useMemo, useRef, useState } from "preact/hooks";
 import { AppsPlace } from "../apps/app-view.tsx";
@@ -55,9 +56,8 @@ export function Transcript({ state, workbench, openModels }: Props) {
   const isCovered = state.settings !== undefined;
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      const isCommand = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey;
       const isInBrowser = event.target instanceof Element && event.target.closest(".browser");
-      if (!isCommand || event.key.toLowerCase() !== "f" || isCovered || isInBrowser) return;
+      if (!isShortcut(event, SHORTCUTS.findInConversation) || isCovered || isInBrowser) return;
       event.preventDefault();
       setFinding(true);
       document.querySelector<HTMLInputElement>(".find-bar input")?.select();

@@ -8,6 +8,7 @@ import { isDeepStrictEqual } from "node:util";
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { editTextFile, writeFileAtomic } from "@tidewell/base/files.ts";
+import { canRemove } from "@tidewell/base/folder-access.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { mergeIntoJsonc, parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
@@ -123,6 +124,8 @@ async function moveIntoGlobal(candidate: string, move: Move): Promise<boolean> {
       const inForce = await settingsIn(globalPath);
       const { settings, refused, effects } = settingsForAll(value, move.workspaceRoot, inForce);
       decision = decide({ content, effects });
+      // It can't leave a folder that can only be read. There the engine reads it, for that folder alone.
+      if (decision === "use" && !(await canRemove(candidate))) return false;
       if (decision === "wait") return await putAside(candidate, content, move);
       if (decision === "use") values.push(...refused);
       if (decision === "use" && Object.keys(settings).length > 0) {

@@ -1,17 +1,11 @@
 // Shows newer versions of the app, and the way back to an older one.
 import { useEffect, useState } from "preact/hooks";
+import { explainUpdater } from "../../cards/versions.tsx";
 import type { DesktopBridge } from "../../host/bridge.ts";
 import { list, record, text } from "../../server/values.ts";
 import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
 import { Confirm, Group, Item, Items, Problem } from "../parts.tsx";
 import { useAnswer, useTask } from "../tasks.ts";
-
-/** Words for the updater's codes. */
-const REASONS = new Map([
-  ["unavailable", "This build of the app doesn't update itself."],
-  ["offline", "The host of the releases can't be reached. Look whether this computer is online."],
-  ["update-not-downloaded", "The update isn't here yet. Download it first."],
-]);
 
 type Step = "unknown" | "latest" | "available" | "downloaded";
 
@@ -54,7 +48,7 @@ function NextVersion({ needs, desktop, isWanted }: Props & { isWanted: boolean }
       const answer = record(await desktop.updater.check(undefined, undefined, { preserveStaged: true }));
       setPercent(undefined);
       const { available, latestVersion, stagedVersion, reason } = answer;
-      if (text(reason)) throw new Error(explain(reason));
+      if (text(reason)) throw new Error(explainUpdater(reason));
       setVersion(text(latestVersion));
       setObstacle(text(answer.obstacle));
       if (available !== true) setStep("latest");
@@ -165,7 +159,7 @@ function OlderVersions({ needs, desktop }: Props) {
         </button>
       </div>
       {answer && (
-        <Items empty={missing ? explain(missing) : "No other version is offered."}>
+        <Items empty={missing ? explainUpdater(missing) : "No other version is offered."}>
           {releases.map(({ id, version, marking }) => (
             <Item key={text(id)} name={text(version)} state={marking === "current" ? "This one" : undefined}>
               {marking !== "current" && (
@@ -180,20 +174,16 @@ function OlderVersions({ needs, desktop }: Props) {
           ))}
         </Items>
       )}
-      {missing && releases.length > 0 && <p class="hint">{explain(missing)}</p>}
+      {missing && releases.length > 0 && <p class="hint">{explainUpdater(missing)}</p>}
       {message && <p role="status">{message}</p>}
       <Problem of={task} server={needs.server} />
     </Group>
   );
 }
 
-function explain(reason: unknown): string {
-  return REASONS.get(text(reason)) ?? (text(reason) || "It didn't work.");
-}
-
 function expectOk(answer: unknown): Record<string, unknown> {
   const { ok, reason } = record(answer);
-  if (ok !== true) throw new Error(explain(reason));
+  if (ok !== true) throw new Error(explainUpdater(reason));
   return record(answer);
 }
 
