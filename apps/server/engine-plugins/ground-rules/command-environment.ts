@@ -1,19 +1,13 @@
 // Whatever the engine starts inherits its environment. With the engine's login a command could answer the very
 // questions that are meant for the person, and the npm settings for the engine's own installs are not the person's.
-import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
-import { ownNpmSettings, withoutInstallLimits } from "../../engine/process/network-environment.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
+import { ownNpmSettings } from "../../engine/process/network-environment.ts";
 
 const LOGIN = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD"];
 
 /** For the agent's commands and for terminals. Empty, not undefined, which a terminal would get as that word. */
 export function commandEnvironment(): JsonRecord {
   return { ...ownNpmSettings(), ...Object.fromEntries(LOGIN.map((name) => [name, ""])) };
-}
-
-/** For the MCP servers of the configuration; the server does the same for those that it hands over later. */
-export function liftInstallLimits(config: JsonRecord): void {
-  const entries = ensurePlainObject(config.mcp);
-  for (const [name, entry] of Object.entries(entries)) entries[name] = withoutInstallLimits(entry);
 }
 
 /**

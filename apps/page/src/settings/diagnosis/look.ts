@@ -8,7 +8,7 @@ import { list, record, text } from "../../server/values.ts";
 import { type OrganisationModels, readOrganisationModels } from "../organisation/models-of.ts";
 import { explainServerError } from "../tools/mcp-words.ts";
 import { describeOrganisationEntry, isOrganisationEntry } from "../tools/organisation-entries.ts";
-import { type Cause, CLOUD_AWAY, type Finding, findCause } from "./causes.ts";
+import { type Cause, CLOUD_AWAY, ENGINE_AWAY, type Finding, findCause } from "./causes.ts";
 
 export interface Diagnosis {
   /** Nothing where nothing is wrong. */
@@ -27,19 +27,25 @@ const REQUEST = {
 
 const PAUSE_MS = 3_500;
 
-/** Warnings of what could not be looked at, or has passed: nothing that a person could mend. */
+/** What could not be looked at, or has passed, and what a person has chosen: nothing to mend. */
 const NO_FAULTS = new Set([
+  // An agent with instructions of their own.
+  ...["effective_prompt_markers_missing", "effective_prompt_digest_mismatch"],
+  ...["configured_prompt_markers_missing", "configured_prompt_digest_mismatch"],
   "per_request_connect_context_not_observed",
   "untrusted_endpoint",
   "cloud_catalog_recovered_after_transient_401",
   "mcp_inventory_truncated",
 ]);
 
-/** What this server could not reach proves nothing against an engine that is connected, perhaps by a way of its own. */
+/**
+ * What this server could not reach proves nothing against an engine that is connected, perhaps by a way of its own. But
+ * of a cloud that stays silent the engine notices nothing before it is asked.
+ */
 const ENGINE_CONNECTED = "runtime_failed_engine_connected";
 const UNREACHED = new Set([
   ENGINE_CONNECTED,
-  ...["dns_error", "tls_error", "connection_refused", "connection_reset", "timeout", "network_error"],
+  ...["dns_error", "tls_error", "connection_refused", "connection_reset", "network_error"],
   "proxy_error",
 ]);
 
@@ -85,8 +91,9 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
       wrong.filter(({ id }) => id !== REGISTRATIONS),
       files,
     ) ??
-    findBrokenServer(servers instanceof Error ? {} : record(servers), programsIn(listed)) ??
+    (servers instanceof Error ? undefined : findBrokenServer(record(servers), listed)) ??
     findCause(wrong, files) ??
+    (servers instanceof Error && !(servers instanceof Refusal) ? ENGINE_AWAY : undefined) ??
     (hasModels ? undefined : NO_MODEL) ??
     causeIn(organisation);
   return { cause, hasOrganisation, checks: all, report };
@@ -131,18 +138,13 @@ function findRefusedSettings(answer: unknown, runMode: unknown): Cause | undefin
   return action ? { title: "The engine's settings have a mistake.", action } : undefined;
 }
 
-/** The names of the servers that are programs on this computer. */
-function programsIn(listed: unknown): unknown[] {
+function findBrokenServer(statuses: Record<string, unknown>, listed: unknown): Cause | undefined {
   const items = list(record(listed).items).map(record);
-  return items.filter(({ config }) => record(config).type === "local").map(({ name }) => name);
-}
-
-function findBrokenServer(statuses: Record<string, unknown>, programs: unknown[]): Cause | undefined {
   const needsSignIn = (status: string) => /^needs_/.test(status);
   const broken = Object.entries(statuses)
     .map(([name, value]) => ({ name, status: text(record(value).status), error: text(record(value).error) }))
     .find(({ status }) => status === "failed" || needsSignIn(status));
-  if (!broken) return undefined;
+  if (!broken) return findSilentServer(statuses, items);
   const { name, status, error } = broken;
   if (isOrganisationEntry(name)) {
     const title = `${describeOrganisationEntry(name)} doesn't work.`;
@@ -150,11 +152,34 @@ function findBrokenServer(statuses: Record<string, unknown>, programs: unknown[]
   }
   const why = needsSignIn(status)
     ? "It wants you to sign in first."
-    : explainServerError(error, programs.includes(name));
+    : explainServerError(error, isProgram(items.find((item) => item.name === name)));
   return {
     title: `The MCP server "${name}" doesn't work. ${why}`.trim(),
     action: `${needsSignIn(status) ? "Sign in" : "Change it"} under "MCP servers", or switch it off there.`,
   };
+}
+
+/** The engine calls a server "disabled" until it has answered. */
+function findSilentServer(
+  statuses: Record<string, unknown>,
+  items: Record<string, unknown>[],
+): Cause | undefined {
+  const silent = items.find(({ name, config, disabledByTools }) => {
+    const isWanted = record(config).enabled !== false && disabledByTools !== true;
+    return isWanted && record(statuses[text(name)]).status === "disabled";
+  });
+  if (!silent) return undefined;
+  const remedy = isProgram(silent)
+    ? "Try its command in a terminal"
+    : "Look whether this computer can reach it, or needs a VPN for that";
+  return {
+    title: `The MCP server "${text(silent.name)}" hasn't answered yet.`,
+    action: `Its tools come by themselves when it does. ${remedy}, or switch it off under "MCP servers".`,
+  };
+}
+
+function isProgram(item: Record<string, unknown> | undefined): boolean {
+  return record(item?.config).type === "local";
 }
 
 function readCheck(check: Record<string, unknown>, hasOrganisation: boolean): Finding {
