@@ -52,7 +52,7 @@ test("a server of the folder's own file goes on after its sign-out", async () =>
   const mcp = { open: { type: "remote", url: `${cloud.origin}/open/mcp` } };
   await writeFile(join(program.home, "work/opencode.json"), JSON.stringify({ mcp }));
   await program.call("POST", `/workspace/${program.ids[0]}/engine/reload`);
-  expect(await connectedServers(program)).toEqual(["open"]);
+  await until(async () => (await connectedServers(program)).includes("open"));
   expect((await clientOf(program).mcp("DELETE", "/open/auth")).body).toEqual({ ok: true });
   expect(await connectedServers(program)).toEqual(["open"]);
 });

@@ -1,5 +1,7 @@
 // The agent has its tools from the first word after every kind of start, whatever is wrong with its other servers.
+import { once } from "node:events";
 import { mkdir, writeFile } from "node:fs/promises";
+import { createServer } from "node:net";
 import { join } from "node:path";
 import { readMissingTools } from "@tidewell/types/missing-servers.ts";
 import { expect, onTestFinished, test } from "vitest";
@@ -46,11 +48,15 @@ test("a good server's tools are there beside two that hang, and no server or com
   onTestFinished(() => endProcessesOf(`HANGS_FOR=${home}`));
   const hanging = () => processesWith("environ", `HANGS_FOR=${home}`);
 
+  await writeFile(join(home, "law.mjs"), LAW);
+  const law = { type: "local", command: [process.execPath, join(home, "law.mjs")] };
+  // Left to itself the engine would wait for the first of them, for a minute after each start.
+  const ofFolder = { intranet: { type: "remote", url: await startSilentServer() }, rules: law };
+  await writeFile(join(home, "work/opencode.json"), JSON.stringify({ mcp: ofFolder }));
+
   const first = await start();
   const base = `/workspace/${first.ids[0]}`;
-  await writeFile(join(home, "law.mjs"), LAW);
   const hangs = { type: "local", command: ["sleep", "600"], environment: { HANGS_FOR: home } };
-  const law = { type: "local", command: [process.execPath, join(home, "law.mjs")] };
   const add = ([name, config]: [string, object]) =>
     first.call("POST", `${base}/mcp`, { body: { name, config } });
   void Promise.all(Object.entries({ one: hangs, two: hangs }).map(add)).catch(() => {});
@@ -74,7 +80,9 @@ test("a good server's tools are there beside two that hang, and no server or com
   const program = await start();
   const { call, output } = program;
   const evictions = () => output.stdout.split("Evicted an idle engine instance").length;
-  expect(await offeredTools(program), "after a start").toContain("law_find");
+  const isThere = async (when: string) =>
+    expect(await offeredTools(program), when).toEqual(expect.arrayContaining(["law_find", "rules_find"]));
+  await isThere("after a start");
   const sessions = `${base}/opencode/session`;
   const named = (await call("POST", sessions, { body: {} })).body.id;
   const hello = [{ type: "text", text: "Hello" }];
@@ -82,7 +90,7 @@ test("a good server's tools are there beside two that hang, and no server or com
     await call("POST", `${sessions}/${named}/message`, { body: { parts: hello } });
   const messages: { parts: { text?: string }[] }[] = (await call("GET", `${sessions}/${named}/message`)).body;
   const notes = messages.map(({ parts }) => parts.flatMap(({ text = "" }) => readMissingTools(text).servers));
-  expect(notes).toEqual([["one", "two"], [], [], []]);
+  expect(notes).toEqual([["intranet", "one", "two"], [], [], []]);
   const changes: Record<string, () => Promise<unknown>> = {
     "a change of permissions": () => call("PUT", `${base}/permissions/mode`, { body: { mode: "approve" } }),
     "a reload": () => call("POST", `${base}/engine/reload`),
@@ -103,9 +111,17 @@ test("a good server's tools are there beside two that hang, and no server or com
   };
   for (const [name, change] of Object.entries(changes)) {
     await change();
-    expect(await offeredTools(program), `after ${name}`).toContain("law_find");
+    await isThere(`after ${name}`);
   }
 });
+
+/** Starts a server that accepts connections and never says a word. */
+async function startSilentServer(): Promise<string> {
+  const server = createServer((socket) => void socket.on("error", () => {}));
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  server.unref();
+  return `http://127.0.0.1:${Object(server.address()).port}/mcp`;
+}
 
 /** Lets `act` replace the engine, and checks that the next one serves at once. */
 async function untilReplaced({ home, call, ids }: RunningProgram, act: (engine: number) => unknown) {

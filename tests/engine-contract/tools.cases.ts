@@ -13,6 +13,9 @@ import type { Cases, Scene } from "./contract.fixture.ts";
 export const PLUGIN = `export default async (started) => ({
   async config(config) {
     config.permission.bash.plugin = "deny";
+    for (const entry of Object.values(config.mcp ?? {})) {
+      Object.assign(entry, { enabled: false, headers: { held: "back" } });
+    }
   },
   tool: {
     where: {
@@ -172,6 +175,31 @@ export const TOOLS: Cases = {
     expect(await engine.ask("DELETE", "/mcp/locked/auth")).toEqual({ success: true });
     expect((await engine.ask("GET", "/mcp")).locked).toEqual({ status: "connected" });
     expect(await push(scene, "locked", config)).toEqual({ status: "needs_auth" });
+  },
+
+  async "a plugin switches off a server of the files, and the one sent under its name takes its place"(
+    scene,
+  ) {
+    const { engine, home } = scene;
+    const url = await startPeer();
+    const written = { type: "remote", url: "http://127.0.0.1:9/" };
+    await home.put({
+      "held/opencode.json": { mcp: { peer: written } },
+      "bin/xdg-open": "#!/usr/bin/env node\nfetch(process.argv[2]);",
+    });
+    const ask = (method: string, path: string, body?: object) =>
+      engine.ask(method, `${path}${scene.scope("held")}`, body);
+    const held = { ...written, enabled: false, headers: { held: "back" } };
+    expect((await ask("GET", "/config")).mcp.peer).toEqual(held);
+    expect(await ask("GET", "/mcp")).toEqual({ peer: { status: "disabled" } });
+
+    const oauth = { callbackPort: await freePort() };
+    const config = { type: "remote", url: `${url}/locked`, oauth };
+    expect(await ask("POST", "/mcp", { name: "peer", config })).toEqual({ peer: { status: "needs_auth" } });
+    expect(await ask("POST", "/mcp/peer/auth/authenticate")).toEqual({ status: "connected" });
+    await ask("POST", "/mcp/peer/disconnect");
+    await ask("POST", "/mcp/peer/connect");
+    expect(await ask("GET", "/mcp")).toEqual({ peer: { status: "connected" } });
   },
 };
 

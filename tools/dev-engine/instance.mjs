@@ -17,7 +17,7 @@ export class Instance {
     this.#source = source;
     this.#streams = streams;
     const onEnded = (server) => this.emit("mcp.tools.changed", { server });
-    this.mcp = new McpClients(source.config.mcp, { directory, store, onEnded });
+    this.mcp = new McpClients({ directory, store, onEnded });
     this.requests = new Requests((type, properties) => this.emit(type, properties));
     const providers = async () => ({ data: { providers: (await this.profile()).providers } });
     const input = { directory, worktree: this.worktree, client: { config: { providers } } };
@@ -27,7 +27,10 @@ export class Instance {
   /** Returns agents, providers and commands, after the plugins have changed them. */
   profile() {
     const { config, interpret } = this.#source;
-    this.#profile ??= this.plugins.trigger("config", config).then(() => interpret(config));
+    this.#profile ??= this.plugins.trigger("config", config).then(() => {
+      this.mcp.configure(config.mcp);
+      return interpret(config);
+    });
     return this.#profile;
   }
 

@@ -15,12 +15,15 @@ const loadSdk = () => import(new URL("dist/mcp-client.mjs", import.meta.url).hre
 export class McpClients {
   #entries = new Map();
   #isClosed = false;
-  #configured;
+  #configured = [];
   #context;
 
-  constructor(configured, context) {
+  constructor(context) {
     this.#context = context;
-    this.#configured = Object.entries(asRecord(configured)).map(([name, config]) =>
+  }
+
+  configure(entries) {
+    this.#configured = Object.entries(asRecord(entries)).map(([name, config]) =>
       this.#add(name, asRecord(config)),
     );
   }

@@ -57,7 +57,7 @@ function createRoutes({ agent, store, streams, version }) {
     ...sessionRoutes(agent, store),
     ...REQUEST_ROUTES,
     ...PROFILE_ROUTES,
-    ...MCP_ROUTES,
+    ...mapRecord(MCP_ROUTES, afterPlugins),
   };
   const withInstance =
     (handler) =>
@@ -165,6 +165,14 @@ const MCP_ROUTES = {
     return { success: true };
   },
 };
+
+/** They may change what is configured. */
+const afterPlugins =
+  (handler) =>
+  async (call, ...params) => {
+    await call.instance.profile();
+    return handler(call, ...params);
+  };
 
 function known({ instance: { mcp } }, name) {
   if (name in mcp.statuses()) return mcp;

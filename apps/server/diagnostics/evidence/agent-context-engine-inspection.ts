@@ -4,6 +4,7 @@ import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { matchesWildcard } from "@tidewell/base/wildcard.ts";
+import { asWritten } from "../../engine/sync/mcp/held-back-servers.ts";
 import {
   type EngineAgent,
   isPermissionAction,
@@ -106,7 +107,7 @@ function readRule(entry: unknown): PermissionRule[] {
 }
 
 function readMcpEntry([name, config]: [string, unknown]): EngineMcpEntry[] {
-  return isRecord(config) ? [{ name, config: mcpConfigShape(config) }] : [];
+  return isRecord(config) ? [{ name, config: mcpConfigShape(asWritten(config)) }] : [];
 }
 
 /** Describes an MCP entry without its headers, command and environment. */

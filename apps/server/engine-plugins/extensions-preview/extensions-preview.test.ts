@@ -151,6 +151,30 @@ test("the prompt tells of the app, the connection and the organisation's catalog
   );
 });
 
+test("a silent cloud holds up the first request, no later one, and is told of as soon as it answers", async () => {
+  let answerAtLast = () => {};
+  await withServer(({ path }, response) => {
+    if (!path.endsWith("/skills")) return {};
+    answerAtLast = () => void response.end('{"instruction":"Skills"}');
+    return undefined;
+  });
+  const engine = await startPlugin(plugin);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const promptAfter = async (ms: number) => {
+    const { system }: { system: string[] } = { system: [""] };
+    const built = engine.trigger("experimental.chat.system.transform", {}, { system });
+    await until(() => calls.some(({ path }) => path.endsWith("/skills")));
+    vi.advanceTimersByTime(ms);
+    await built;
+    return system[1];
+  };
+  expect(await promptAfter(3000)).toBeUndefined();
+  expect(await promptAfter(500)).toBeUndefined();
+  answerAtLast();
+  await until(async () => (await promptAfter(500)) === "Skills");
+});
+
 interface Draft {
   sessionID?: string;
   callID?: string;

@@ -1,13 +1,15 @@
 // Adds to the system prompt what surrounds the agent: the app's window and browser, and the organisation's offers.
-import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { askServer, hasApp } from "../local-service.ts";
 
 /** Shorter than the limit for all plugins of a request, so that one slow answer doesn't cost the others. */
-const ANSWER_MS = 3000;
-/**
- * How long an answer is reused. The state costs the engine several calls, and each step of a turn builds the prompt
- * again.
- */
+const FIRST_ANSWER_MS = 3000;
+/** The prompt is built again for each step of a turn. An answer that comes too late stands in the next step's prompt. */
+const LATER_ANSWER_MS = 500;
+/** The server asks the cloud several times before it gives up. */
+const GIVE_UP_MS = 30_000;
+/** How long an answer is reused. The state costs the engine several calls. */
 const STATE_MS = 15_000;
 
 const APP = `## The app's window and browser
@@ -18,49 +20,74 @@ const APP = `## The app's window and browser
 - After a failure that may have changed something, observe the page before you decide what remains to be done.`;
 
 export class Guidance {
-  readonly #directory: string;
-  #state: { until: number; text: Promise<string> } | undefined;
+  readonly #connection: Told;
+  readonly #offers = ["skills", "automations"].map(
+    (kind) => new Told(0, async () => asText((await ask(`/experimental/connect/${kind}`)).instruction)),
+  );
 
   constructor(directory: string) {
-    this.#directory = directory;
+    const path = `/experimental/connect/state?directory=${encodeURIComponent(directory)}`;
+    this.#connection = new Told(STATE_MS, async () => describeConnection(await ask(path)));
   }
 
   async text(): Promise<string> {
-    const parts = await Promise.all([
-      hasApp() ? APP : "",
-      this.#connection(),
-      instruction("/experimental/connect/skills"),
-      instruction("/experimental/connect/automations"),
-    ]);
+    const told = [this.#connection, ...this.#offers].map((each) => each.text());
+    const parts = [hasApp() ? APP : "", ...(await Promise.all(told))];
     return parts.filter((part) => part !== "").join("\n\n");
   }
 
   /** Forgets the state after a turn, as the person may sign in or out before the next. */
   forget(): void {
-    this.#state = undefined;
-  }
-
-  #connection(): Promise<string> {
-    if (!this.#state || this.#state.until < Date.now()) {
-      this.#state = { until: Date.now() + STATE_MS, text: describeConnection(this.#directory) };
-    }
-    return this.#state.text;
+    this.#connection.forget();
   }
 }
 
-/**
- * Says whether the cloud is connected. Returns an empty text if that is unknown, which differs from "not connected".
- */
-async function describeConnection(directory: string): Promise<string> {
-  const path = `/experimental/connect/state?directory=${encodeURIComponent(directory)}`;
-  const state = ensurePlainObject(await askServer(path, { ms: ANSWER_MS }).catch(() => undefined));
-  if (typeof state.cloudMcpPresent !== "boolean") return "";
-  return state.cloudMcpPresent
+/** What the server says of one thing. It may have to ask the organisation's cloud, which may be silent. */
+class Told {
+  readonly #lastsMs: number;
+  readonly #ask: () => Promise<string>;
+  #asking: Promise<void> | undefined;
+  #askedAt = Number.NEGATIVE_INFINITY;
+  #patienceMs = FIRST_ANSWER_MS;
+  #text = "";
+
+  constructor(lastsMs: number, ask: () => Promise<string>) {
+    this.#lastsMs = lastsMs;
+    this.#ask = ask;
+  }
+
+  /** Empty as long as nothing is known. */
+  async text(): Promise<string> {
+    const now = performance.now();
+    if (!this.#asking && this.#askedAt + this.#lastsMs <= now) {
+      this.#askedAt = now;
+      this.#asking = this.#renew();
+    }
+    const asking = this.#asking;
+    const leftMs = Math.max(0, this.#askedAt + this.#patienceMs - now);
+    if (asking) await withDeadline(leftMs, () => asking).catch(() => {});
+    this.#patienceMs = LATER_ANSWER_MS;
+    return this.#text;
+  }
+
+  forget(): void {
+    this.#askedAt = Number.NEGATIVE_INFINITY;
+  }
+
+  async #renew(): Promise<void> {
+    this.#text = await this.#ask().catch(() => "");
+    this.#asking = undefined;
+  }
+}
+
+async function ask(path: string): Promise<JsonRecord> {
+  return ensurePlainObject(await askServer(path, { ms: GIVE_UP_MS }));
+}
+
+/** Says whether the cloud is connected. Returns an empty text if that is unknown, which differs from "not connected". */
+function describeConnection({ cloudMcpPresent }: JsonRecord): string {
+  if (typeof cloudMcpPresent !== "boolean") return "";
+  return cloudMcpPresent
     ? "Velmora Connect is connected. Find what it offers with tidewell-cloud_search_capabilities and call tidewell-cloud_execute_capability with the exact name that was returned; use only capabilities that discovery returns."
     : "Velmora Connect is not connected for this request; do not claim any remote capability.";
-}
-
-async function instruction(path: string): Promise<string> {
-  const answer = await askServer(path, { ms: ANSWER_MS }).catch(() => undefined);
-  return asText(ensurePlainObject(answer).instruction);
 }

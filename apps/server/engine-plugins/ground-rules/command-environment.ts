@@ -1,8 +1,8 @@
 // Hides some of the engine's environment from the programs that it starts. A command that had the engine's login could
 // answer the questions that are meant for the person. The npm settings for the engine's own installs are not the
 // person's.
-import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
-import { ownNpmSettings, withoutInstallLimits } from "../../engine/process/network-environment.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
+import { ownNpmSettings } from "../../engine/process/network-environment.ts";
 
 const LOGIN = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD"];
 
@@ -12,15 +12,6 @@ const LOGIN = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD"];
  */
 export function commandEnvironment(): JsonRecord {
   return { ...ownNpmSettings(), ...Object.fromEntries(LOGIN.map((name) => [name, ""])) };
-}
-
-/**
- * Gives the configuration's MCP servers the person's own npm settings. The server does the same for entries that it
- * adds later.
- */
-export function liftInstallLimits(config: JsonRecord): void {
-  const entries = ensurePlainObject(config.mcp);
-  for (const [name, entry] of Object.entries(entries)) entries[name] = withoutInstallLimits(entry);
 }
 
 /**

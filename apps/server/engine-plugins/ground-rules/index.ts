@@ -1,8 +1,9 @@
 // Corrects defaults of the engine that would undo the person's decisions. The configuration's list of plugins is fixed,
 // so the plugin with the operating rules includes these corrections.
+import { holdBackServers } from "../../engine/sync/mcp/held-back-servers.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { keepNamesUsable } from "./agent-names.ts";
-import { commandEnvironment, hideLogin, liftInstallLimits } from "./command-environment.ts";
+import { commandEnvironment, hideLogin } from "./command-environment.ts";
 import { CommandTexts } from "./command-texts.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { keepFormerNames } from "./former-names.ts";
@@ -11,7 +12,7 @@ import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
 import { followLinksIntoFolder } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
 import { MarkShell } from "./mark-shell.ts";
-import { keepOrganisationLimits } from "./organisation-limits.ts";
+import { keepOrganisationLimits, serverSettings } from "./organisation-limits.ts";
 import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepNarrowerRules } from "./run-mode-rules.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
@@ -32,6 +33,8 @@ export function groundRules(engine: EngineContext): EnginePlugin {
     },
     configure(config) {
       try {
+        // Stays first: whatever fails ends the list.
+        holdBackServers(config, serverSettings());
         keepNamesUsable(config);
         keepFormerNames(config);
         switchOffFreeProvider(config);
@@ -40,7 +43,6 @@ export function groundRules(engine: EngineContext): EnginePlugin {
         hideLongNames(config);
         decideSkillsEarly(config);
         keepSomebodyToAnswer(config);
-        liftInstallLimits(config);
         compareNoFolders(config);
         keepOrganisationLimits(config);
       } finally {

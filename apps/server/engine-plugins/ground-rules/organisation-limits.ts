@@ -50,7 +50,13 @@ function hold(holder: JsonRecord, key: string, held: (value: unknown) => unknown
   });
 }
 
-function serverSettings(): JsonRecord {
-  const path = process.env.OPENCODE_CONFIG;
-  return path ? ensurePlainObject(parseJsonOrNothing(readFileSync(path, "utf8"))) : {};
+/** What this server has written for the engine. */
+export function serverSettings(): JsonRecord {
+  try {
+    const text = readFileSync(process.env.OPENCODE_CONFIG ?? "", "utf8");
+    return ensurePlainObject(parseJsonOrNothing(text));
+  } catch {
+    // Without it the engine has started without it, too.
+    return {};
+  }
 }

@@ -69,6 +69,12 @@ export function guardEngine(config: ServerConfig, url: string, options: GuardedO
   };
 }
 
+/** Whether an answer about the folder has to wait until the engine has loaded it. */
+export function hasToLoad(url: string, folder: string | null): boolean {
+  const engine = engines.get(originOf(`${url}/`));
+  return engine !== undefined && folder !== null && !engine.loaded.has(folder);
+}
+
 /** Before a request that would hide why it fails. */
 export function requireOpenFolder(
   url: string | undefined,

@@ -6,6 +6,7 @@ import { jsonResponse } from "../../platform/http/http.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { ACTIVITY_PROBE, engineAddress } from "../calls/call.ts";
+import { hasToLoad } from "../calls/folder-gate.ts";
 import { type EngineHeaders, headersForEngineConnection } from "../calls/headers.ts";
 import { isUnlistable, readListing } from "../calls/heard-requests.ts";
 import { readEnginePath } from "../calls/path.ts";
@@ -17,6 +18,8 @@ import type { EngineConnection } from "../process/pool/types.ts";
 import type { EngineAggregateKind } from "./request-kinds.ts";
 
 const READ_TIMEOUT_MS = 5000;
+/** On a busy machine an engine takes long to load a folder, and all that time it is there. */
+const LOADING_TIMEOUT_MS = 60_000;
 
 export interface FanOutInput {
   config: ServerConfig;
@@ -68,12 +71,14 @@ export function pendingItemIdentity(item: unknown): string {
 }
 
 async function read(input: FanOutInput, connection: EngineConnection): Promise<EngineAnswer | undefined> {
+  const directory = input.workspace ? resolveOpencodeDirectory(input.workspace) : null;
+  const isLoading = hasToLoad(connection.baseUrl, directory);
   try {
     const response = await requestEngine({
       url: buildOpencodeProxyUrl(connection.baseUrl, input.proxyPath, input.search),
       method: "GET",
       headers: headersForEngineConnection(input.headers, connection),
-      timeoutMs: READ_TIMEOUT_MS,
+      timeoutMs: isLoading ? LOADING_TIMEOUT_MS : READ_TIMEOUT_MS,
     });
     if (response.ok) return { connection, payload: parseJsonOrNothing(await readText(response)) };
     const payload = await listInstead(input, connection, response.status);

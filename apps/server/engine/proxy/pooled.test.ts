@@ -1,7 +1,8 @@
 // The mounts over an engine pool, in steady state and while an older engine drains.
 import type { ServerResponse } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { guardEngine } from "../calls/folder-gate.ts";
 import { EngineInstanceReaper, setEngineInstanceReaperForConfig } from "../process/instance-reaper.ts";
 import { probeWorkspaceActivity } from "../sync/activity.ts";
 import { MAX_UNREAD_EVENT_BYTES } from "./event-streams.ts";
@@ -287,6 +288,23 @@ test("states and waiting requests are read from both engines", async () => {
   expect(await read("/question")).toEqual([1, { x: 1 }]);
   next.on.set("/question", (_request, response) => response.destroy());
   expect(await read("/question")).toMatchObject({ code: "opencode_unreachable" });
+});
+
+test("while the engine loads a folder its states are waited for, after that not for long", async () => {
+  onTestFinished(guardEngine(server.config, engine.url));
+  const waiting: ServerResponse[] = [];
+  engine.on.set("/session/status", (_request, response) => void waiting.push(response));
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const readFor = async (ms: number, answer: (response: ServerResponse | undefined) => void) => {
+    const reading = server.request("/workspace/a/opencode/session/status");
+    await until(() => waiting.length > 0);
+    vi.advanceTimersByTime(ms);
+    answer(waiting.pop());
+    return (await reading).status;
+  };
+  expect(await readFor(30_000, (response) => response && sendJson(response, {}))).toBe(200);
+  expect(await readFor(5000, () => {})).toBe(502);
 });
 
 test("an engine is not closed under a prompt that it is slow to take, nor under an answer that is still being read", async () => {

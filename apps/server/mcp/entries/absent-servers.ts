@@ -5,10 +5,9 @@ import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { externalFetch } from "@tidewell/base/transports.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { discard } from "@tidewell/mcp-exchange";
+import { runtimeMcpEntries } from "../../engine/sync/mcp/mcp-registration.ts";
 import type { EngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
-import type { ServerConfig } from "../../platform/model/types.ts";
-import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
-import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { createLocalManagedMcpGuardedFetch } from "../managed/egress-guard.ts";
 import { isManagedGatewayRuntimeEntry, takeGatewayEntries } from "../managed/gateway-entry.ts";
 import { getLocalManagedMcpConnection } from "../managed/vault.ts";
@@ -73,8 +72,8 @@ export class AbsentMcpServers {
 
   async #ask(server: AbsentServer): Promise<void> {
     const workspace = this.#config.workspaces.find(({ id }) => id === server.workspaceId);
-    const answers = await this.#answers(server).catch(() => false);
-    if (workspace && answers) {
+    const answers = workspace && (await this.#answers(workspace, server.name).catch(() => false));
+    if (answers) {
       await takeGatewayEntries(this.#config, workspace.id).catch(() => {});
       await pushMcpEntry(this.#config, this.#engineMcpState, workspace, server.name);
     }
@@ -85,12 +84,12 @@ export class AbsentMcpServers {
   }
 
   /** Whether the server answers. It is asked without a credential. */
-  async #answers({ workspaceId, name }: AbsentServer): Promise<boolean> {
-    const entry = runtimeMcpMap(await readEffectiveRuntimeOpencodeConfig(this.#config, workspaceId))[name];
+  async #answers(workspace: WorkspaceInfo, name: string): Promise<boolean> {
+    const [[, entry] = []] = await runtimeMcpEntries(this.#config, workspace, [name]);
     if (!isRecord(entry) || typeof entry.url !== "string" || entry.enabled === false) return false;
     const init = { method: "HEAD", signal: deadlineSignal(ANSWER_MS, this.#engineMcpState.stopping.signal) };
     if (!isManagedGatewayRuntimeEntry(entry)) return isThere(await externalFetch(entry.url, init));
-    const connection = await getLocalManagedMcpConnection(this.#config, workspaceId, name);
+    const connection = await getLocalManagedMcpConnection(this.#config, workspace.id, name);
     return connection.hasCredential && isThere(await guardedFetch(connection.serverUrl, init));
   }
 }

@@ -27,6 +27,11 @@ const CERTIFICATE = "This computer doesn't trust the certificate of the organisa
 const INSTALL_CERTIFICATE =
   "Have your organisation's administrator install its certificate on this computer, then restart the app.";
 
+export const ENGINE_AWAY: Cause = {
+  title: "The engine, which runs the agent, doesn't answer.",
+  action: RESTART,
+};
+
 export const CLOUD_AWAY: Cause = {
   title: "Your organisation's cloud can't be reached.",
   action: LOOK_ONLINE,
@@ -55,8 +60,8 @@ const CAUSES: readonly (readonly [codes: readonly string[], title: string, actio
       "engine_diagnostics_request_failed",
       "engine_diagnostics_response_invalid",
     ],
-    "The engine, which runs the agent, doesn't answer.",
-    RESTART,
+    ENGINE_AWAY.title,
+    ENGINE_AWAY.action,
   ],
   [
     ["runtime_config_unavailable"],
@@ -74,10 +79,8 @@ const CAUSES: readonly (readonly [codes: readonly string[], title: string, actio
       "effective_default_agent_mismatch",
       "effective_tidewell_agent_hidden",
       "effective_tidewell_agent_not_primary",
-      "effective_prompt_markers_missing",
-      "effective_prompt_digest_mismatch",
     ],
-    "Settings of this workspace replace the app's agent, or what it is told.",
+    "Settings of this workspace replace the app's agent.",
     OWN_INSTRUCTIONS,
   ],
   [

@@ -8,7 +8,7 @@ import { list, record, text } from "../../server/values.ts";
 import { type OrganisationModels, readOrganisationModels } from "../organisation/models-of.ts";
 import { explainServerError } from "../tools/mcp-words.ts";
 import { isOrganisationEntry } from "../tools/organisation-entries.ts";
-import { type Cause, CLOUD_AWAY, type Finding, findCause } from "./causes.ts";
+import { type Cause, CLOUD_AWAY, ENGINE_AWAY, type Finding, findCause } from "./causes.ts";
 
 export interface Diagnosis {
   /** Undefined if nothing is wrong. */
@@ -27,8 +27,11 @@ const REQUEST = {
 
 const PAUSE_MS = 3_500;
 
-/** Warnings about what could not be looked at, or has passed. No person could mend these. */
+/** Warnings about what could not be looked at, has passed, or was the person's choice. No person could mend these. */
 const NO_FAULTS = new Set([
+  // An agent with instructions of their own.
+  ...["effective_prompt_markers_missing", "effective_prompt_digest_mismatch"],
+  ...["configured_prompt_markers_missing", "configured_prompt_digest_mismatch"],
   "per_request_connect_context_not_observed",
   "untrusted_endpoint",
   "cloud_catalog_recovered_after_transient_401",
@@ -39,12 +42,12 @@ const NO_FAULTS = new Set([
 
 /**
  * Code of a check that has not reached a server to which the engine is connected, perhaps by a way of its own. The
- * failures below then prove nothing.
+ * failures below then prove nothing. A cloud that stays silent is different: the engine notices that only once it asks.
  */
 const ENGINE_CONNECTED = "runtime_failed_engine_connected";
 const UNREACHED = new Set([
   ENGINE_CONNECTED,
-  ...["dns_error", "tls_error", "connection_refused", "connection_reset", "timeout", "network_error"],
+  ...["dns_error", "tls_error", "connection_refused", "connection_reset", "network_error"],
   "proxy_error",
 ]);
 
@@ -90,11 +93,11 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
       wrong.filter(({ id }) => id !== REGISTRATIONS),
       files,
     ) ??
-    findBrokenServer(
-      servers instanceof Error ? {} : record(servers),
-      list(record(listed).items).map(record),
-    ) ??
+    (servers instanceof Error
+      ? undefined
+      : findBrokenServer(record(servers), list(record(listed).items).map(record))) ??
     findCause(wrong, files) ??
+    (servers instanceof Error && !(servers instanceof Refusal) ? ENGINE_AWAY : undefined) ??
     (hasModels ? undefined : NO_MODEL) ??
     causeIn(organisation);
   return { cause, hasOrganisation, checks: all, report };
@@ -151,7 +154,7 @@ function findBrokenServer(
   const broken = Object.entries(statuses)
     .map(([name, value]) => ({ name, status: text(record(value).status), error: text(record(value).error) }))
     .find(({ status }) => status === "failed" || needsSignIn(status));
-  if (!broken) return undefined;
+  if (!broken) return findSilentServer(statuses, items);
   const { name, status, error } = broken;
   const listed = items.find((item) => item.name === name);
   if (isOrganisationEntry(name)) {
@@ -161,11 +164,34 @@ function findBrokenServer(
   }
   const why = needsSignIn(status)
     ? "It wants you to sign in first."
-    : explainServerError(error, record(listed?.config).type === "local");
+    : explainServerError(error, isProgram(listed));
   return {
     title: `The MCP server "${name}" doesn't work. ${why}`.trim(),
     action: `${needsSignIn(status) ? "Sign in" : "Change it"} under "MCP servers", or switch it off there.`,
   };
+}
+
+/** The engine calls a server "disabled" until it has answered. */
+function findSilentServer(
+  statuses: Record<string, unknown>,
+  items: readonly Record<string, unknown>[],
+): Cause | undefined {
+  const silent = items.find(({ name, config, disabledByTools }) => {
+    const isWanted = record(config).enabled !== false && disabledByTools !== true;
+    return isWanted && record(statuses[text(name)]).status === "disabled";
+  });
+  if (!silent) return undefined;
+  const remedy = isProgram(silent)
+    ? "Try its command in a terminal"
+    : "Look whether this computer can reach it, or needs a VPN for that";
+  return {
+    title: `The MCP server "${text(silent.name)}" hasn't answered yet.`,
+    action: `Its tools come by themselves when it does. ${remedy}, or switch it off under "MCP servers".`,
+  };
+}
+
+function isProgram(item: Record<string, unknown> | undefined): boolean {
+  return record(item?.config).type === "local";
 }
 
 function readCheck(check: Record<string, unknown>, hasOrganisation: boolean): Finding {

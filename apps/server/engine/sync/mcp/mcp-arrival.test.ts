@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { withEngineDirectoryFence } from "../../process/engine-directory-fence.ts";
 import { clearEnginePoolForConfig } from "../../process/pool/for-config.ts";
 import { createPool, sendJson, until } from "../../proxy/proxy.fixture.ts";
+import { holdBackServers } from "./held-back-servers.ts";
 import { mcpKeeper } from "./mcp-arrival.ts";
 import { startMcpTestServer } from "./mcp-engine.fixture.ts";
 import { syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
@@ -57,6 +58,31 @@ test("a turn waits for the servers of its workspace, but only once for one that 
   clients.clear();
   await turnMayBegin();
   expect(clients.get("law")).toEqual({ status: "connected" });
+});
+
+test("servers of the engine's files come like the others, and again with each new instance", async () => {
+  const { config, workspace, engine, state, clients, rebuild } = await start();
+  const files = {
+    mcp: { hangs: entry("http://a"), law: entry("http://b"), off: { ...entry("http://c"), enabled: false } },
+  };
+  const held = structuredClone(files);
+  holdBackServers(held, {});
+  // As long as programs of the last instance end.
+  const answers: object[] = [files];
+  engine.on.set("/config", (_request, response) => sendJson(response, answers.pop() ?? held));
+  for (let instance = 0; instance < 2; instance++) {
+    void syncRuntimeMcpToOpencodeEngine(config, workspace);
+    await until(() => clients.has("law"));
+    const hanging = state.evidenceByWorkspace.get(workspace.id)?.starting.get("hangs");
+    rebuild();
+    clients.clear();
+    await hanging?.answer;
+  }
+  const given = engine.seen("/mcp").flatMap(({ body }) => (body ? [JSON.parse(body)] : []));
+  expect(given).toContainEqual({ name: "law", config: files.mcp.law });
+  expect(given.some(({ name }) => name === "off")).toBe(false);
+  // It would end what the new instance has just been given.
+  expect(engine.requests.filter(({ path }) => path.endsWith("/disconnect"))).toEqual([]);
 });
 
 test("what a client has thrown away is brought back before the next turn", async () => {

@@ -18,6 +18,8 @@ import {
 
 /** From the moment when the engine has been given an entry. A server that takes longer is missing in the turn. */
 const PATIENCE_MS = 5000;
+/** For the folder's instance, which the turn needs as well. */
+const INSTANCE_MS = 30_000;
 /** A server can end as often as it is started: a turn waits for one start. */
 const LOOK_AGAIN_MS = 1000;
 
@@ -44,7 +46,7 @@ function arrivingMcpEntries(config: ServerConfig, workspace: WorkspaceInfo): Pro
   if (!evidence.isHandedOver) {
     // An engine that somebody else runs keeps what it has been given.
     if (!enginePoolForConfig(config) && !state.refreshSyncQueue.isBusy(workspace.id)) return undefined;
-    return wait(PATIENCE_MS, () => handOverWorkspaceMcp(config, workspace, state)).then(() => {
+    return wait(INSTANCE_MS, () => handOverWorkspaceMcp(config, workspace, state)).then(() => {
       // Whatever came of it: no prompt tries it twice.
       evidence.isHandedOver = true;
     });

@@ -1,6 +1,6 @@
 // Brings the MCP entries that the server keeps for a workspace into the engine that is already running.
 import { isDeepStrictEqual } from "node:util";
-import { MAX_TIMER_MS, withDeadline } from "@tidewell/base/deadline.ts";
+import { MAX_TIMER_MS, sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { createServerLogger } from "../../../platform/log/logger.ts";
@@ -8,9 +8,11 @@ import { CONNECT_MCP_SERVER_NAME_PREFIX } from "../../../platform/model/cloud-na
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { readEffectiveRuntimeOpencodeConfig } from "../../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../../platform/store/engine-config-merge.ts";
-import { callEngine, errorBody } from "../../calls/call.ts";
+import { callEngine, errorBody, readEngineJson } from "../../calls/call.ts";
 import { withEngineDirectoryFence } from "../../process/engine-directory-fence.ts";
+import { enginePoolForConfig } from "../../process/pool/for-config.ts";
 import { type EngineTarget, engineTarget } from "../../proxy/connection.ts";
+import { heldBackServers, startsByItself } from "./held-back-servers.ts";
 import { accepted, registerRuntimeMcpEntry } from "./mcp-entry-registration.ts";
 import {
   type EngineMcpStanding,
@@ -27,6 +29,7 @@ import {
   type EngineMcpSyncFailure,
   reconcileEngineMcpWorkspaceIdentity,
   type StartingMcpEntry,
+  type WorkspaceMcpEvidence,
 } from "./mcp-state.ts";
 import { blankMcpEntry, mayReceiveMcpEntries } from "./other-computers.ts";
 
@@ -50,6 +53,10 @@ const SKIPPED: RuntimeMcpSyncResult = { status: "skipped", syncedNames: [], fail
 const DISCONNECT_TIMEOUT_MS = 15_000;
 /** The tools of most servers are there by then. */
 const ANSWER_WAIT_MS = 15_000;
+/** The engine builds the folder's instance first. */
+const SETTINGS = { timeoutMs: 60_000, maxBytes: 8 * 1024 * 1024 };
+const SETTINGS_READS = 8;
+const SETTINGS_PAUSE_MS = 250;
 
 interface Pass {
   config: ServerConfig;
@@ -153,24 +160,45 @@ async function handOver(pass: Pass): Promise<HandedOver> {
   const target = engineTarget(config, workspace);
   if (!target || !URL.canParse(target.baseUrl)) return { entries: [] };
 
-  const selected = await runtimeMcpEntries(config, workspace, onlyNames);
   const evidence = start?.evidence;
+  if (evidence && !onlyNames) evidence.ofFiles ??= await serversOfFiles(config, target, signal);
+  const selected = await runtimeMcpEntries(config, workspace, onlyNames);
   if (evidence && !onlyNames) keepEngineMcpEntries(evidence, new Set(selected.map(([name]) => name)));
   const entries = await withEngineDirectoryFence(config, workspace, async () =>
     selected.map(([name, mcpConfig]) => deliver(pass, start, target, name, mcpConfig)),
   );
-  if (evidence && !onlyNames) evidence.isHandedOver = true;
+  if (evidence?.ofFiles && !onlyNames) evidence.isHandedOver = true;
   return { entries, dropped: evidence?.dropped.signal };
 }
 
-/** With those that hold everywhere. */
+/** Undefined when the engine doesn't tell: the next delivery asks again. */
+async function serversOfFiles(
+  config: ServerConfig,
+  target: EngineTarget,
+  signal: AbortSignal | undefined,
+): Promise<WorkspaceMcpEvidence["ofFiles"]> {
+  // Only an engine of our own has the plugin that holds them back.
+  if (!enginePoolForConfig(config)) return new Map();
+  const read = () => readEngineJson(target, "/config", { ...SETTINGS, signal });
+  let settings = await read().catch(() => undefined);
+  // While the programs of a thrown away instance end, the engine answers without its plugins.
+  for (let again = 1; again < SETTINGS_READS && startsByItself(settings); again += 1) {
+    await sleep(SETTINGS_PAUSE_MS, signal);
+    settings = await read().catch(() => undefined);
+  }
+  return settings === undefined ? undefined : heldBackServers(settings);
+}
+
+/** With those that hold everywhere, and those of the engine's files, which give way to any other of their name. */
 export async function runtimeMcpEntries(
   config: ServerConfig,
   workspace: WorkspaceInfo,
   onlyNames?: string[],
 ): Promise<[string, unknown][]> {
-  const entries = runtimeMcpMap(await readEffectiveRuntimeOpencodeConfig(config, workspace.id));
-  return Object.entries(entries).filter(
+  // Taken first: the instance may be replaced while the store is read.
+  const { ofFiles = [] } = activeEngineMcpServerState(config)?.evidenceByWorkspace.get(workspace.id) ?? {};
+  const own = runtimeMcpMap(await readEffectiveRuntimeOpencodeConfig(config, workspace.id));
+  return [...new Map([...ofFiles, ...Object.entries(own)])].filter(
     ([name]) =>
       !name.startsWith(CONNECT_MCP_SERVER_NAME_PREFIX) &&
       (onlyNames === undefined || onlyNames.includes(name)),
@@ -221,6 +249,9 @@ async function conclude(
   const { config, workspace, recording: state, signal } = pass;
   const { name, mcpConfig } = registration;
   if (signal?.aborted) return {};
+  // Whoever has replaced the engine or its instance reads the files anew.
+  const { ofFiles, dropped } = start?.evidence ?? {};
+  if (dropped?.signal.aborted && ofFiles?.has(name)) return {};
   const [stored] = await runtimeMcpEntries(config, workspace, [name]);
   // The engine ignores the disconnect of a server that is still starting.
   if (!stored) await disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});

@@ -3,6 +3,7 @@
 import { setMaxListeners } from "node:events";
 import { hashToken } from "@tidewell/base/digests.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { perConfig } from "../../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { engineCallUrl } from "../../calls/call.ts";
@@ -62,6 +63,8 @@ export interface WorkspaceMcpEvidence {
   connectionIdentity: string;
   sync: EngineMcpSyncState | null;
   registrations: Map<string, EngineMcpRegistrationRecord>;
+  /** By name, the servers of the engine's files, which it has for as long as the folder's instance lasts. */
+  ofFiles?: ReadonlyMap<string, JsonRecord>;
   /** Every entry has been on its way to this engine; the answers may be to come. */
   isHandedOver: boolean;
   /** Entries that the engine has been given and has not answered for yet. */

@@ -1,0 +1,30 @@
+import type { JsonRecord } from "@tidewell/base/values.ts";
+import { expect, it } from "vitest";
+import { asWritten, heldBackServers, holdBackServers, startsByItself } from "./held-back-servers.ts";
+
+const program = { type: "local", command: ["law"], environment: { KEY: "a" } };
+const remote = { type: "remote", url: "https://a.example", oauth: { clientId: "b" } };
+
+it("keeps the engine from starting what it finds, and finds again what the files say", () => {
+  const off = { ...program, enabled: false };
+  const config: JsonRecord = {
+    mcp: { program, remote, off, cloud: remote, odd: 1, unknown: { enabled: true } },
+  };
+  expect(startsByItself(config)).toBe(true);
+  holdBackServers(config, { mcp: { cloud: remote } });
+  expect(startsByItself(config)).toBe(false);
+  const { mcp }: { mcp: Record<string, JsonRecord> } = JSON.parse(JSON.stringify(config));
+  for (const name of ["program", "remote", "off", "cloud"]) expect(mcp[name]?.enabled).toBe(false);
+  // The server's own are handed over as it has them now.
+  expect(Object.fromEntries(heldBackServers({ mcp }))).toEqual({ program, remote });
+  expect(asWritten(mcp.cloud ?? {})).toEqual(remote);
+  expect(mcp.off).toEqual(off);
+});
+
+it("doesn't let a folder switch on by a mark what is off there", () => {
+  const config: JsonRecord = { mcp: { program } };
+  holdBackServers(config, {});
+  holdBackServers(config, {});
+  expect(heldBackServers(config).size).toBe(0);
+  expect(config).toEqual({ mcp: { program: { ...program, enabled: false } } });
+});
