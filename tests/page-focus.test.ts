@@ -104,18 +104,17 @@ test("text that the person has marked stays marked while the answer goes on", as
   await page.evaluate(`{
     const { fetch } = globalThis;
     let words = 2;
-    const running = () => {
+    const goOn = (message) => {
+      if (message.info?.role !== "assistant") return message;
       words += 3;
       const text = "The **first** _words_ in price_list, as 5 > 3, and " + "more words. ".repeat(words);
-      const info = { id: "running", role: "assistant", time: { created: 1 } };
-      return { info, parts: [{ id: "p", type: "text", text }] };
+      return { ...message, parts: [{ id: "p", type: "text", text }] };
     };
     globalThis.fetch = async (url, options) => {
-      if (String(url).endsWith("/message/running")) return Response.json(running());
       const answer = await fetch(url, options);
-      if (!String(url).includes("/message?")) return answer;
-      const messages = await answer.json();
-      return Response.json([...messages.filter(({ info }) => info.role === "user"), running()]);
+      if (!/\\/message[?/]/.test(url)) return answer;
+      const found = await answer.json();
+      return Response.json(Array.isArray(found) ? found.map(goOn) : goOn(found));
     };
   }`);
   await ask(page, "/slow 600000");
