@@ -14,7 +14,11 @@ const isReady = (page: BrowserPage) =>
   until(() => page.evaluate('globalThis.__tidewellControl?.snapshot().phase === "ready"'));
 
 test("a shell runs in the workspace's folder, through a reload, until the window closes", async () => {
-  const desktop = await startDesktop({ env: { SHELL: "/bin/sh", PS1: "$ " } });
+  const desktop = await startDesktop({
+    env: { SHELL: "/bin/sh", PS1: "$ " },
+    // To the question whether to close the window while the agent works.
+    answers: [{ kind: "message-box", answer: 0 }],
+  });
   const page = await desktop.page();
   const shows = (text: string) =>
     until(() => page.evaluate(`document.querySelector(".xterm-rows")?.innerText.includes("${text}")`));
@@ -155,6 +159,8 @@ test("a workspace is exported as one file, and imported into another folder", as
       { kind: "save-dialog", answer: archive },
       { kind: "open-dialog", answer: [`${archive}.zip`] },
       { kind: "open-dialog", answer: [target] },
+      // To the question whether to trust what the file brings.
+      { kind: "message-box", answer: 0 },
     ],
   });
   const page = await desktop.page();

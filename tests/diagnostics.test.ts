@@ -71,6 +71,9 @@ it("finds nothing wrong with a healthy agent, and leaves everything as it was", 
   // An engine that still loads its plugins may answer too late.
   await until("the agent has the cloud", async () => (await reconcile()).body.phase === "ready");
 
+  // The engine's plugins write files when they are loaded.
+  await program.call("GET", `/workspace/${id}/opencode/agent`);
+
   cloud.control("forget");
   const before = await contents(program.home);
   const engineCalls = (await program.engineCalls()).length;
