@@ -3,6 +3,8 @@
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import * as z from "zod";
 import { jsonResponse } from "../platform/http/http.ts";
+import type { WorkspaceInfo } from "../platform/model/types.ts";
+import { pathAsNamed } from "../platform/model/workspace-records.ts";
 import {
   writeGlobalRuntimeOpencodeConfig,
   writeRuntimeOpencodeConfig,
@@ -23,7 +25,10 @@ import { type AddRoute, anyValue } from "./route.ts";
 export function registerAuthorizedFolderRoutes(route: AddRoute): void {
   route("GET /workspace/:id/authorized-folders", async ({ config, workspace }) => {
     const effective = await readEffectiveOpencodeConfig(config, workspace);
-    const { folders, hiddenEntries } = readAuthorizedFoldersFromOpencodeConfig(effective, workspace.path);
+    const { folders, hiddenEntries } = readAuthorizedFoldersFromOpencodeConfig(
+      effective,
+      ...namesOf(workspace),
+    );
     const workspaceRoot = normalizeAuthorizedFolderPath(workspace.path);
     return jsonResponse({ folders, hiddenCount: hiddenEntries.length, workspaceRoot });
   });
@@ -31,7 +36,7 @@ export function registerAuthorizedFolderRoutes(route: AddRoute): void {
   const body = z.object({ folders: anyValue });
   route("PUT /workspace/:id/authorized-folders", { body }, (context) => {
     const { config, workspace } = context;
-    const wanted = parseAuthorizedFoldersPayload(context.body.folders, workspace.path);
+    const wanted = parseAuthorizedFoldersPayload(context.body.folders, ...namesOf(workspace));
     const target = tidewellConfigPath(workspace.path);
     return clientWrite(context, {
       action: "config.authorized_folders.write",
@@ -48,7 +53,10 @@ export function registerAuthorizedFolderRoutes(route: AddRoute): void {
           return { ...current, permission: { ...current.permission, external_directory: folders } };
         });
         await writeRuntimeOpencodeConfig(config, workspace.id, withoutExternalDirectory);
-        const { folders, hiddenEntries } = readAuthorizedFoldersFromOpencodeConfig(written, workspace.path);
+        const { folders, hiddenEntries } = readAuthorizedFoldersFromOpencodeConfig(
+          written,
+          ...namesOf(workspace),
+        );
         return {
           summary: "Updated authorized folders",
           reload: { reason: "config", trigger: buildConfigTrigger(target) },
@@ -58,6 +66,9 @@ export function registerAuthorizedFolderRoutes(route: AddRoute): void {
     });
   });
 }
+
+/** Returns the names of the workspace's own folder, which needs no permission. */
+const namesOf = (workspace: WorkspaceInfo) => [workspace.path, pathAsNamed(workspace)];
 
 /** Removes the folders from the workspace's own row, where a removed one would otherwise stay allowed. */
 function withoutExternalDirectory(row: JsonRecord): JsonRecord {

@@ -45,29 +45,29 @@ export function authorizedFolderToExternalDirectoryKey(folder: string): string {
 /** Reads the folders. The workspace's own folder needs no permission, so it is neither shown nor kept. */
 export function readAuthorizedFoldersFromOpencodeConfig(
   config: JsonRecord,
-  workspaceRoot: string,
+  ...ownNames: string[]
 ): AuthorizedFolders {
-  const root = normalizeAuthorizedFolderPath(workspaceRoot);
+  const own = ownNames.map(normalizeAuthorizedFolderPath);
   const folders = new Set<string>();
   const hiddenEntries: Entry[] = [];
   for (const [key, value] of Object.entries(runtimeExternalDirectory(config))) {
     const folder = externalDirectoryKeyToAuthorizedFolder(key, value);
     if (folder === undefined) hiddenEntries.push([key, value]);
-    else if (folder !== root) folders.add(folder);
+    else if (!own.includes(folder)) folders.add(folder);
   }
   return { folders: [...folders], hiddenEntries };
 }
 
-export function parseAuthorizedFoldersPayload(folders: unknown, workspaceRoot: string): string[] {
+export function parseAuthorizedFoldersPayload(folders: unknown, ...ownNames: string[]): string[] {
   if (!Array.isArray(folders)) throw new ApiError(400, "invalid_payload", "folders must be an array");
-  const root = normalizeAuthorizedFolderPath(workspaceRoot);
+  const own = ownNames.map(normalizeAuthorizedFolderPath);
   const wanted = folders.map((folder: unknown) => {
     if (typeof folder !== "string") {
       throw new ApiError(400, "invalid_payload", "folders must be an array of strings");
     }
     return normalizeAuthorizedFolderPath(folder);
   });
-  return [...new Set(wanted)].filter((folder) => folder !== "" && folder !== root);
+  return [...new Set(wanted)].filter((folder) => folder !== "" && !own.includes(folder));
 }
 
 /**
