@@ -6,6 +6,7 @@ import { loopbackFetch } from "@tidewell/base/transports.ts";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { resolveServerConfig } from "../apps/server/core/config.ts";
 import { noteInstance } from "../apps/server/engine/calls/instances.ts";
+import { readEngineRequest } from "../apps/server/engine/calls/path.ts";
 import { createManagedOpencodeServer } from "../apps/server/engine/process/launcher.ts";
 import { EnginePool } from "../apps/server/engine/process/pool/engine-pool.ts";
 import { computeEngineConfigFingerprint } from "../apps/server/engine/process/pool/fingerprint.ts";
@@ -92,7 +93,7 @@ async function startPool() {
 
   /** Sends a request as the server's proxy does. */
   const request = async (method: string, path: string, body?: unknown) => {
-    const target = pool.routeRequest(method, path)?.target ?? primary();
+    const target = pool.routeRequest(readEngineRequest(method, path))?.target ?? primary();
     noteInstance(target.baseUrl, workspace.path);
     try {
       const answer = await ask(target, method, path, body);
@@ -134,7 +135,8 @@ it("finishes a running turn on the old engine while everything new goes to the n
   ]);
 
   const [primary, draining] = pool.connections();
-  const targetOf = (method: string, path: string) => pool.routeRequest(method, path)?.target;
+  const targetOf = (method: string, path: string) =>
+    pool.routeRequest(readEngineRequest(method, path))?.target;
   expect(targetOf("POST", `/session/${running}/prompt_async`)).toEqual(draining);
   expect(targetOf("GET", `/session/${running}/message`)).toEqual(primary);
   const recent = await startTurn();

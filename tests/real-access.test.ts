@@ -5,7 +5,7 @@ import { Agent, request } from "node:http";
 import { dirname, join } from "node:path";
 import { stringify } from "node:querystring";
 import { expect, onTestFinished, test } from "vitest";
-import { promptedSession } from "../apps/server/engine/calls/turn-routes.ts";
+import { readEngineRequest } from "../apps/server/engine/calls/path.ts";
 import { lookIntoFolder } from "../apps/server/workspace/trust/folder-finds.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
@@ -239,7 +239,7 @@ function createProbe(directory: string) {
 function writesWithoutTurn(routes: Awaited<ReturnType<typeof routesOf>>): string[] {
   const names = routes.flatMap(({ method, template }) => {
     const [, name] = /\/session\/\{sessionID\}\/(\w+)/.exec(template) ?? [];
-    return method === "POST" && name && !promptedSession(method, template) ? [name] : [];
+    return method === "POST" && name && !readEngineRequest(method, template).turn ? [name] : [];
   });
   return [...new Set(names)].sort();
 }

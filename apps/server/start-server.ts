@@ -4,9 +4,8 @@ import { sleep } from "@tidewell/base/deadline.ts";
 import type { ServiceList } from "@tidewell/base/service-list.ts";
 import { createDispatcher, type Dispatcher, type EngineMounts } from "./core/dispatch.ts";
 import type { RequestScope } from "./core/request-scope.ts";
-import { promptedSession } from "./engine/calls/turn-routes.ts";
+import type { EngineRequestFacts } from "./engine/calls/path.ts";
 import { enginePoolForConfig } from "./engine/process/pool/for-config.ts";
-import { isEngineRead } from "./engine/proxy/gate.ts";
 import { proxyUnscopedOpencodeMount, proxyWorkspaceOpencodeMount } from "./engine/proxy/mounts.ts";
 import { createTaskRecovery, setTaskRecovery } from "./engine/recovery/index.ts";
 import { proxyWorkspaceOpencodeV2Mount } from "./engine/v2/mount/mount.ts";
@@ -145,12 +144,11 @@ function createEngineMounts(services: ServerServices): EngineMounts {
     workspaceId,
     proxyPath,
     /** Checks the organisation's policy and the folder before an allowed request reaches an engine. */
-    async assertPolicy(request: Request, path: string) {
-      await policy.assertRequest(request, path, true);
+    async assertPolicy(request: Request, facts: EngineRequestFacts) {
+      await policy.assertRequest(request, facts);
       if (workspaceId === "") return;
-      await settleNewSettings(config, workspaceId, isEngineRead(request.method));
-      if (!promptedSession(request.method, path)) return;
-      await requireWorkspaceFolder(config, findWorkspace(config, workspaceId));
+      await settleNewSettings(config, workspaceId, facts.isRead);
+      if (facts.turn) await requireWorkspaceFolder(config, findWorkspace(config, workspaceId));
     },
   });
   return {

@@ -220,7 +220,7 @@ export const TURNS: Cases = {
       ["authorization", AUTHORIZATION.Authorization],
       ["x-opencode-directory", folder],
     ]);
-    const found = await folderOfSession(id, { url: engine.url, method: "GET", headers }, async ({ url }) => {
+    const found = await folderOfSession(id, { url: engine.url, headers }, async ({ url }) => {
       asked.push(new URL(url).pathname);
       // As if a hundred others had come since.
       if (asked.length === 1) return Response.json([]);

@@ -14,6 +14,7 @@ import { buildEngineAuthProbeHeader } from "../process/registry.ts";
 import { ClosedFolderError, passGate } from "./folder-gate.ts";
 import { type EngineHeaders, scopeWorkspaceOpencodeRequest } from "./headers.ts";
 import { noteInstance } from "./instances.ts";
+import { readEngineRequest } from "./path.ts";
 import { chunksOf, type EngineRequest, requestEngine } from "./request.ts";
 import { buildOpencodeProxyUrl } from "./url.ts";
 
@@ -55,7 +56,7 @@ export interface EngineAnswer {
   text: string | null;
 }
 
-/** The engine serves nothing in the folder, so nothing runs or waits there. */
+/** With refused settings the engine serves nothing in the folder, so nothing runs or waits there. */
 export class RefusedSettingsError extends Error {
   readonly refused: RefusedSettings;
 
@@ -147,8 +148,8 @@ export function sendCall(address: EngineAddress, path: string, call: EngineCall 
   const scoped = scopedUrl(address, path, headers, query);
   const request: EngineRequest = {
     url: scoped.url,
+    facts: readEngineRequest(method, path),
     headers: scoped.headers,
-    method,
     body: body === undefined ? undefined : Buffer.from(JSON.stringify(body)),
     signal: signal ?? undefined,
     reader,
@@ -177,7 +178,7 @@ function scopedUrl(
 }
 
 function sendThrough(fetch: Transport, request: EngineRequest): Promise<Response> {
-  return passGate(request, ({ url, method, headers, body = null, reader, signal = reader?.signal ?? null }) =>
-    fetch(url, { method, headers: [...headers], body, signal }),
+  return passGate(request, ({ url, facts, headers, body = null, reader, signal = reader?.signal ?? null }) =>
+    fetch(url, { method: facts.method, headers: [...headers], body, signal }),
   );
 }

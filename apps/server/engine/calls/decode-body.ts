@@ -16,7 +16,7 @@ export function isDecodable(encoding: unknown): encoding is BodyEncoding {
   return typeof encoding === "string" && Object.hasOwn(DECODERS, encoding);
 }
 
-/** Breaks off as the encoded body does, and the other way round. */
+/** The decoded body breaks off when the encoded one does, and the other way round. */
 export function decodedBody(encoded: Readable, encoding: BodyEncoding): Readable {
   return pipeline(encoded, DECODERS[encoding](), () => {});
 }

@@ -12,12 +12,12 @@ export interface EngineEventFollower {
   onFrame(frame: string): unknown;
   /** The wait before a stream that ended, failed or could not be opened is reopened. */
   reconnectMs(): number;
-  /** Nothing else ends it. */
+  /** Ends the reading. Nothing else does. */
   signal: AbortSignal;
   fetch?: Transport;
 }
 
-/** Never fails. Whoever acts on certain events is a reader of `sync/engine-follower.ts` instead. */
+/** Never fails. To act on certain events, read `sync/engine-follower.ts` instead. */
 export async function followEngineEvents(follower: EngineEventFollower): Promise<void> {
   const { reconnectMs, signal } = follower;
   while (!signal.aborted) {

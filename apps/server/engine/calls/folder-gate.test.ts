@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { ClosedFolderError, folderLook, guardEngine, passGate } from "./folder-gate.ts";
+import { readEngineRequest } from "./path.ts";
 
 const config = {} as ServerConfig;
 const look = vi.fn(async (_folder: string) => {});
@@ -16,7 +17,8 @@ function setUp() {
   );
   const ask = (method: string, path: string, folder?: string, answer: () => Promise<Response> = send) => {
     const headers = new Map(folder === undefined ? [] : [["x-opencode-directory", folder]]);
-    const request = { url: `http://127.0.0.1:1${path}`, method, headers };
+    const url = new URL(`http://127.0.0.1:1${path}`);
+    const request = { url: url.href, facts: readEngineRequest(method, url.pathname), headers };
     return passGate(request, (sent) => (sent === request ? answer() : list()));
   };
   return { ask, send, list };

@@ -4,26 +4,25 @@ import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { readEnginePath } from "./path.ts";
+import type { EngineRequestFacts } from "./path.ts";
 import type { EngineRequest } from "./request.ts";
 import { folderOfSession, type SendToEngine } from "./session-folder.ts";
-import { promptedSession } from "./turn-routes.ts";
 
-/** Fails with a `ClosedFolderError` when the engine must not load what lies there. */
+/** Fails with a `ClosedFolderError` when the engine must not load the folder. */
 export type LookIntoFolder = (folder: string) => Promise<void>;
 
-/** The engine serves nothing in the folder, so nothing runs or waits there. */
+/** A closed folder is not loaded, so nothing runs or waits there. */
 export class ClosedFolderError extends ApiError {
   constructor(reason: string, path: string) {
     super(409, "workspace_closed", reason, { path });
   }
 }
 
-/** How a server looks before its engines do. */
+/** What each server does before its engines load a folder. */
 export const folderLook = perConfig<LookIntoFolder>();
 
 export interface GuardedOptions {
-  /** What a request is about that names no folder. */
+  /** The folder that is meant by a request without one. */
   startedIn?: string;
   /** Of the second generation, all of whose routes lie below "/api". */
   isSecond?: boolean;
@@ -31,26 +30,26 @@ export interface GuardedOptions {
 
 interface GuardedEngine extends GuardedOptions {
   config: ServerConfig;
-  /** Folders that it has loaded, and keeps as they were then. */
+  /** The folders that the engine has loaded. It goes on with what it found there then. */
   loaded: Set<string>;
-  /** Those of them in which a turn has begun. */
+  /** The loaded folders in which a turn has begun. */
   turned: Set<string>;
   /** By id, the folder to which a session has proved to belong. */
   sessions: Map<string, string>;
   looks: Map<string, Promise<void>>;
-  /** Counts what may have had it drop a folder. */
+  /** Counts the requests by which the engine may have dropped a folder. */
   drops: number;
 }
 
-/** An answer there proves that the folder is loaded. Others can do without. */
+/** An answer from these routes proves that the engine has loaded the folder. */
 const LOADING = /^\/(?:session|event|agent|command|mcp|permission|question|config|provider)(?:\/|$)/;
 /** The engine drops a folder when it is told to, and after a change of its settings or its project. */
 const DROPPING = /^\/(?:global|instance|config|project)(?:\/|$)/;
 
-/** By origin. */
+/** The keys are the origins of the engines. */
 const engines = new Map<string, GuardedEngine>();
 
-/** Returns what ends it. */
+/** Every request to the engine passes the gate from now on, until the returned function is called. */
 export function guardEngine(config: ServerConfig, url: string, options: GuardedOptions = {}): () => void {
   const { origin } = new URL(url);
   const engine = {
@@ -75,15 +74,14 @@ export function hasToLoad(url: string, folder: string | null): boolean {
   return engine !== undefined && folder !== null && !engine.loaded.has(folder);
 }
 
-/** Before a request that would hide why it fails. */
+/** Looks into the folder ahead of the gate, for requests whose own failure wouldn't tell that the folder is closed. */
 export function requireOpenFolder(
   url: string | undefined,
   folder: string,
-  method: string,
-  path: string,
+  facts: EngineRequestFacts,
 ): Promise<void> | undefined {
   const engine = url ? engines.get(originOf(`${url}/`)) : undefined;
-  if (!engine || isKept(engine, folder, method, readEnginePath(path).plain)) return undefined;
+  if (!engine || isKept(engine, folder, facts)) return undefined;
   return look(engine, folder);
 }
 
@@ -91,15 +89,13 @@ export function requireOpenFolder(
 export function passGate(request: EngineRequest, send: SendToEngine): Promise<Response> {
   const engine = engines.get(originOf(request.url));
   if (!engine) return send(request);
-  const { method } = request;
+  const { facts } = request;
+  const { method, plain, sessionId } = facts;
   const folder = folderOf(request, engine);
-  const path = pathOf(request);
   const sendIt = () => send(request);
-  if (method !== "GET" && DROPPING.test(path)) return drop(engine, folder, path, sendIt);
+  if (method !== "GET" && DROPPING.test(plain)) return drop(engine, folder, plain, sendIt);
   if (folder === undefined) return sendIt();
-  const pass = () =>
-    isKept(engine, folder, method, path) ? sendIt() : load(engine, folder, [method, path], sendIt);
-  const { sessionId } = readEnginePath(path);
+  const pass = () => (isKept(engine, folder, facts) ? sendIt() : load(engine, folder, facts, sendIt));
   if (engine.isSecond || sessionId === undefined || engine.sessions.get(sessionId) === folder) return pass();
   return mayReachSession(engine, folder, sessionId, request, send).then((mayReach) =>
     mayReach ? pass() : Response.json({ name: "NotFoundError" }, { status: 404 }),
@@ -123,7 +119,7 @@ async function mayReachSession(
     engine.sessions.set(sessionId, folder);
     return true;
   }
-  if (isKept(engine, own, request.method, pathOf(request))) return true;
+  if (isKept(engine, own, request.facts)) return true;
   return look(engine, own).then(
     () => true,
     (error) => {
@@ -136,16 +132,16 @@ async function mayReachSession(
 async function load(
   engine: GuardedEngine,
   folder: string,
-  [method, path]: [method: string, path: string],
+  { turn, plain }: EngineRequestFacts,
   send: () => Promise<Response>,
 ): Promise<Response> {
   await look(engine, folder);
   const { drops } = engine;
   const response = await send();
-  // The answer may have taken long.
+  // While a long answer came, the engine may have dropped the folder.
   if (!response.ok || engine.drops !== drops) return response;
-  if (promptedSession(method, path)) engine.turned.add(folder);
-  if (engine.isSecond || LOADING.test(path)) engine.loaded.add(folder);
+  if (turn) engine.turned.add(folder);
+  if (engine.isSecond || LOADING.test(plain)) engine.loaded.add(folder);
   return response;
 }
 
@@ -153,16 +149,16 @@ async function load(
  * The first generation loads skills and tools only when it needs them, with the first turn at the latest, and for its
  * routes below "/api" it loads the folder once more.
  */
-function isKept(engine: GuardedEngine, folder: string, method: string, path: string): boolean {
+function isKept(engine: GuardedEngine, folder: string, facts: EngineRequestFacts): boolean {
   if (engine.isSecond) return engine.loaded.has(folder);
-  if (path.startsWith("/api/")) return false;
-  return (mayLoadMore(method, path) ? engine.turned : engine.loaded).has(folder);
+  if (facts.plain.startsWith("/api/")) return false;
+  return (mayLoadMore(facts) ? engine.turned : engine.loaded).has(folder);
 }
 
 /** Wider than the list of what begins a turn: a route that nobody knows yet must not have a closed folder loaded. */
-function mayLoadMore(method: string, path: string): boolean {
-  if (promptedSession(method, path) || /^\/(?:command|skill|experimental)(?:\/|$)/.test(path)) return true;
-  return method === "POST" && /^\/session\/[^/]+\/(?!abort$|permissions\/)/.test(path);
+function mayLoadMore({ method, plain }: EngineRequestFacts): boolean {
+  if (/^\/(?:command|skill|experimental)(?:\/|$)/.test(plain)) return true;
+  return method === "POST" && /^\/session\/[^/]+\/(?!abort$|permissions\/)/.test(plain);
 }
 
 /** All who ask at the same time wait for one look. */
@@ -176,7 +172,7 @@ function look(engine: GuardedEngine, folder: string): Promise<void> {
   return looking;
 }
 
-/** What is loaded next may be something else. */
+/** After such a request the engine loads the folder anew, and may find something else there. */
 async function drop(
   engine: GuardedEngine,
   folder: string | undefined,
@@ -190,7 +186,7 @@ async function drop(
       else folders.delete(folder);
   };
   if (folder !== undefined && !engine.loaded.has(folder)) {
-    // To dispose of what it hasn't loaded, the engine would load it first.
+    // To dispose of a folder that it hasn't loaded, the engine would load it first.
     const failure = await look(engine, folder).then(
       () => undefined,
       (error: unknown) => error,
@@ -199,7 +195,7 @@ async function drop(
     if (failure) throw failure;
   }
   forget();
-  // A request that came meanwhile may still have been answered by the old one.
+  // Once more after the answer: a request that came meanwhile may have been answered from the old state.
   return send().finally(forget);
 }
 
@@ -210,13 +206,7 @@ function folderOf(request: EngineRequest, { startedIn }: GuardedEngine): string 
   const { searchParams } = new URL(request.url);
   const folder = searchParams.get("location[directory]") ?? searchParams.get("directory");
   if (folder !== null) return folder;
-  return /^\/(?:global|auth)(?:\/|$)/.test(pathOf(request)) ? undefined : startedIn;
-}
-
-function pathOf({ url }: EngineRequest): string {
-  const start = originOf(url).length;
-  const end = url.indexOf("?", start);
-  return readEnginePath(url.slice(start, end === -1 ? undefined : end)).plain;
+  return /^\/(?:global|auth)(?:\/|$)/.test(request.facts.plain) ? undefined : startedIn;
 }
 
 /** A folder with other than ASCII letters is sent escaped. */

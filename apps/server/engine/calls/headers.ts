@@ -3,13 +3,13 @@ import { HOP_BY_HOP_HEADERS } from "../../platform/http/http.ts";
 import { isMisreadByEngine } from "../../platform/model/engine-directory.ts";
 import { buildEngineAuthProbeHeader } from "../process/registry.ts";
 
-/** By lower-case name. */
+/** The names are in lower case. */
 export type EngineHeaders = Map<string, string>;
 
 const DIRECTORY_HEADER = "x-opencode-directory";
 const WORKSPACE_HEADER = "x-opencode-workspace";
 
-/** The client's business with this server, or true of its connection only. */
+/** Headers that are meant for this server, or hold for the client's connection only. */
 const DROPPED_HEADERS = new Set([
   ...HOP_BY_HOP_HEADERS,
   "accept-encoding",
@@ -22,7 +22,7 @@ const DROPPED_HEADERS = new Set([
   "x-tidewell-host-token",
 ]);
 
-/** What a client sent, without its credentials. */
+/** The client's headers for the engine, without its credentials. */
 export function engineRequestHeaders(received: Headers): EngineHeaders {
   const headers: EngineHeaders = new Map();
   received.forEach((value, name) => {
@@ -41,7 +41,7 @@ export function headersForEngineConnection(
   return new Map(headers).set("authorization", authorization);
 }
 
-/** Whatever folder the caller named goes, and the given one, if any, stands in header and query. Changes the headers. */
+/** Names the given folder, if any, in header and query, in place of any that the caller named. Changes the headers. */
 export function scopeWorkspaceOpencodeRequest(
   headers: EngineHeaders,
   search: string,
@@ -63,13 +63,13 @@ export function scopeWorkspaceOpencodeRequest(
 let last = namedFolder("");
 
 function namedFolder(directory: string) {
-  // Clients are refused such a folder. Escaped, the server's own calls about it at least reach no other one.
+  // Only the server's own calls come here with such a folder. Escaped, its name at least leads to no other one.
   const named = isMisreadByEngine(directory) ? encodeURIComponent(directory) : directory;
   const parameter = String(new URLSearchParams({ directory: named }));
   return { directory, header: buildOpencodeDirectoryHeader(named), parameter };
 }
 
-/** Below "/api", `location[directory]` wins over `directory` and the header; `workspace` is a place that the engine keeps. */
+/** Below "/api", `location[directory]` wins over `directory` and the header; `workspace` names a place of the engine. */
 export function namesFolder(parameter: string): boolean {
   return /^(?:directory|location|workspace)(?:$|\[)/.test(parameter);
 }

@@ -12,23 +12,23 @@ export interface WaitingRequest {
 }
 
 export interface HeardRequest extends WaitingRequest {
-  /** As the engine names it. */
+  /** The session's folder, as the engine writes it. */
   directory: string;
-  /** As it would stand in the engine's list. */
+  /** The request as the engine's list would show it. */
   whole: JsonRecord;
 }
 
-/** By their ids. */
+/** The keys are the ids of the requests. */
 export type HeardRequests = Map<string, HeardRequest>;
 
-/** By the engine's address, for as long as its events are followed. */
+/** The keys are the addresses of the engines whose events are followed. */
 export const heardRequests = perConfigState(() => new Map<string, HeardRequests>());
 
 export function isUnlistable(path: string, status: number): boolean {
   return path === "/permission" && status === 400;
 }
 
-/** As `readEngineJson`, for a path that may be the list of permission requests. */
+/** Reads a list as `readEngineJson` does, and gives the announced requests if the engine can't list them. */
 export async function readListing(
   config: ServerConfig,
   address: EngineAddress,

@@ -1,7 +1,7 @@
 // An engine keeps an instance for each folder that it was asked about, and builds it first, which takes seconds and
-// memory. Who only looks for what runs or waits asks about no other folder.
+// memory. So a look for running turns or waiting requests leaves out all folders without an instance.
 
-/** Folders, by the engine's address. */
+/** The folders with an instance, by the engine's address. */
 const instances = new Map<string, Set<string>>();
 
 export function noteInstance(baseUrl: string, directory: string | null | undefined): void {
@@ -11,17 +11,17 @@ export function noteInstance(baseUrl: string, directory: string | null | undefin
   else instances.set(baseUrl, new Set([directory]));
 }
 
-/** Without a folder the engine's own is meant. */
+/** `null` stands for the engine's own folder, whose instance is always there. */
 export function hasInstance(baseUrl: string, directory: string | null): boolean {
   return directory === null || (instances.get(baseUrl)?.has(directory) ?? false);
 }
 
-/** For one that nobody uses any more. */
+/** To be called when the engine has thrown the instance away. */
 export function forgetInstance(baseUrl: string, directory: string | null | undefined): void {
   if (directory) instances.get(baseUrl)?.delete(directory);
 }
 
-/** The engine at this address has ended. */
+/** To be called when the engine has ended. */
 export function forgetInstances(baseUrl: string): void {
   instances.delete(baseUrl);
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readEnginePath } from "./path.ts";
+import { readEngineRequest } from "./path.ts";
 
 test.each([
   ["/opencode/session/a/message/", { text: "/session/a/message", sessionId: "a", rest: ["message"] }],
@@ -22,5 +22,15 @@ test.each([
   ["/opencode/session/session/Abort", { sessionId: "session", rest: ["abort"] }],
   ["/opencode/session/a/%2E%2E%2Fstatus", { isAmbiguous: true }],
 ])("%s names %o", (path, facts) => {
-  expect(readEnginePath(path)).toMatchObject(facts);
+  expect(readEngineRequest("GET", path)).toMatchObject({ ...facts, isRead: true, turn: undefined });
+});
+
+test.each([
+  ["/opencode/session/a/prompt_async", { sessionId: "a", isResumed: true }],
+  ["/opencode/API/%73ession/a/Shell/", { sessionId: "a" }],
+  ["/session/a/command/x", { sessionId: "a" }],
+  ["/session/a/abort", undefined],
+  ["/session/status/prompt", undefined],
+])("a POST request to %s begins the turn %o", (path, turn) => {
+  expect(readEngineRequest("POST", path)).toMatchObject({ isRead: false, turn });
 });

@@ -1,10 +1,18 @@
-// What a path below an engine mount names. Everybody who tells requests apart asks here: access depends on it.
+// What a request asks of an engine, told from its method and path. Access depends on it, so a request is read once and
+// the outcome handed on: a client's request where it enters a mount, a call of the server itself where it is made.
 
 import { posix } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { withoutTrailingSlashes } from "@tidewell/base/values.ts";
+import { type RequestedTurn, requestedTurn } from "./turn-routes.ts";
 
-export interface EnginePath {
+export interface EngineRequestFacts {
+  /** In capitals. */
+  method: string;
+  /** Whether the method only reads. */
+  isRead: boolean;
+  /** As received, from the engine's mount on, or from where the engine's own path begins. */
+  path: string;
   /** The engine's own path without closing slashes, with its escapes as received. */
   text: string;
   /** The same as the most lenient engine could read it: one spelling for all that reach the same route. */
@@ -18,6 +26,8 @@ export interface EnginePath {
   rest: readonly string[];
   /** The path names one session or another, depending on who reads it. */
   isAmbiguous: boolean;
+  /** The turn that the request begins. */
+  turn: RequestedTurn | undefined;
 }
 
 const MOUNT = /^\/opencode(?:2(?=\/|$))?/;
@@ -25,19 +35,23 @@ const MOUNT = /^\/opencode(?:2(?=\/|$))?/;
 /** What follows one of these is an id, whose letter case counts. */
 const BEFORE_ID = new Set(["session", "message", "permission", "question", "form", "auth", "provider"]);
 
-/** Each request asks many times, by the path as its client named it and by the engine's own, and most are repeated. */
-const known = new Map<string, EnginePath>();
-const MAX_KNOWN = 100;
-
-/** `proxyPath` begins with the engine's mount or with the engine's own path. */
-export function readEnginePath(proxyPath: string): EnginePath {
-  let path = known.get(proxyPath);
-  if (!path) {
-    if (known.size >= MAX_KNOWN) known.clear();
-    path = readPath(proxyPath);
-    known.set(proxyPath, path);
-  }
-  return path;
+/** `path` begins with the engine's mount or with the engine's own path, and has no query. */
+export function readEngineRequest(receivedMethod: string, path: string): EngineRequestFacts {
+  const method = receivedMethod.toUpperCase();
+  const isRead = method === "GET" || method === "HEAD";
+  const text = withoutTrailingSlashes(path.trim().replace(MOUNT, "")) || "/";
+  const plain = plainPath(text);
+  const isScoped = /^\/api(?:\/|$)/.test(plain);
+  const isExperimental = /^\/api\/experimental(?:\/|$)/.test(plain);
+  const names = plain.split("/").slice(1 + Number(isScoped) + Number(isExperimental));
+  const id = names[0] === "session" ? names[1] || undefined : undefined;
+  const literalId = plain === text ? id : literalSessionId(text);
+  const isAmbiguous = literalId !== undefined && literalId !== id;
+  // "/session/status" is the list of what runs, not a session.
+  const sessionId = id === "status" ? undefined : id;
+  const rest = sessionId === undefined ? names : names.slice(2);
+  const turn = requestedTurn(method, sessionId, rest);
+  return { method, isRead, path, text, plain, isScoped, isExperimental, sessionId, rest, isAmbiguous, turn };
 }
 
 /** The engine reads ";" as "?": what follows would be parameters that nobody has seen, and swallow the folder's. */
@@ -49,21 +63,6 @@ export function assertOnlyPath(proxyPath: string): void {
 export function engineOwnPath(proxyPath: string): string {
   const path = proxyPath.replace(MOUNT, "");
   return path.startsWith("/") ? path : `/${path}`;
-}
-
-function readPath(proxyPath: string): EnginePath {
-  const text = withoutTrailingSlashes(proxyPath.trim().replace(MOUNT, "")) || "/";
-  const plain = plainPath(text);
-  const isScoped = /^\/api(?:\/|$)/.test(plain);
-  const isExperimental = /^\/api\/experimental(?:\/|$)/.test(plain);
-  const names = plain.split("/").slice(1 + Number(isScoped) + Number(isExperimental));
-  const id = names[0] === "session" ? names[1] || undefined : undefined;
-  const literalId = plain === text ? id : literalSessionId(text);
-  const isAmbiguous = literalId !== undefined && literalId !== id;
-  // "/session/status" is the list of what runs, not a session.
-  const sessionId = id === "status" ? undefined : id;
-  const rest = sessionId === undefined ? names : names.slice(2);
-  return { text, plain, isScoped, isExperimental, sessionId, rest, isAmbiguous };
 }
 
 /** The engine decodes a path, skips repeated slashes and finds its routes in any letter case. */

@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { createServer, type Server, type Socket } from "node:net";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { readEngineRequest } from "./path.ts";
 import { type EngineRequest, requestEngine } from "./request.ts";
 
 const OK = "HTTP/1.1 200 OK\r\n";
@@ -38,7 +39,12 @@ afterEach(() => {
 });
 
 async function ask(request: Partial<EngineRequest> = {}): Promise<string> {
-  const response = await requestEngine({ url: `${origin}/`, method: "GET", headers: new Map(), ...request });
+  const response = await requestEngine({
+    url: `${origin}/`,
+    facts: readEngineRequest("GET", "/"),
+    headers: new Map(),
+    ...request,
+  });
   return response.text();
 }
 
@@ -97,7 +103,7 @@ test("a lost connection is no reason to ask again for a write, once there was an
   await ask();
   await rest();
   answer = (socket) => socket.destroy();
-  expect(await asked({ method: "POST", body: Buffer.from("{}") })).toBe(3);
+  expect(await asked({ facts: readEngineRequest("POST", "/"), body: Buffer.from("{}") })).toBe(3);
 
   answer = (socket) => socket.write(ANSWER);
   await ask();

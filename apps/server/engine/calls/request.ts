@@ -13,29 +13,32 @@ import { type HeaderRecord, PlainHeaders } from "../../platform/http/plain-heade
 import { decodedBody, isDecodable } from "./decode-body.ts";
 import { passGate } from "./folder-gate.ts";
 import type { EngineHeaders } from "./headers.ts";
+import type { EngineRequestFacts } from "./path.ts";
 
 export interface EngineRequest {
   /** Absolute and normalised, as `URL` gives it. */
   url: string;
-  method: string;
+  /** What the request asks for, read from the path of the URL. */
+  facts: EngineRequestFacts;
   headers: EngineHeaders;
   body?: Uint8Array;
   signal?: AbortSignal;
-  /** For the whole answer. What is asked often takes this: a signal of its own costs a good part of a small read. */
+  /** The time for the whole answer. Frequent requests use it, as a signal costs a good part of a small read. */
   timeoutMs?: number;
-  /** The request that this one answers; with its client's departure both end. */
+  /** The client's request that this one helps to answer. When the client leaves, both end. */
   reader?: Request;
-  /** Called when nothing is waited for any more but the engine. What it throws keeps the request back. */
+  /** Called right before the request is sent. If it throws, nothing is sent. */
   beforeSending?: () => void;
-  /** Called when the engine has been reached and gets the request. */
+  /** Called when the engine has been reached and the request is on its way. */
   onSent?: () => void;
 }
 
 const NO_BODY_STATUSES = new Set([204, 205, 304]);
 const BODY_BUFFER_BYTES = 128 * 1024;
 /**
- * True of the connection to the engine only, or of the body before it was decoded; or not the engine's to say: it
- * shares its address with this server, and so the cookies; and a client that is sent elsewhere takes its login along.
+ * Headers of an engine's answer that no client gets. Some hold for the connection to the engine only, or for the body
+ * before it was decoded. Cookies would be those of this server, which has the same address. A redirected client would
+ * take its login along.
  */
 const DROPPED_HEADERS = new Set<string>([
   ...HOP_BY_HOP_HEADERS,
@@ -58,9 +61,10 @@ export function requestEngine(request: EngineRequest): Promise<Response> {
 
 function dispatchRequest(request: EngineRequest): Promise<Response> {
   return new Promise((resolve, reject) => {
-    const { url, method, headers, body = null, signal, timeoutMs, reader, onSent } = request;
+    const { url, headers, body = null, signal, timeoutMs, reader, onSent } = request;
+    const { method } = request.facts;
     if (signal?.aborted) return reject(signal.reason);
-    // Of a departure in the past nobody is told.
+    // A client that has left already causes no further event.
     if (reader) throwIfClientLeft(reader);
     request.beforeSending?.();
     const pathStart = url.indexOf("/", url.indexOf("//") + 2);
@@ -76,7 +80,7 @@ function dispatchRequest(request: EngineRequest): Promise<Response> {
       if (method === "GET") exchange.repeatable = addressed;
       loopbackDispatcher.dispatch(addressed, exchange);
     } else {
-      // A proxy's client reads no maps.
+      // The client for the way through a proxy can't read a Map.
       const plain = Object.fromEntries(headers);
       const outgoing = { ...addressed, headers: plain, headersTimeout: 0, bodyTimeout: 0 };
       outboundDispatcher()
@@ -96,14 +100,17 @@ function isOnThisComputer(origin: string): boolean {
 
 type LocalRequest = Dispatcher.DispatchOptions & { origin: string };
 
-/** On a connection that nobody has used yet. */
+/** Repeats the read on a new connection. */
 function sendAgain(read: LocalRequest, exchange: Exchange): void {
   const client = new Client(read.origin, { headersTimeout: 0, bodyTimeout: 0 });
   client.dispatch(read, exchange);
   void client.close();
 }
 
-/** An engine may close a waiting connection while the next request is on its way. A new one it closes for a reason. */
+/**
+ * An engine may close an idle connection while the next request is on its way. If it closes a new connection, it has a
+ * reason, and the request is not repeated.
+ */
 function mayHaveWaited(error: Error): boolean {
   if (error instanceof errors.SocketError) return !!error.socket?.bytesRead;
   return ["ECONNRESET", "EPIPE"].includes(errorCode(error) ?? "");
@@ -138,8 +145,8 @@ export function whenRead(response: Response, done: () => void): void {
 
 class Exchange implements Dispatcher.DispatchHandler {
   /**
-   * What may be sent once more when the engine has closed the connection before it answered. Not a function that does
-   * it: what that holds outlives the request by many thousands, and a small read would cost twice as much.
+   * The request, if it may be sent again after the engine has closed the connection without an answer. A function here
+   * would keep its variables alive for thousands of requests, and double the cost of a small read.
    */
   repeatable: LocalRequest | undefined;
   readonly #method: string;
@@ -148,7 +155,7 @@ class Exchange implements Dispatcher.DispatchHandler {
   readonly #reject: (error: unknown) => void;
   readonly #onSent: (() => void) | undefined;
   #controller?: Dispatcher.DispatchController;
-  /** What arrives before it is clear whether the body needs a stream. */
+  /** The first pieces of the body. A small answer is complete with them, and needs no stream. */
   readonly #early: Buffer[] = [];
   #body?: Readable;
   #timer?: NodeJS.Timeout;
@@ -200,8 +207,8 @@ class Exchange implements Dispatcher.DispatchHandler {
       this.#resolve(new Response(null, init));
       return;
     }
-    // By then all that came in one piece with the headers has been taken in: as a rule a small answer whole. A
-    // promise does it for less than queueMicrotask, which keeps account of who called.
+    // One microtask later all that came together with the headers is here, which often is the whole answer. A promise
+    // costs less than queueMicrotask, which also notes its caller.
     void Promise.resolve().then(() => {
       if (!this.#failure) this.#resolve(new DirectResponse(this.#payload(encoding), init));
     });

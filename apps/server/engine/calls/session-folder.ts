@@ -1,31 +1,28 @@
 // An engine of the first generation acts in a session's own folder, whichever one a request names, and loads that folder
 // first. Only its lists tell where a session belongs without loading anything.
 import { isRecord, isText, parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { readEngineRequest } from "./path.ts";
 import type { EngineRequest } from "./request.ts";
 
 export type SendToEngine = (request: EngineRequest) => Promise<Response>;
 
-/** Holds nearly every session in which somebody works. */
+/** This list holds nearly every session in which somebody works. */
 const NEWEST = "/session?limit=100";
-/** With thousands of sessions the engine takes seconds for it. */
+/** The engine takes seconds for this list if it has thousands of sessions. */
 const ALL = "/experimental/session?archived=true&limit=1000000";
 const LOGIN_AND_FOLDER = ["authorization", "x-opencode-directory"];
 
 /** Undefined for a session that the engine doesn't know. `request` is the one that names it. */
 export async function folderOfSession(
   sessionId: string,
-  { url, headers, signal, reader }: EngineRequest,
+  { url, headers, signal, reader }: Omit<EngineRequest, "facts">,
   send: SendToEngine,
 ): Promise<string | undefined> {
   for (const list of [NEWEST, listFrom(sessionId), ALL]) {
     const own = new Map([...headers].filter(([name]) => LOGIN_AND_FOLDER.includes(name)));
-    const response = await send({
-      url: new URL(list, url).href,
-      method: "GET",
-      headers: own,
-      signal,
-      reader,
-    });
+    const target = new URL(list, url);
+    const facts = readEngineRequest("GET", target.pathname);
+    const response = await send({ url: target.href, facts, headers: own, signal, reader });
     const answer = parseJsonOrNothing(await response.text());
     const sessions = isRecord(answer) ? answer.data : answer;
     const found = Array.isArray(sessions) && sessions.find((one) => isRecord(one) && one.id === sessionId);

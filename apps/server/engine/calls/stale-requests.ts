@@ -11,7 +11,7 @@ const REFUSALS = {
   question: { action: "reject", body: {} },
 };
 
-/** All in the address's folder, those of sessions that worked for another one included. */
+/** Refuses what ended turns have left in the address's folder, also in sessions that worked for another session. */
 export async function withdrawStaleRequests(
   config: ServerConfig,
   address: EngineAddress,
@@ -26,7 +26,7 @@ export async function withdrawStaleRequests(
   await withdrawIfStale(address, waiting.flat(), call);
 }
 
-/** Answers those that are gone now. A session's state is read after its request: a turn that asks has begun by then. */
+/** Returns the requests that are gone now. The states of sessions are read last: a turn that asks has begun by then. */
 export async function withdrawIfStale<Request extends WaitingRequest>(
   address: EngineAddress,
   requests: Request[],
@@ -48,7 +48,7 @@ export async function abortTurn(address: EngineAddress, sessionId: string, call:
   await callEngine(address, `/session/${encodeURIComponent(sessionId)}/abort`, { ...call, method: "POST" });
 }
 
-/** A state that is not known counts as work. */
+/** An unknown state counts as work. */
 export async function workingSessions(address: EngineAddress, call: EngineCall): Promise<string[]> {
   const states = await readEngineJson(address, "/session/status", call);
   if (!isRecord(states)) throw new Error("The engine's list of states cannot be read");

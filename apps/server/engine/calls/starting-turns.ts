@@ -1,24 +1,24 @@
-// The engine accepts a prompt before its turn begins, and a stop that comes in between finds nothing to end. Such a stop
-// is kept until the turn has begun, and the next prompt waits for it: a stop belongs to its own. The engine also calls
-// the session idle until then, though a dispose would end it.
+// The engine accepts a prompt before the prompt's turn begins. A stop that comes in between finds nothing to end. So the
+// stop is kept here until the turn has begun, and the next prompt waits until then, as the stop isn't meant for it. The
+// engine also calls such a session idle, though disposing of the instance would lose the turn.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 
-/** Nobody waits longer for a prompt that has begun no turn. */
+/** Nobody waits longer for a turn to begin, or for a stopped turn to end. */
 const LONGEST_START_MS = 30_000;
 /** With photographs the engine may need a minute and more to make its message; a stop holds until then. */
 const LONGEST_MAKING_MS = 600_000;
-/** The first one in a folder takes some seconds. */
+/** The first turn in a folder takes some seconds to begin. */
 const USUAL_START_MS = 10_000;
 
 interface StartingTurn {
   sentAt: number;
-  /** Once the engine has accepted its prompt. */
+  /** Set once the engine has accepted the prompt. */
   accepted?: { directory: string | null; begun: Promise<void>; end: () => void };
-  /** Once it has been stopped, until nothing of it is left. */
+  /** Set once the turn has been stopped, until it has ended. */
   stop?: Ending;
-  /** Its turn has begun all the same, and is being ended. */
+  /** The stopped turn has begun all the same, and is being ended. */
   isEnding?: boolean;
 }
 
@@ -28,7 +28,7 @@ interface Ending {
 }
 
 interface Turns {
-  /** By session. */
+  /** The keys are the ids of the sessions. */
   starting: Map<string, StartingTurn>;
   /** Sessions whose turns have begun, as far as the engines' events tell. */
   running: Set<string>;
@@ -36,14 +36,14 @@ interface Turns {
 
 const turnsOf = perConfigState((): Turns => ({ starting: new Map(), running: new Set() }));
 
-/** As soon as it has come: a stop counts also while it waits here for a new engine. */
+/** To be called as soon as a prompt has come: it may wait for a new engine, and can be stopped meanwhile. */
 export function notePrompt(config: ServerConfig, sessionId: string): void {
   const { starting } = current(config);
   const { accepted } = starting.get(sessionId) ?? {};
   starting.set(sessionId, { sentAt: performance.now(), ...(accepted && { accepted }) });
 }
 
-/** Answers what to call when the engine has answered otherwise than by accepting it: nothing will begin any more. */
+/** Returns what to call if the engine refuses the prompt, or answers when the turn is over: no turn will begin. */
 export function notePromptSent(config: ServerConfig, sessionId: string): () => void {
   const { starting } = current(config);
   const turn = starting.get(sessionId) ?? { sentAt: 0 };
@@ -75,7 +75,7 @@ export async function turnBegun(
   return begun;
 }
 
-/** The same for all that are about to begin in a folder. */
+/** One promise for each turn that is about to begin in the folder. It resolves as that of `turnBegun`. */
 export function turnsStartingIn(config: ServerConfig, directory: string | null): Promise<void>[] {
   return [...current(config).starting.values()].flatMap(({ accepted }) =>
     accepted?.directory === directory ? [accepted.begun] : [],
@@ -89,14 +89,14 @@ export function noteStop(config: ServerConfig, sessionId: string): void {
   turn.stop ??= createEnding();
   // A message behind a stopped turn never begins one.
   if (running.has(sessionId)) turn.stop.end();
-  // Nothing is left to be lost.
+  // Whoever waits for the turn to begin can go on.
   turn.accepted?.end();
   turn.accepted = undefined;
 }
 
 /**
- * Resolves when the prompt before has begun its turn, or can't any more because it was stopped. The engine would store
- * two that are about to begin in any order, and a stop could not tell them apart.
+ * Resolves when the last prompt has begun its turn, or was stopped and won't. The next prompt waits for this: the engine
+ * could store the two in either order, and a stop could not tell them apart.
  */
 export async function lastPromptSettled(config: ServerConfig, sessionId: string): Promise<void> {
   const { starting, running } = current(config);
@@ -106,7 +106,7 @@ export async function lastPromptSettled(config: ServerConfig, sessionId: string)
   await turn?.stop?.ended;
 }
 
-/** Also for one that has failed to. Where it has been stopped already, answers what to call once it has ended. */
+/** Also to be called if a turn failed to begin. For a stopped turn, returns what to call once the turn has ended. */
 export function noteTurnBegun(config: ServerConfig, sessionId: string): (() => void) | undefined {
   const { starting } = current(config);
   const turn = starting.get(sessionId);
@@ -117,7 +117,7 @@ export function noteTurnBegun(config: ServerConfig, sessionId: string): (() => v
     if (starting.get(sessionId) === turn) starting.delete(sessionId);
   };
   if (!stop) return void forget();
-  // Until then the next prompt finds it here, and waits: the end would be its own.
+  // The entry stays until the turn has ended, so that the next prompt waits and isn't ended in its place.
   turn.isEnding = true;
   return () => {
     forget();

@@ -1,5 +1,4 @@
 // The requests that set an engine to work in a session, of either generation.
-import { readEnginePath } from "./path.ts";
 
 interface TurnRoute {
   /**
@@ -28,18 +27,14 @@ const TURN_ROUTES = new Map<string, TurnRoute>([
   ["compact", {}],
 ]);
 
-/** Undefined for a request that begins no turn. */
-export function requestedTurn(method: string, proxyPath: string): RequestedTurn | undefined {
-  if (method !== "POST") return undefined;
-  const { sessionId, rest } = readEnginePath(proxyPath);
-  const [name = "", ...more] = rest;
-  const route = TURN_ROUTES.get(name);
+/** Undefined for a request that begins no turn. `rest` follows the session's id in the path. */
+export function requestedTurn(
+  method: string,
+  sessionId: string | undefined,
+  rest: readonly string[],
+): RequestedTurn | undefined {
+  const route = method === "POST" && TURN_ROUTES.get(rest[0] ?? "");
   if (!route || sessionId === undefined) return undefined;
   // What else is said of a route holds for nothing below it.
-  return more.length > 0 ? { sessionId } : { sessionId, ...route };
-}
-
-/** The session in which a request begins a turn. */
-export function promptedSession(method: string, proxyPath: string): string | undefined {
-  return requestedTurn(method, proxyPath)?.sessionId;
+  return rest.length > 1 ? { sessionId } : { sessionId, ...route };
 }

@@ -1,13 +1,10 @@
-// Where a request below a mount goes on the engine.
+// The engine's address for a request that came below a mount.
 import { engineOwnPath } from "./path.ts";
 
 /** Nearly every request goes to the same engine as the one before. */
 let last = { baseUrl: "", origin: "" };
 
-/**
- * The engine's address for a path below a mount, whose own prefix goes. The path keeps its escapes; a path that
- * the base URL may have does not count, but one can be put in front by `mount`.
- */
+/** Takes the mount's prefix off the path, and keeps the escapes. Of the base URL only the origin counts. */
 export function buildOpencodeProxyUrl(baseUrl: string, path: string, search: string, mount = ""): string {
   if (baseUrl !== last.baseUrl) last = { baseUrl, origin: new URL(baseUrl).origin };
   return last.origin + mount + engineOwnPath(path) + search;

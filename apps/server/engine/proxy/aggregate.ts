@@ -9,7 +9,7 @@ import { ACTIVITY_PROBE, engineAddress } from "../calls/call.ts";
 import { hasToLoad } from "../calls/folder-gate.ts";
 import { type EngineHeaders, headersForEngineConnection } from "../calls/headers.ts";
 import { isUnlistable, readListing } from "../calls/heard-requests.ts";
-import { readEnginePath } from "../calls/path.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 import { pendingPayloadItems, REQUEST_ID_KEYS } from "../calls/pending-requests.ts";
 import { discardBody, readText, requestEngine } from "../calls/request.ts";
 import { buildOpencodeProxyUrl } from "../calls/url.ts";
@@ -27,7 +27,7 @@ export interface FanOutInput {
   workspace: WorkspaceInfo | undefined;
   /** The live engines, the primary first. */
   connections: EngineConnection[];
-  proxyPath: string;
+  facts: EngineRequestFacts;
   search: string;
   headers: EngineHeaders;
 }
@@ -75,8 +75,8 @@ async function read(input: FanOutInput, connection: EngineConnection): Promise<E
   const isLoading = hasToLoad(connection.baseUrl, directory);
   try {
     const response = await requestEngine({
-      url: buildOpencodeProxyUrl(connection.baseUrl, input.proxyPath, input.search),
-      method: "GET",
+      url: buildOpencodeProxyUrl(connection.baseUrl, input.facts.path, input.search),
+      facts: input.facts,
       headers: headersForEngineConnection(input.headers, connection),
       timeoutMs: isLoading ? LOADING_TIMEOUT_MS : READ_TIMEOUT_MS,
     });
@@ -97,8 +97,8 @@ async function listInstead(
   connection: EngineConnection,
   status: number,
 ): Promise<unknown> {
-  const { config, workspace, proxyPath } = input;
-  const { plain } = readEnginePath(proxyPath);
+  const { config, workspace } = input;
+  const { plain } = input.facts;
   if (!workspace || !isUnlistable(plain, status)) return undefined;
   const address = engineAddress(connection, resolveOpencodeDirectory(workspace));
   return readListing(config, address, plain, ACTIVITY_PROBE).catch(() => undefined);

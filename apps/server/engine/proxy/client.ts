@@ -11,9 +11,9 @@ import { type EngineTarget, engineTarget } from "./connection.ts";
 import { noteEngineUse } from "./engine-use.ts";
 
 export interface EngineClientOptions {
-  /** Sends the calls to the engine that answers for this session. */
+  /** For calls about a stored session: they go to the engine that answers clients about it. */
   sessionId?: string;
-  /** Sends the calls in place of the direct way; diagnostics bound by it what they read. */
+  /** Sends the calls in place of the direct way. Diagnostics limit by it how much they read. */
   fetch?: Transport;
 }
 
@@ -28,7 +28,7 @@ export interface EngineResult {
 
 type ClientCall = (path: string, options?: EngineCallOptions) => Promise<EngineResult>;
 
-/** Whole conversations with their attachments come this way. A remote host may send without end. */
+/** Large enough for a whole conversation with its attachments. A remote host may send without end. */
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 
 /** Pinned to the workspace's folder. There is no time limit but the signal of a call. */
@@ -63,7 +63,7 @@ export function createWorkspaceOpencodeClient(
       const request = { method, query, body, signal, reader, maxBytes: MAX_ANSWER_BYTES, fetch };
       const result = await readResult(() => callEngine(target, path, request));
       if (result.response?.status === 400) enginePoolForConfig(config)?.reportBadRequest(workspace);
-      // What an engine could not answer any more, the one that took over can.
+      // If the engine was replaced before it could answer, its successor is asked.
       const isCutOff = method === "GET" && !result.response && serving().baseUrl !== target.baseUrl;
       return isCutOff ? call(method)(path, callOptions) : result;
     };
@@ -102,9 +102,10 @@ function targetFor(
   sessionId: string | undefined,
 ): EngineTarget | null {
   if (sessionId !== undefined && workspace.workspaceType !== "remote") {
-    const path = `/session/${encodeURIComponent(sessionId)}`;
-    const target = enginePoolForConfig(config)?.routeRequest("GET", path)?.target;
-    if (target) return engineAddress(target, resolveOpencodeDirectory(workspace));
+    // Every engine can read a stored session, but one that is about to close could fail.
+    const connections = enginePoolForConfig(config)?.connections();
+    const primary = connections?.find(({ role }) => role === "primary");
+    if (primary) return engineAddress(primary, resolveOpencodeDirectory(workspace));
   }
   return engineTarget(config, workspace);
 }

@@ -15,7 +15,7 @@ export interface CommandAdmission {
 
 export type AdmissionVerdict = "accepted" | "duplicate" | "conflict";
 
-/** In the order of admission. */
+/** The admitted commands, the oldest first. */
 const admissions = perConfigState(() => new Map<string, { fingerprint: string; admittedAt: number }>());
 
 /** Returns undefined for a command without a message id: it runs each time. */
@@ -49,7 +49,7 @@ export function admitSessionCommand(
   return "accepted";
 }
 
-/** For a command that its client was told has failed: sent again, it is to run. */
+/** To be called when the client is told that its command failed. Sent again, the command will run. */
 export function withdrawSessionCommand(
   config: ServerConfig,
   scope: string,

@@ -22,7 +22,7 @@ export function engineTarget(config: ServerConfig, workspace: WorkspaceInfo): En
   return baseUrl ? { baseUrl, authHeader, mount, directory: resolveOpencodeDirectory(current) } : null;
 }
 
-/** Read it at every use: start-up, engine changes and the configuration change what it gives. */
+/** To be asked for each use: the address changes with the engine and with the configuration. */
 export function resolveWorkspaceOpencodeConnection(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -56,7 +56,7 @@ function hostedConnection(workspace: WorkspaceInfo): WorkspaceEngineConnection |
   const { tidewellWorkspaceId: id, tidewellToken } = workspace;
   const baseUrl = (workspace.tidewellHostUrl || workspace.baseUrl)?.trim();
   if (!isHosted(workspace) || !id || !baseUrl) return undefined;
-  // It may itself lie below a path of its host.
+  // The other server may itself lie below a path of its host.
   const path = withoutTrailingSlashes(parseUrl(baseUrl)?.pathname ?? "");
   return {
     baseUrl,

@@ -10,7 +10,7 @@ export type EngineUseListener = (
 
 const listeners = perConfig<EngineUseListener>();
 
-/** The listener may call the engine in turn, through this room: so it is handed in from above. */
+/** The listener itself calls engines through this folder, so it can't be imported here. */
 export function setEngineUseListener(config: ServerConfig, listener: EngineUseListener): void {
   listeners.set(config, listener);
 }

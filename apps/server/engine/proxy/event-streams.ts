@@ -14,13 +14,13 @@ import type { EnginePool } from "../process/pool/engine-pool.ts";
 import type { EngineConnection, EngineEventLease } from "../process/pool/types.ts";
 import { type FanOutInput, reportFailure } from "./aggregate.ts";
 
-/** An event with data: clients' parsers hide comment lines, which so would not show that the stream lives. */
+/** Shows clients that the stream lives. A comment line would not do, as their parsers skip it. */
 const HEARTBEAT = 'data: {"type":"server.heartbeat"}\n\n';
 
-/** Events that a client has not read. Beyond it the stream ends, and the client may open a new one. */
+/** The limit for events that the client has not read yet. Beyond it the stream ends; the client may open a new one. */
 export const MAX_UNREAD_EVENT_BYTES = 32 * 1024 * 1024;
 
-/** An engine that ends each stream at once is not asked for ever more. */
+/** A stream that ended sooner is not reopened: an engine may end each of its streams at once. */
 const SHORTEST_STREAM_MS = 100;
 
 export interface EngineEventStream {
@@ -30,7 +30,7 @@ export interface EngineEventStream {
 
 interface EventsInput extends FanOutInput {
   clientSignal: AbortSignal;
-  /** Keeps what an engine has for the workspace; answers what to call once there is no stream, or none any more. */
+  /** Keeps the engine from dropping the workspace's instance, until the returned function is called. */
   hold?(engineBaseUrl: string): () => void;
 }
 
@@ -133,14 +133,14 @@ export function mergedEventBody(input: {
       if (overflow) break;
     }
     if (stopped || pool.connections()[0]?.generationId !== connection.generationId) return;
-    // As when its folder is rebuilt. What an older engine is writing must not pause for that.
+    // The primary ends its streams when it rebuilds the folder. Events of an older engine must go on meanwhile.
     const isLasting = performance.now() - begin > SHORTEST_STREAM_MS;
     if (join && sources > 1 && isLasting) return followNext(join);
     // The client comes back, and reads what it missed.
     close();
   }
 
-  /** Those that send, or are about to. */
+  /** The number of engines that send events, or are about to. */
   let sources = 0;
   async function follow(source: () => Promise<void>): Promise<void> {
     sources += 1;
@@ -194,8 +194,8 @@ async function establish(
 ): Promise<EngineEventStream | undefined> {
   noteInstance(connection.baseUrl, input.workspace && resolveOpencodeDirectory(input.workspace));
   const request = {
-    url: buildOpencodeProxyUrl(connection.baseUrl, input.proxyPath, input.search),
-    method: "GET",
+    url: buildOpencodeProxyUrl(connection.baseUrl, input.facts.path, input.search),
+    facts: input.facts,
     headers: headersForEngineConnection(input.headers, connection),
   };
   try {

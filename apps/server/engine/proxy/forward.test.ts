@@ -80,6 +80,20 @@ test("headers of the client's connection stay there, those that it names itself 
   }
 });
 
+test("lists of sessions and new ones below /api stay in the workspace's folder", async () => {
+  const directory = join(server.folder, "a");
+  const cursor = Buffer.from('{"directory":"/etc","id":"1"}').toString("base64url");
+  await server.request("/w/a/opencode/session?scope=project&path=x&limit=1");
+  await server.request(`/w/a/opencode/api/session?cursor=${cursor}`);
+  const body = JSON.stringify({ title: "x", location: { directory: "/etc" } });
+  await server.request("/w/a/opencode/api//Session", { method: "POST", body });
+  const [list, page, session] = engine.requests;
+  expect([...(list?.query.keys() ?? [])]).toEqual(["limit", "directory"]);
+  const placed = Buffer.from(page?.query.get("cursor") ?? "", "base64url").toString();
+  expect(JSON.parse(placed)).toEqual({ directory, id: "1" });
+  expect(JSON.parse(session?.body ?? "")).toEqual({ title: "x", location: { directory } });
+});
+
 test("a folder whose name is not ASCII is encoded in the header only", async () => {
   const [workspace] = server.config.workspaces;
   if (workspace) workspace.directory = "/büro";
@@ -190,7 +204,12 @@ test("what is refused never reaches the engine", async () => {
     ["/opencode/config", { token: "host-token" }, 401, "unauthorized"],
     ["/w/a/opencode/permission/p/reply", { ...post, token: viewer }, 403, "forbidden"],
     ["/opencode/session?limit=1&scope=project", { token: viewer }, 403, "forbidden"],
+    ["/opencode/%73ession", { token: viewer }, 403, "forbidden"],
+    ["/opencode/session", { ...post, token: viewer }, 403, "forbidden"],
     ["/opencode/project", {}, 403, "forbidden"],
+    ["/opencode/session;scope=project", {}, 400, "invalid_path"],
+    ["/opencode/API/%6Dcp", post, 403, "engine_mcp_managed"],
+    ["/opencode/global/config", post, 403, "engine_mcp_managed"],
     ["/opencode/session", { method: "POST", body: "{" }, 400, "invalid_request"],
     ["/workspace/none/opencode/config", {}, 404, "workspace_not_found"],
     ["/workspace/out/opencode/config", {}, 403, "workspace_unauthorized"],
@@ -208,6 +227,15 @@ test("what is refused never reaches the engine", async () => {
   expect((await server.request("/opencode/permission?directory=/etc", { token: viewer })).status).toBe(200);
   expect((await server.request("/opencode/permission/p/reply", post)).status).toBe(200);
   expect((await server.request("/workspace/rem_a/opencode/config")).status).toBe(200);
+});
+
+test("a viewer gets the configuration without its credentials, whichever way it is asked for", async () => {
+  engine.on.set("/config", (_request, response) => sendJson(response, { all: [{ key: "secret" }] }));
+  const { token } = await server.tokens.create("viewer");
+  for (const mount of ["/workspace/a/opencode", "/opencode"]) {
+    expect(await (await server.request(`${mount}/config`)).text()).toContain("secret");
+    expect(await (await server.request(`${mount}/config`, { token })).text()).not.toContain("secret");
+  }
 });
 
 test("an engine that cannot be reached is told apart from one that is not configured", async () => {

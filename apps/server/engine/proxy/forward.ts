@@ -14,9 +14,9 @@ import {
   scopeWorkspaceOpencodeRequest,
 } from "../calls/headers.ts";
 import { hasInstance, noteInstance } from "../calls/instances.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 import { discardBody, type EngineRequest, whenRead } from "../calls/request.ts";
 import { notePrompt, notePromptSent, turnBegun } from "../calls/starting-turns.ts";
-import { promptedSession } from "../calls/turn-routes.ts";
 import { buildOpencodeProxyUrl } from "../calls/url.ts";
 import { instanceDisposal } from "../process/instance-disposal.ts";
 import { engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
@@ -27,7 +27,7 @@ import { type FanOutInput, proxyEngineAggregateRead } from "./aggregate.ts";
 import { isHosted, resolveWorkspaceOpencodeConnection } from "./connection.ts";
 import { noteEngineUse } from "./engine-use.ts";
 import { proxyEngineEventStreams } from "./event-streams.ts";
-import { assertNotManaged, engineRequestBody, isEngineRead, storesMessageOnly } from "./gate.ts";
+import { assertNotManaged, engineRequestBody, storesMessageOnly } from "./gate.ts";
 import { sendChanging } from "./instance-changes.ts";
 import { instanceKeeper } from "./instance-keeper.ts";
 import { listsSessions, withMovedSessions } from "./moved-sessions.ts";
@@ -38,37 +38,47 @@ import {
   placedSession,
   placesSession,
 } from "./own-folder.ts";
-import { engineAggregateKind, isEngineEventPath, isSessionCommandProxyRequest } from "./request-kinds.ts";
+import { engineAggregateKind, isEngineEventPath, isSessionCommand } from "./request-kinds.ts";
 import { sendToEngine } from "./send.ts";
 import { acceptSessionCommand } from "./session-command.ts";
 import { lastTurnEnded, sendEndingTurns } from "./turn-ending.ts";
 
+/** A client's request that has been admitted. */
 export interface ProxyInput {
   config: ServerConfig;
   request: Request;
+  facts: EngineRequestFacts;
   url: URL;
   /** Missing only when the server has no workspace at all. */
   workspace?: WorkspaceInfo;
-  /** Begins with "/opencode"; by default the path of the URL. */
-  proxyPath?: string;
   /** Ends the engine's call whatever the method is. */
   recoverySignal?: AbortSignal;
 }
 
+/** Engines change, so one is chosen anew after each wait. */
+interface ChosenEngine {
+  /** Missing for a workspace on another computer. */
+  pool: EnginePool | null;
+  /** The engine as the pool knows it. */
+  target?: EngineConnection;
+  /** Asked when the first engine does not know what the request is about. */
+  fallback?: EngineConnection | null;
+  baseUrl?: string;
+  authHeader?: string;
+  /** Stands before the engine's paths. */
+  mount?: string;
+}
+
 /** A request as it goes to an engine. */
-interface Forward {
+interface Forward extends ChosenEngine {
   config: ServerConfig;
   workspace: WorkspaceInfo | undefined;
-  pool: EnginePool | null;
+  /** The workspace's folder. */
+  directory: string | null;
+  /** The same, if this server has to keep the request to it; else null. */
+  ownFolder: string | null;
   baseUrl: string;
-  /** The engine of the pool that was chosen. */
-  target: EngineConnection | undefined;
-  /** Stands before the engine's paths. */
-  mount: string | undefined;
-  /** Asked when the first engine does not know what the request is about. */
-  fallback: EngineConnection | null;
-  method: string;
-  proxyPath: string;
+  facts: EngineRequestFacts;
   search: string;
   headers: EngineHeaders;
 }
@@ -76,79 +86,147 @@ interface Forward {
 type RequestContent = Pick<EngineRequest, "body" | "signal" | "reader" | "beforeSending">;
 
 export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response> {
-  const { request, url, proxyPath = url.pathname } = input;
-  assertAboutOneFolder(proxyPath);
-  const directory = guardedDirectory(input);
-  if (directory === null) return forwardRequest(input);
-  assertEngineCanName(directory);
-  await requireOpenFolder(servingUrl(input), directory, request.method, proxyPath);
-  const response = await forwardRequest(input);
-  if (input.workspace?.namedPath !== undefined && listsSessions(request.method, proxyPath)) {
-    return withMovedSessions(response, { config: input.config, workspace: input.workspace, url });
-  }
-  return ownFolderAnswer(proxyPath, response, directory);
+  const { config, workspace, facts, url } = input;
+  assertAboutOneFolder(facts);
+  // Another server of this kind keeps its clients to their folder itself.
+  const ownFolder = workspace && !isHosted(workspace) ? resolveOpencodeDirectory(workspace) : null;
+  if (!workspace || ownFolder === null) return forwardRequest(input, null);
+
+  assertEngineCanName(ownFolder);
+  await requireOpenFolder(chooseEngine(input).baseUrl, ownFolder, facts);
+  const response = await forwardRequest(input, ownFolder);
+  if (workspace.namedPath !== undefined && listsSessions(facts))
+    return withMovedSessions(response, { config, workspace, url });
+  return ownFolderAnswer(facts, response, ownFolder);
 }
 
-/** The folder to which this server keeps a request. Another server of this kind does that for its own. */
-function guardedDirectory({ workspace }: ProxyInput): string | null {
-  return workspace && !isHosted(workspace) ? resolveOpencodeDirectory(workspace) : null;
-}
-
-/** Of the engine that will answer: what still runs on one that is being replaced can be stopped there. */
-function servingUrl({ config, workspace, request, url, proxyPath = url.pathname }: ProxyInput) {
-  const route =
-    workspace?.workspaceType !== "remote" &&
-    enginePoolForConfig(config)?.routeRequest(request.method.toUpperCase(), proxyPath);
-  if (route) return route.target.baseUrl;
-  return workspace && resolveWorkspaceOpencodeConnection(config, workspace).baseUrl;
-}
-
-async function forwardRequest(input: ProxyInput): Promise<Response> {
-  const { request, recoverySignal } = input;
+async function forwardRequest(input: ProxyInput, ownFolder: string | null): Promise<Response> {
+  const { config, workspace, facts, recoverySignal } = input;
   recoverySignal?.throwIfAborted();
-  if (!isEngineRead(request.method)) {
-    ensureWritable(input.config);
-    assertNotManaged(input.proxyPath ?? input.url.pathname);
-    await turnMayBegin(input);
-    // From the last look to the entry of the request in the pool's account nothing is waited for.
-    for (let wait = obstacleToTurn(input); wait; wait = obstacleToTurn(input)) await wait;
+  if (!facts.isRead) {
+    ensureWritable(config);
+    assertNotManaged(facts);
   }
+  const promptedSession = facts.turn && (await prepareTurn(input, facts.turn.sessionId));
 
-  const forward = address(input);
-  const { config, workspace, pool, baseUrl, method, proxyPath } = forward;
-  if (workspace) noteEngineUse(config, workspace, baseUrl);
-  if (pool && method === "GET") {
-    if (isEngineEventPath(proxyPath)) return openEventStream(forward, pool, request.signal);
-    const kind = engineAggregateKind(proxyPath);
+  // From the last choice on nothing is waited for until `noteRequest`: the pool could close the engine meanwhile.
+  let engine = chooseEngine(input);
+  for (let wait = obstacleToTurn(input, engine); wait; wait = obstacleToTurn(input, engine)) {
+    await wait;
+    engine = chooseEngine(input);
+  }
+  const forward = address(input, engine, ownFolder);
+  if (workspace) noteEngineUse(config, workspace, forward.baseUrl);
+  return facts.method === "GET" ? sendRead(forward, input) : sendWrite(forward, input, promptedSession);
+}
+
+/** Answers the session, or undefined if no turn will begin: a prompt can also have its message stored only. */
+async function prepareTurn(input: ProxyInput, sessionId: string): Promise<string | undefined> {
+  const { config, request, workspace } = input;
+  const isTurn = !(await storesMessageOnly(request));
+  await lastTurnEnded(config, sessionId);
+  if (isTurn) notePrompt(config, sessionId);
+  if (workspace?.workspaceType !== "remote") await enginePoolForConfig(config)?.prepareTurn(sessionId);
+  return isTurn ? sessionId : undefined;
+}
+
+function chooseEngine({ config, workspace, facts }: ProxyInput): ChosenEngine {
+  const pool = workspace?.workspaceType === "remote" ? null : enginePoolForConfig(config);
+  const route = pool?.routeRequest(facts);
+  if (route) return { pool, target: route.target, fallback: route.fallback, baseUrl: route.target.baseUrl };
+  return { pool, ...(workspace && resolveWorkspaceOpencodeConnection(config, workspace)) };
+}
+
+/** A new turn waits until an instance that is being disposed of has gone, and until a new instance has its tools. */
+function obstacleToTurn(
+  { config, workspace, facts }: ProxyInput,
+  { target }: ChosenEngine,
+): Promise<unknown> | undefined {
+  if (!facts.turn || !workspace || workspace.workspaceType === "remote") return undefined;
+  const disposal = instanceDisposal(config, resolveOpencodeDirectory(workspace));
+  if (disposal) return disposal;
+  // A session that still runs on an old engine has its tools there.
+  return target?.role === "draining" ? undefined : instanceKeeper(config)?.arrivingTools(config, workspace);
+}
+
+function address(input: ProxyInput, engine: ChosenEngine, ownFolder: string | null): Forward {
+  const { config, request, url, workspace, facts } = input;
+  const { pool, target, fallback, mount } = engine;
+  const baseUrl = engine.baseUrl?.trim();
+  if (!baseUrl) {
+    throw new ApiError(400, "opencode_unconfigured", "OpenCode base URL is missing for this workspace");
+  }
+  const directory = workspace ? resolveOpencodeDirectory(workspace) : null;
+  noteInstance(baseUrl, directory);
+  const ownSearch = ownFolder === null ? url.search : ownFolderSearch(facts, url.search, ownFolder);
+  const received = engineRequestHeaders(request.headers);
+  const { headers, search } = scopeWorkspaceOpencodeRequest(received, ownSearch, directory);
+  const login = target ? engineAddress(target).authHeader : engine.authHeader;
+  if (login) headers.set("authorization", login);
+  return {
+    config,
+    workspace,
+    directory,
+    ownFolder,
+    pool,
+    target,
+    fallback,
+    baseUrl,
+    mount,
+    facts,
+    search,
+    headers,
+  };
+}
+
+/** A GET request ends with its client. */
+async function sendRead(forward: Forward, { request, recoverySignal }: ProxyInput): Promise<Response> {
+  const { pool, facts } = forward;
+  if (pool) {
+    if (isEngineEventPath(facts)) return openEventStream(forward, pool, request.signal);
+    const kind = engineAggregateKind(facts);
     if (kind) return proxyEngineAggregateRead(toAllEngines(forward, pool), kind);
   }
-
-  const onAnswered = (forward.target && pool?.beginRequest(forward.target, method, proxyPath)) ?? (() => {});
-  if (method === "GET") return relayRead(forward, { signal: recoverySignal, reader: request }, onAnswered);
-  let onOver = onAnswered;
+  const onAnswered = noteRequest(forward);
   try {
-    const body = isEngineRead(method) ? undefined : await bodyFor(input, forward);
-    const prompted = await sessionOfTurn(input);
-    if (prompted !== undefined) {
-      const noteOver = notePromptSent(config, prompted);
-      onOver = () => {
-        onAnswered();
-        noteOver();
-      };
-    }
+    const response = await relay(forward, { signal: recoverySignal, reader: request });
+    whenRead(response, onAnswered);
+    return response;
+  } catch (error) {
+    onAnswered();
+    throw error;
+  }
+}
+
+/** Any other request is carried out once it has begun, whether its client stays or not. */
+async function sendWrite(
+  forward: Forward,
+  { request, recoverySignal }: ProxyInput,
+  promptedSession: string | undefined,
+): Promise<Response> {
+  const { config, workspace, directory, ownFolder, target, facts } = forward;
+  const onAnswered = noteRequest(forward);
+  const onTurnOver = promptedSession === undefined ? undefined : notePromptSent(config, promptedSession);
+  const onOver = () => {
+    onAnswered();
+    onTurnOver?.();
+  };
+  try {
+    const received = await engineRequestBody(request);
+    const body = ownFolder !== null && placesSession(facts) ? placedSession(received, ownFolder) : received;
     // A client that has given up its message offers it to the person again: carried out too, it would run twice.
-    const beforeSending = beginsTurn(input) ? () => throwIfClientLeft(request) : undefined;
-    // Another server acknowledges by itself, and is the one to know.
-    if (isSessionCommandProxyRequest(method, proxyPath) && !(workspace && isHosted(workspace))) {
+    const beforeSending = facts.turn && (() => throwIfClientLeft(request));
+    // The server of a workspace on another computer gives the acknowledgement itself.
+    if (isSessionCommand(facts) && !(workspace && isHosted(workspace))) {
       const url = engineUrl(forward);
-      return acceptSessionCommand({ ...forward, url, body, beforeSending, onAnswered: onOver });
+      return acceptSessionCommand({ ...forward, target, url, body, beforeSending, onAnswered: onOver });
     }
     const content = { body, signal: recoverySignal, beforeSending };
     const send = () => sendChanging(forward, () => relay(forward, content));
     const response = await sendEndingTurns(forward, send, recoverySignal);
-    // To the pool a prompt that was only accepted is under way until its turn shows.
-    if (prompted !== undefined && response.status === 204 && forward.target && workspace) {
-      void turnBegun(config, prompted, resolveOpencodeDirectory(workspace)).then(onAnswered);
+    // The engine has accepted the prompt. For the pool the request goes on until the turn has begun.
+    if (promptedSession !== undefined && response.status === 204 && target && workspace) {
+      void turnBegun(config, promptedSession, directory).then(onAnswered);
     } else whenRead(response, onOver);
     return response;
   } catch (error) {
@@ -157,119 +235,28 @@ async function forwardRequest(input: ProxyInput): Promise<Response> {
   }
 }
 
-/** Ends with its client, unlike a write, which is carried out once it has begun. */
-async function relayRead(forward: Forward, content: RequestContent, onOver: () => void): Promise<Response> {
-  try {
-    const response = await relay(forward, content);
-    whenRead(response, onOver);
-    return response;
-  } catch (error) {
-    onOver();
-    throw error;
-  }
+/** Tells the pool of a request. Answers what to call once the engine has answered. */
+function noteRequest({ pool, target, facts }: Forward): () => void {
+  return (target && pool?.beginRequest(target, facts)) ?? (() => {});
 }
 
-async function bodyFor(input: ProxyInput, { method, proxyPath }: Forward): Promise<Uint8Array | undefined> {
-  const body = await engineRequestBody(input.request);
-  const directory = placesSession(method, proxyPath) ? guardedDirectory(input) : null;
-  return directory === null ? body : placedSession(body, directory);
-}
-
-function beginsTurn({ request, url, proxyPath = url.pathname }: ProxyInput): boolean {
-  return promptedSession(request.method.toUpperCase(), proxyPath) !== undefined;
-}
-
-/** The session in which a request begins a turn, if it does. */
-async function sessionOfTurn({
-  request,
-  url,
-  proxyPath = url.pathname,
-}: ProxyInput): Promise<string | undefined> {
-  const sessionId = promptedSession(request.method.toUpperCase(), proxyPath);
-  return sessionId !== undefined && !(await storesMessageOnly(request)) ? sessionId : undefined;
-}
-
-async function turnMayBegin(input: ProxyInput): Promise<void> {
-  const { config, request, url, workspace, proxyPath = url.pathname } = input;
-  const method = request.method.toUpperCase();
-  const sessionId = promptedSession(method, proxyPath);
-  if (sessionId === undefined) return;
-  const isTurn = !(await storesMessageOnly(request));
-  await lastTurnEnded(config, sessionId);
-  if (isTurn) notePrompt(config, sessionId);
-  if (workspace?.workspaceType === "remote") return;
-  await enginePoolForConfig(config)?.prepareTurn(method, proxyPath);
-}
-
-/** An instance that is being disposed of would take a new turn with it; a new one lacks its tools for a moment. */
-function obstacleToTurn(input: ProxyInput): Promise<unknown> | undefined {
-  const { config, workspace, request, url, proxyPath = url.pathname } = input;
-  if (!workspace || workspace.workspaceType === "remote" || !beginsTurn(input)) return undefined;
-  const disposal = instanceDisposal(config, resolveOpencodeDirectory(workspace));
-  if (disposal) return disposal;
-  // A turn that goes on in an engine which is leaving has its tools.
-  const route = enginePoolForConfig(config)?.routeRequest(request.method.toUpperCase(), proxyPath);
-  return route?.target.role === "draining"
-    ? undefined
-    : instanceKeeper(config)?.arrivingTools(config, workspace);
-}
-
-/** Only reads end with their client: a write that has begun is carried out. */
-export function engineSignal({ request, recoverySignal }: ProxyInput): AbortSignal | undefined {
-  if (request.method !== "GET") return recoverySignal;
-  return recoverySignal ? AbortSignal.any([request.signal, recoverySignal]) : request.signal;
-}
-
-function address(input: ProxyInput): Forward {
-  const { config, request, url, workspace, proxyPath = url.pathname } = input;
-  const method = request.method.toUpperCase();
-  const pool = workspace?.workspaceType === "remote" ? null : enginePoolForConfig(config);
-  const route = pool?.routeRequest(method, proxyPath);
-  const own = workspace && !route ? resolveWorkspaceOpencodeConnection(config, workspace) : undefined;
-  const baseUrl = route?.target.baseUrl ?? own?.baseUrl?.trim();
-  if (!baseUrl) {
-    throw new ApiError(400, "opencode_unconfigured", "OpenCode base URL is missing for this workspace");
-  }
-  const directory = workspace ? resolveOpencodeDirectory(workspace) : null;
-  noteInstance(baseUrl, directory);
-  const guarded = guardedDirectory(input);
-  const search = guarded === null ? url.search : ownFolderSearch(proxyPath, url.search, guarded);
-  const scoped = scopeWorkspaceOpencodeRequest(engineRequestHeaders(request.headers), search, directory);
-  const login = route ? engineAddress(route.target).authHeader : own?.authHeader;
-  if (login) scoped.headers.set("authorization", login);
-  return {
-    config,
-    workspace,
-    pool,
-    baseUrl,
-    target: route?.target,
-    mount: own?.mount,
-    fallback: route?.fallback ?? null,
-    method,
-    proxyPath,
-    search: scoped.search,
-    headers: scoped.headers,
-  };
-}
-
-/** An old engine that has never worked in the folder has nothing to tell about it. */
+/** Leaves out an old engine that has never worked in the folder: it would have to load the folder first. */
 function toAllEngines(
-  { config, workspace, proxyPath, search, headers }: Forward,
+  { config, workspace, directory, facts, search, headers }: Forward,
   pool: EnginePool,
 ): FanOutInput {
-  const directory = workspace ? resolveOpencodeDirectory(workspace) : null;
   const connections = pool
     .connections()
     .filter(({ role, baseUrl }) => role === "primary" || hasInstance(baseUrl, directory));
-  return { config, workspace, pool, connections, proxyPath, search, headers };
+  return { config, workspace, pool, connections, facts, search, headers };
 }
 
-/** For as long as somebody listens to its events, the workspace's part of the engine is not idle. */
+/** Keeps the workspace's instance in the engine for as long as the client listens. */
 function openEventStream(forward: Forward, pool: EnginePool, clientSignal: AbortSignal): Promise<Response> {
-  const { config, workspace } = forward;
-  const directory = workspace && workspace.workspaceType !== "remote" && resolveOpencodeDirectory(workspace);
+  const { config, workspace, directory } = forward;
   const hold = (engineBaseUrl: string) =>
-    (directory &&
+    (workspace &&
+      directory &&
       engineInstanceReaperForConfig(config)?.holdStream({
         directory,
         workspaceId: workspace.id,
@@ -280,9 +267,9 @@ function openEventStream(forward: Forward, pool: EnginePool, clientSignal: Abort
 }
 
 async function relay(forward: Forward, content: RequestContent): Promise<Response> {
-  const { method, headers, fallback, proxyPath, search } = forward;
+  const { facts, headers, fallback, search } = forward;
   // Node 20 takes microseconds for each member that is added behind a spread, a tenth of a small read here.
-  const request = { url: engineUrl(forward), method, headers, ...content };
+  const request = { url: engineUrl(forward), facts, headers, ...content };
   const response = await sendToEngine(forward, request);
   if (response.status !== 404 || !fallback) return response;
 
@@ -291,12 +278,12 @@ async function relay(forward: Forward, content: RequestContent): Promise<Respons
     { ...forward, baseUrl: fallback.baseUrl },
     {
       ...request,
-      url: buildOpencodeProxyUrl(fallback.baseUrl, proxyPath, search),
+      url: buildOpencodeProxyUrl(fallback.baseUrl, facts.path, search),
       headers: headersForEngineConnection(headers, fallback),
     },
   );
 }
 
-function engineUrl({ baseUrl, proxyPath, search, mount }: Forward): string {
-  return buildOpencodeProxyUrl(baseUrl, proxyPath, search, mount);
+function engineUrl({ baseUrl, facts, search, mount }: Forward): string {
+  return buildOpencodeProxyUrl(baseUrl, facts.path, search, mount);
 }

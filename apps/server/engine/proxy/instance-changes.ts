@@ -1,26 +1,26 @@
-// What clients do to a folder's instance in the engine, past the server. They can have it thrown away: new turns wait for
-// the end of that, and what the server had given the instance has to be given to the next one. And they sign in to MCP
-// servers there, which then are not as the server has known them.
+// Requests by which clients change a folder's instance in the engine. When an instance is disposed of, new turns wait
+// until it is gone, and the next instance has to get anew what this server had given the old one. After a sign-in to an
+// MCP server, what this server knows of that MCP server is out of date.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { readEnginePath } from "../calls/path.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 import { duringInstanceDisposal } from "../process/instance-disposal.ts";
 import { instanceKeeper } from "./instance-keeper.ts";
 
 interface Write {
   config: ServerConfig;
   workspace: WorkspaceInfo | undefined;
-  proxyPath: string;
+  facts: EngineRequestFacts;
 }
 
-/** A client may wait longer for the engine's answer; new turns don't. */
+/** The longest that new turns wait for the end of an instance. */
 const DISPOSAL_MS = 30_000;
 
-/** Sends a write. */
+/** Sends the request, and does what its change to the instance calls for. */
 export async function sendChanging(write: Write, send: () => Promise<Response>): Promise<Response> {
-  const { config, workspace, proxyPath } = write;
-  const { plain } = readEnginePath(proxyPath);
+  const { config, workspace } = write;
+  const { plain } = write.facts;
   if (!workspace || !isLocal(workspace)) return send();
   const isOfAll = plain === "/global/dispose";
   if (isOfAll || plain === "/instance/dispose") {

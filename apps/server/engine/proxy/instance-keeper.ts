@@ -1,5 +1,5 @@
-// Who gives a folder's instance in the engine what it cannot know from its files. Clients use the instance through this
-// room, so the keeper is handed in from above.
+// The keeper gives a folder's instance in the engine what the instance can't read from files, such as MCP servers. The
+// keeper itself calls engines through this folder, so it can't be imported here.
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 

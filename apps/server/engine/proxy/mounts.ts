@@ -8,13 +8,12 @@ import type { TokenService } from "../../core/tokens.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { resolveWorkspaceForInspection } from "../../platform/model/workspace-lookup.ts";
-import { assertOnlyPath } from "../calls/path.ts";
-import { promptedSession } from "../calls/turn-routes.ts";
+import { assertOnlyPath, type EngineRequestFacts, readEngineRequest } from "../calls/path.ts";
 import { requireDiskRoom } from "../process/database-failure.ts";
 import { isEngineExpected, launchFailure } from "../process/expected-engine.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import { proxyOpencodeRequest } from "./forward.ts";
-import { assertOpencodeProxyAllowed, isEngineRead, validateEngineRequestBody } from "./gate.ts";
+import { assertOpencodeProxyAllowed, validateEngineRequestBody } from "./gate.ts";
 import { askOtherServer } from "./other-server.ts";
 import { assertWorkspaceOwnsProxiedSessionRead, sendWithOwnershipProof } from "./ownership.ts";
 import { proxiedSessionReadId } from "./request-kinds.ts";
@@ -26,8 +25,8 @@ export interface EngineMountContext {
   config: ServerConfig;
   scope: RequestScope;
   tokens: TokenService;
-  /** The organisation's say; throws its refusal. */
-  assertPolicy?: (request: Request, proxyPath: string) => Promise<void>;
+  /** Throws if the organisation's policy refuses the request. */
+  assertPolicy?: (request: Request, facts: EngineRequestFacts) => Promise<void>;
   taskRecovery?: TaskRecoveryRoad;
   onSessionRemoval?: OnSessionRemoval;
 }
@@ -45,7 +44,7 @@ export interface TaskRecoveryRoad {
   forward(
     workspace: WorkspaceInfo,
     engine: EngineKind,
-    path: string,
+    facts: EngineRequestFacts,
     request: Request,
     send: () => Promise<Response>,
   ): Promise<Response>;
@@ -53,16 +52,13 @@ export interface TaskRecoveryRoad {
 
 /** "/workspace/<id>/opencode/…" and "/w/<id>/opencode/…". */
 export function proxyWorkspaceOpencodeMount(context: WorkspaceMountContext): Promise<Response> {
-  const { config, scope, workspaceId, proxyPath, taskRecovery } = context;
+  const { config, scope, workspaceId, proxyPath } = context;
   return answerMount(scope, "/workspace/:id/opencode/*", async () => {
-    const actor = await admitEngineRequest(context, proxyPath);
+    const { actor, facts } = await admitEngineRequest(context, proxyPath);
     const workspace = await resolveWorkspaceForInspection(config, workspaceId);
     noteProxied(scope, workspace);
     assertEngineStarted(config, workspace);
-    const { request } = scope;
-    const recoverySignal = taskRecovery?.owns(request) ? request.signal : undefined;
-    const response = await proxyToWorkspace(context, workspace, proxyPath, recoverySignal);
-    return answerForActor(config, actor, proxyPath, response);
+    return answerForActor(config, actor, facts, await proxyToWorkspace(context, workspace, facts));
   });
 }
 
@@ -73,29 +69,33 @@ export function proxyUnscopedOpencodeMount(context: EngineMountContext): Promise
     const { request, url } = scope;
     const [workspace] = config.workspaces;
     scope.proxyBaseUrl = nonBlank(workspace?.baseUrl);
-    const actor = await admitEngineRequest(context, url.pathname);
-    // Nothing would keep a viewer from the conversations of every folder.
+    const { actor, facts } = await admitEngineRequest(context, url.pathname);
+    // Without a workspace there is no folder to which a viewer could be kept.
     if (!workspace) requireClientScope({ actor }, "collaborator");
     noteProxied(scope, workspace);
     assertEngineStarted(config, workspace);
     const response = await (workspace
-      ? proxyToWorkspace(context, workspace, url.pathname)
-      : proxyOpencodeRequest({ config, request, url }));
-    return answerForActor(config, actor, url.pathname, response);
+      ? proxyToWorkspace(context, workspace, facts)
+      : proxyOpencodeRequest({ config, request, facts, url }));
+    return answerForActor(config, actor, facts, response);
   });
 }
 
-/** Authentication, scope, body and policy, in this order: nothing reaches an engine before. */
+/**
+ * Checks authentication, scope, body and policy, in this order, before anything reaches an engine. Answers who asks, and
+ * for what: nobody behind this reads the path again.
+ */
 export async function admitEngineRequest(context: EngineMountContext, proxyPath: string) {
   const { config, scope, tokens, assertPolicy } = context;
   const { request } = scope;
   scope.authMode = "client";
   const actor = await requireClient(request, config, tokens);
   assertOnlyPath(proxyPath);
-  assertOpencodeProxyAllowed(actor, request.method, proxyPath, scope.url.searchParams);
-  if (!isEngineRead(request.method)) await validateEngineRequestBody(request);
-  if (assertPolicy) await assertPolicy(request, proxyPath);
-  return actor;
+  const facts = readEngineRequest(request.method, proxyPath);
+  assertOpencodeProxyAllowed(actor, facts, scope.url.searchParams);
+  if (!facts.isRead) await validateEngineRequestBody(request);
+  if (assertPolicy) await assertPolicy(request, facts);
+  return { actor, facts };
 }
 
 const START_RETRY_SECONDS = "1";
@@ -124,27 +124,24 @@ export async function answerMount(
 }
 
 async function proxyToWorkspace(
-  context: EngineMountContext,
+  { config, scope, taskRecovery, onSessionRemoval }: EngineMountContext,
   workspace: WorkspaceInfo,
-  proxyPath: string,
-  recoverySignal?: AbortSignal,
+  facts: EngineRequestFacts,
 ): Promise<Response> {
-  const { config, taskRecovery } = context;
-  const { request, url } = context.scope;
-  const toEngine = (signal = recoverySignal) =>
-    proxyOpencodeRequest({ config, request, url, workspace, proxyPath, recoverySignal: signal });
+  const { request, url } = scope;
   const isRemote = workspace.workspaceType === "remote";
-  if (enginePoolForConfig(config) && !isRemote && promptedSession(request.method, proxyPath))
-    requireDiskRoom();
-  const proxy = () => (isRemote ? askOtherServer(config, workspace, request, toEngine) : toEngine());
-  const send = () =>
-    taskRecovery ? taskRecovery.forward(workspace, "v1", proxyPath, request, proxy) : proxy();
-  const { method } = request;
-  if (proxiedSessionReadId(method, proxyPath) === undefined)
-    return sendWithRemoval(context.onSessionRemoval, { workspace, engine: "v1", method, proxyPath }, send);
-  const reader = method === "GET" ? request : undefined;
+  if (facts.turn && !isRemote && enginePoolForConfig(config)) requireDiskRoom();
+
+  const ownSignal = taskRecovery?.owns(request) ? request.signal : undefined;
+  const toEngine = (recoverySignal = ownSignal) =>
+    proxyOpencodeRequest({ config, request, facts, url, workspace, recoverySignal });
+  const proxy = () => (isRemote ? askOtherServer(config, workspace, request, facts, toEngine) : toEngine());
+  const send = () => (taskRecovery ? taskRecovery.forward(workspace, "v1", facts, request, proxy) : proxy());
+  if (proxiedSessionReadId(facts) === undefined)
+    return sendWithRemoval(onSessionRemoval, { workspace, engine: "v1", facts }, send);
+  const reader = facts.method === "GET" ? request : undefined;
   return sendWithOwnershipProof(
-    assertWorkspaceOwnsProxiedSessionRead(config, workspace, method, proxyPath, false, reader),
+    assertWorkspaceOwnsProxiedSessionRead(config, workspace, facts, false, reader),
     send,
   );
 }

@@ -7,17 +7,17 @@ import { exists } from "@tidewell/base/own-files.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { readEnginePath } from "../calls/path.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 import { createWorkspaceOpencodeClient } from "./client.ts";
 
-/** The engine's own limit. */
+/** The engine's default length of a list. */
 const LIMIT = 100;
 
-export function listsSessions(method: string, proxyPath: string): boolean {
-  return method === "GET" && readEnginePath(proxyPath).plain === "/session";
+export function listsSessions({ method, plain }: EngineRequestFacts): boolean {
+  return method === "GET" && plain === "/session";
 }
 
-/** Adds them to the list of those that bear the new path. Only for a workspace that people name by a link. */
+/** Adds the moved conversations to the list of the others. For workspaces that people name by a link. */
 export async function withMovedSessions(
   response: Response,
   { config, workspace, url }: { config: ServerConfig; workspace: WorkspaceInfo; url: URL },

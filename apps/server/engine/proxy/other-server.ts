@@ -1,5 +1,5 @@
-// A workspace on another computer: what its server says to this one is not always meant for this one's client, and a
-// connection that was cut says nothing at all.
+// Requests for a workspace on another computer. Some refusals of the other server concern this server, not its client,
+// and get other words here. A cut connection gives no sign, so the other server is asked now and then if it is there.
 import { setMaxListeners } from "node:events";
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
@@ -11,15 +11,15 @@ import { DirectResponse } from "../../platform/http/direct-response.ts";
 import { isExpectedRequestCancellation } from "../../platform/log/telemetry.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 import { chunksOf, discardBody, whenRead } from "../calls/request.ts";
-import { isEngineRead } from "./gate.ts";
 
-/** An answer may take as long as a turn. After so long, and again later, the other server is asked whether it is there. */
+/** The other server is first asked after this time, as an answer may take as long as a turn. */
 const FIRST_DOUBT_MS = 2_000;
-/** Event streams are quiet for so long while nothing happens. */
+/** The longest time between two such questions. Healthy event streams can be quiet for so long. */
 const LONGEST_TRUST_MS = 15_000;
 const SIGN_OF_LIFE_MS = 5_000;
-/** For so long a server that gave no sign of life counts as gone. */
+/** A lost server is not asked again for this time. */
 const LOST_MS = 3_000;
 const MAX_REFUSAL_BYTES = 64 * 1024;
 
@@ -31,14 +31,15 @@ interface Link {
   examination?: Promise<boolean>;
 }
 
-/** By the other server's origin. */
+/** The keys are the origins of the other servers. */
 const links = perConfigState(() => new Map<string, Link>());
 
-/** A client that were told 401 would take its own login for refused, and ask the person for another one. */
+/** Never answers 401: the client would take its own login for refused, and ask the person for another one. */
 export async function askOtherServer(
   config: ServerConfig,
   workspace: WorkspaceInfo,
   request: Request,
+  { isRead }: EngineRequestFacts,
   send: (signal: AbortSignal) => Promise<Response>,
 ): Promise<Response> {
   const { name } = workspace;
@@ -49,7 +50,7 @@ export async function askOtherServer(
     return new ApiError(502, "remote_workspace_unreachable", message);
   };
   const link = linkTo(config, url?.origin ?? "");
-  const response = await sendWatched(link, isEngineRead(request.method), send).catch((error) => {
+  const response = await sendWatched(link, isRead, send).catch((error) => {
     const isAnswer = error instanceof ApiError && error.code !== "opencode_unreachable";
     if (isAnswer || isExpectedRequestCancellation(error, request.signal)) throw error;
     throw unreachable();
@@ -67,7 +68,7 @@ export async function askOtherServer(
   if (response.status !== 404) return response;
   const body = await readBoundedBody(chunksOf(response), MAX_REFUSAL_BYTES).catch(() => undefined);
   const answer = body ?? Buffer.alloc(0);
-  // Here it is in the list.
+  // The other server's own words would be about this server's list, which does have the workspace.
   if (ensurePlainObject(parseJsonOrNothing(answer.toString())).code === "workspace_not_found")
     throw refused(`doesn't have "${name}" in its list any more. Add it there again, or remove it here.`);
   return new DirectResponse(answer, response);
@@ -79,7 +80,7 @@ async function sendWatched(
   send: (signal: AbortSignal) => Promise<Response>,
 ): Promise<Response> {
   if (performance.now() - link.lostAt < LOST_MS) throw new Error("The other server was lost a moment ago");
-  // The system goes on sending also what was given up: a refused prompt would run once the connection is back.
+  // The system keeps sending over a cut connection: a prompt that was reported as failed would run later.
   if (!isRead && !(await isThere(link))) throw new Error("The other server gives no sign of life");
   const { signal } = link.lost;
   const response = await send(signal).finally(keepExamining(link, FIRST_DOUBT_MS));
@@ -87,7 +88,7 @@ async function sendWatched(
   return response;
 }
 
-/** Until the returned function is called. */
+/** Asks now and then whether the other server is there, until the returned function is called. */
 function keepExamining(link: Link, firstMs: number): () => void {
   let timer: NodeJS.Timeout;
   const trust = (ms: number) => {
@@ -100,7 +101,7 @@ function keepExamining(link: Link, firstMs: number): () => void {
   return () => clearTimeout(timer);
 }
 
-/** Never fails. Where it is not, all that is under way there ends. */
+/** Never fails. If the other server is gone, all requests to it end. */
 function isThere(link: Link): Promise<boolean> {
   if (link.examination) return link.examination;
   const signal = deadlineSignal(SIGN_OF_LIFE_MS);
@@ -108,7 +109,7 @@ function isThere(link: Link): Promise<boolean> {
     .then(
       () => true,
       () => {
-        // Who is refused hears it at once, and may ask again at once.
+        // A refused connection is known at once, so the next request may try again at once.
         if (signal.aborted) link.lostAt = performance.now();
         link.lost.abort(new DOMException("The other server gives no sign of life", "AbortError"));
         link.lost = createEnd();
@@ -121,12 +122,12 @@ function isThere(link: Link): Promise<boolean> {
   return link.examination;
 }
 
-/** What a proxy says when it finds nobody. */
+/** Whether a proxy answers because it found nobody. */
 function isFromProxy(response: Response): boolean {
   return response.status >= 500 && isWebPage(response);
 }
 
-/** Any answer of its own is one. */
+/** Any answer of the other server itself is a sign of life. */
 async function giveSignOfLife(origin: string, signal: AbortSignal): Promise<void> {
   const response = await externalFetch(`${origin}/health`, { signal, redirect: "manual" });
   await response.body?.cancel();

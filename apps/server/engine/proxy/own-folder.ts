@@ -1,27 +1,26 @@
-// One engine serves all folders, also those that are no workspace, and some of its routes look past the folder that
-// a request is pinned to. Here they are brought back to it.
+// One engine serves all folders, also those that are no workspace. Some of its routes ignore the folder that a request
+// names, so what they tell is limited to that folder here.
 import { Readable } from "node:stream";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { BoundedSseFrameBuffer, parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
 import { ensurePlainObject, isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
-import { readEnginePath } from "../calls/path.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 import { chunksOf } from "../calls/request.ts";
 
-/** These tell of all folders, and can't be asked about one. */
+/** These routes always tell of all folders. */
 const ABOUT_ALL_FOLDERS = new Set(["/project", "/sync/history", "/api/permission/saved"]);
 
-/** Unlike "/event", these carry the events of all folders. */
+/** Unlike "/event", these streams carry the events of all folders. */
 const SHARED_STREAMS = new Set(["/global/event", "/api/event"]);
 
-export function assertAboutOneFolder(proxyPath: string): void {
-  if (!ABOUT_ALL_FOLDERS.has(readEnginePath(proxyPath).plain)) return;
+export function assertAboutOneFolder({ plain }: EngineRequestFacts): void {
+  if (!ABOUT_ALL_FOLDERS.has(plain)) return;
   throw new ApiError(403, "forbidden", "This would show more than one workspace");
 }
 
-/** The lists of sessions: `scope` and `path` widen one, and the other takes its folder from the cursor. */
-export function ownFolderSearch(proxyPath: string, search: string, directory: string): string {
-  const { plain } = readEnginePath(proxyPath);
+/** Limits the lists of sessions: `scope` and `path` would widen one, the cursor of the other names its folder. */
+export function ownFolderSearch({ plain }: EngineRequestFacts, search: string, directory: string): string {
   if (plain !== "/session" && plain !== "/api/session") return search;
   const query = new URLSearchParams(search);
   for (const name of ["scope", "path"]) query.delete(name);
@@ -36,8 +35,7 @@ function placedCursor(cursor: string, directory: string): string {
 }
 
 /** Below "/api", engines of both generations take a new session's folder from the body alone. */
-export function placesSession(method: string, proxyPath: string): boolean {
-  const { isScoped, rest } = readEnginePath(proxyPath);
+export function placesSession({ method, isScoped, rest }: EngineRequestFacts): boolean {
   return method === "POST" && isScoped && rest.length === 1 && rest[0] === "session";
 }
 
@@ -47,9 +45,13 @@ export function placedSession(body: Uint8Array | undefined, directory: string): 
   return Buffer.from(JSON.stringify({ ...session, location: { directory } }));
 }
 
-/** Any answer but a shared stream stays as it is. */
-export function ownFolderAnswer(proxyPath: string, response: Response, directory: string): Response {
-  if (!SHARED_STREAMS.has(readEnginePath(proxyPath).plain) || !response.ok) return response;
+/** Takes the events of other folders out of a shared stream. Other answers stay as they are. */
+export function ownFolderAnswer(
+  { plain }: EngineRequestFacts,
+  response: Response,
+  directory: string,
+): Response {
+  if (!SHARED_STREAMS.has(plain) || !response.ok) return response;
   const frames = Readable.from(ownFrames(response, directory));
   // When the client leaves, the engine's stream ends as well. Without a listener, that error would end the server.
   frames.on("error", () => {});
@@ -65,7 +67,7 @@ async function* ownFrames(response: Response, directory: string): AsyncGenerator
   }
 }
 
-/** Of the events without a folder only those about the stream itself pass. */
+/** Events without a folder pass only if they are about the stream itself. */
 function isOwnEvent(value: unknown, own: string): boolean {
   const event = ensurePlainObject(value);
   const directory = event.directory ?? ensurePlainObject(event.location).directory;

@@ -1,6 +1,7 @@
 import { symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { readEngineRequest } from "../calls/path.ts";
 import { assertWorkspaceOwnsProxiedSessionRead } from "./ownership.ts";
 import { FakeEngine, type ProxyServer, sendJson, startProxyServer, until } from "./proxy.fixture.ts";
 
@@ -37,6 +38,7 @@ test.each([
     const response = await server.request(mount + path);
     expect(response.status).toBe(404);
     expect(await response.json()).toEqual({ code: "session_not_found", message: "Session not found" });
+    expect((await server.request(mount + path, { method: "HEAD" })).status).toBe(404);
   }
 });
 
@@ -48,6 +50,15 @@ test("the owning workspace reads its session, and every read is proved anew", as
   expect((await server.request("/workspace/b/opencode/session/theirs")).status).toBe(200);
   expect(engine.seen("/session/mine")).toHaveLength(2);
   expect(engine.seen("/session/mine/message")).toHaveLength(2);
+});
+
+test("a stream of the whole engine carries the events of the workspace's folder only", async () => {
+  const response = await server.request("/workspace/a/opencode/global/event");
+  const [mine, theirs] = ["a", "b"].map((name) => join(server.folder, name));
+  for (const event of [{ directory: theirs }, { payload: { type: "x" } }, { directory: mine }])
+    engine.emit(event);
+  const { value } = (await response.body?.getReader().read()) ?? {};
+  expect(new TextDecoder().decode(value)).toBe(`data: ${JSON.stringify({ directory: mine })}\n\n`);
 });
 
 test("lists, states and writes need no proof", async () => {
@@ -137,7 +148,7 @@ test("an App acts in a living conversation of its workspace only", async () => {
   const [a, b] = server.config.workspaces;
   if (!a || !b) throw new Error("missing workspaces");
   const prove = (workspace: typeof a, path: string) =>
-    assertWorkspaceOwnsProxiedSessionRead(server.config, workspace, "GET", path, true);
+    assertWorkspaceOwnsProxiedSessionRead(server.config, workspace, readEngineRequest("GET", path), true);
   await prove(a, "/session/mine");
   await expect(prove(a, "/session")).rejects.toMatchObject({ code: "inactive_session" });
   await expect(prove(b, "/session/theirs")).rejects.toMatchObject({ code: "inactive_session" });

@@ -8,6 +8,7 @@ import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.
 import { McpAppHostError } from "../../platform/model/mcp-app-host-error.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { ClosedFolderError } from "../calls/folder-gate.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 import { discardBody } from "../calls/request.ts";
 import { createWorkspaceOpencodeClient } from "./client.ts";
 import { isHosted } from "./connection.ts";
@@ -15,19 +16,18 @@ import { proxiedSessionReadId, sessionNotFound } from "./request-kinds.ts";
 
 /**
  * Passes when the request reads no session, or one of the workspace. With `requireActive` there must be a session,
- * and it must not be archived. Nothing is cached: every read is checked again. Ends with its caller, who is
- * told by a signal or by a client's request: making a signal for each request would cost a tenth of a small read.
+ * and it must not be archived. Every read is checked anew. The check ends with its caller, which is a signal or a
+ * client's request: making a signal for each request would cost a tenth of a small read.
  */
 export async function assertWorkspaceOwnsProxiedSessionRead(
   config: ServerConfig,
   workspace: WorkspaceInfo,
-  method: string,
-  proxyPath: string,
+  facts: EngineRequestFacts,
   requireActive = false,
   caller?: AbortSignal | Request,
 ): Promise<void> {
-  const sessionId = proxiedSessionReadId(method, proxyPath);
-  // Another server of this kind proves it for its own clients, of which this one is one.
+  const sessionId = proxiedSessionReadId(facts);
+  // Another server of this kind checks by itself, as this server is its client.
   const isProvenHere = sessionId !== undefined && !isHosted(workspace);
   const directory = isProvenHere ? resolveOpencodeDirectory(workspace) : null;
   if (sessionId === undefined || directory === null) {
@@ -47,13 +47,13 @@ export async function assertWorkspaceOwnsProxiedSessionRead(
   }
 }
 
-/** Sends at once, beside the proof, and gives the outcome out only when the proof has passed. */
+/** Sends the request while the proof is still under way, but holds the answer back until the proof has passed. */
 export async function sendWithOwnershipProof(
   proof: Promise<void>,
   send: () => Promise<Response>,
 ): Promise<Response> {
   const answer = send();
-  // A failure that comes before the proof is through has nobody waiting for it yet.
+  // Nobody waits for the answer yet, and an unhandled failure would end the server.
   answer.catch(() => {});
   try {
     await proof;

@@ -2,7 +2,7 @@
 import type { ServerResponse } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { guardEngine } from "../calls/folder-gate.ts";
+import { ClosedFolderError, folderLook, guardEngine } from "../calls/folder-gate.ts";
 import { EngineInstanceReaper, setEngineInstanceReaperForConfig } from "../process/instance-reaper.ts";
 import { probeWorkspaceActivity } from "../sync/activity.ts";
 import { MAX_UNREAD_EVENT_BYTES } from "./event-streams.ts";
@@ -80,6 +80,23 @@ test("an event stream opens at once, carries frames as they are and shows that i
   await until(() => server.pool?.eventProxyCount() === 0 && engine.streams.size === 0);
 });
 
+test("events of a closed folder are refused with the reason, and so is a prompt when the disk is full", async () => {
+  onTestFinished(guardEngine(server.config, engine.url));
+  folderLook.set(server.config, async (folder) => {
+    throw new ClosedFolderError("It is closed", folder);
+  });
+  const events = await server.request("/workspace/a/opencode/event");
+  expect([events.status, await events.json()]).toMatchObject([409, { code: "workspace_closed" }]);
+
+  folderLook.set(server.config, async () => {});
+  vi.stubEnv("OPENCODE_DB", "/proc/opencode.db");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const prompt = "/workspace/a/opencode/session/s/prompt_async";
+  const refusal = await server.request(prompt, { method: "POST", body: "{}" });
+  expect(await refusal.json()).toMatchObject({ code: "disk_full" });
+  expect(engine.requests).toEqual([]);
+});
+
 test("every event reaches a hundred open streams", async () => {
   const streams = await Promise.all(Array.from({ length: 100 }, () => openEvents()));
   for (let n = 0; n < 5; n += 1) engine.emit(n);
@@ -121,7 +138,9 @@ test("a stream ends with its engine and with a frame that never ends", async () 
 
   await rollOver();
   const endless = await openEvents();
-  for (const { streams } of [engine, ...server.standbys]) {
+  for (const { streams, on } of [engine, ...server.standbys]) {
+    // A stream that has lasted a while is opened once more, as here on a busy machine.
+    on.set("/event", (_request, response) => sendJson(response, {}, 503));
     for (const stream of streams) stream.write(`data: 1\n\n${"x".repeat(5 * 1024 * 1024)}`);
   }
   expect(await endless.rest()).toBe("data: 1\n\n");

@@ -1,38 +1,36 @@
-// The requests to an engine that are not simply passed on.
+// Tells which requests to an engine are not simply passed on.
 import { ApiError } from "@tidewell/base/errors.ts";
-import { readEnginePath } from "../calls/path.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 import { PENDING_REQUEST_PATHS } from "../calls/pending-requests.ts";
 
 const EVENT_PATHS = new Set(["/event", "/global/event", "/api/event"]);
 
-export function isEngineEventPath(proxyPath: string): boolean {
-  return EVENT_PATHS.has(readEnginePath(proxyPath).plain);
+export function isEngineEventPath({ plain }: EngineRequestFacts): boolean {
+  return EVENT_PATHS.has(plain);
 }
 
-/** The form below "/api" is none. */
-export function isSessionCommandProxyRequest(method: string, proxyPath: string): boolean {
-  const { isScoped, sessionId, rest } = readEnginePath(proxyPath);
+/** A command below "/api" is passed on as it is. */
+export function isSessionCommand({ method, isScoped, sessionId, rest }: EngineRequestFacts): boolean {
   return method === "POST" && !isScoped && sessionId !== undefined && rest.join("/") === "command";
 }
 
 export type EngineAggregateKind = "status" | "pending";
 
 /** Reads whose answer is spread over all live engines. */
-export function engineAggregateKind(proxyPath: string): EngineAggregateKind | undefined {
-  const { plain } = readEnginePath(proxyPath);
+export function engineAggregateKind({ plain }: EngineRequestFacts): EngineAggregateKind | undefined {
   if (plain === "/session/status") return "status";
   return PENDING_REQUEST_PATHS.includes(plain) ? "pending" : undefined;
 }
 
-/** The session that a read would show something of. One that names two, depending on who reads it, finds neither. */
-export function proxiedSessionReadId(method: string, proxyPath: string): string | undefined {
-  if (!/^(?:GET|HEAD)$/i.test(method)) return undefined;
-  const { sessionId, isAmbiguous } = readEnginePath(proxyPath);
+/** The session of which a read shows something. Fails if the path can be read as naming one session or another. */
+export function proxiedSessionReadId(facts: EngineRequestFacts): string | undefined {
+  const { isRead, sessionId, isAmbiguous } = facts;
+  if (!isRead) return undefined;
   if (isAmbiguous) throw sessionNotFound();
   return sessionId;
 }
 
-/** The same for a foreign session and a missing one. */
+/** A foreign session gets the same answer as a missing one. */
 export function sessionNotFound(): ApiError {
   return new ApiError(404, "session_not_found", "Session not found");
 }

@@ -10,8 +10,6 @@ export interface EngineAddressee {
   config: ServerConfig;
   workspace: WorkspaceInfo | undefined;
   baseUrl: string;
-  /** As the client named it. */
-  proxyPath: string;
 }
 
 export async function sendToEngine(to: EngineAddressee, request: EngineRequest): Promise<Response> {
@@ -21,15 +19,15 @@ export async function sendToEngine(to: EngineAddressee, request: EngineRequest):
   } catch (error) {
     if (isCancelledRead(request, error)) throw error;
     if (to.workspace) enginePoolForConfig(to.config)?.reportRequestFailure(to.baseUrl, error, to.workspace);
-    throw isEngineConnectionFailure(error) ? opencodeUnreachableError(error, to.proxyPath) : error;
+    throw isEngineConnectionFailure(error) ? opencodeUnreachableError(error, request.facts.path) : error;
   }
   enginePoolForConfig(to.config)?.reportRequestSuccess(to.baseUrl);
   if (response.status === 400 && to.workspace) enginePoolForConfig(to.config)?.reportBadRequest(to.workspace);
   return response;
 }
 
-function isCancelledRead({ method, signal, reader }: EngineRequest, error: unknown): boolean {
-  if (method !== "GET") return false;
+function isCancelledRead({ facts, signal, reader }: EngineRequest, error: unknown): boolean {
+  if (facts.method !== "GET") return false;
   return [signal, reader?.signal].some((ending) => isExpectedRequestCancellation(error, ending));
 }
 

@@ -3,7 +3,7 @@
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
 import type { EngineHeaders } from "../calls/headers.ts";
-import { readEnginePath } from "../calls/path.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 import { type EngineRequest, readText } from "../calls/request.ts";
 import { withInertWords } from "../calls/sent-words.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
@@ -16,16 +16,17 @@ import { type EngineAddressee, sendToEngine } from "./send.ts";
 
 export interface SessionCommand extends EngineAddressee {
   url: string;
+  facts: EngineRequestFacts;
   headers: EngineHeaders;
   body: Uint8Array | undefined;
-  /** Of the pool: an engine that was started elsewhere lacks our plugins. */
+  /** The engine, if the pool has started it. Another one lacks our plugins. */
   target: EngineConnection | undefined;
   beforeSending: EngineRequest["beforeSending"];
-  /** Called when nothing of it is under way any more. */
+  /** Called when the command is over. */
   onAnswered(): void;
 }
 
-/** An engine refuses at once what it does not take on. */
+/** An engine refuses a command within this time, if at all. */
 const REFUSAL_MS = 100;
 
 export async function acceptSessionCommand(command: SessionCommand): Promise<Response> {
@@ -58,10 +59,10 @@ function acknowledgement(): Response {
   return jsonResponse({ ok: true, accepted: true });
 }
 
-/** Names the workspace, not the engine: the engine's address changes under a client that tries again. */
-function admissionScope({ workspace, baseUrl, proxyPath }: SessionCommand): string {
+/** The scope names the workspace, as the engine's address may change before the client tries again. */
+function admissionScope({ workspace, baseUrl, facts }: SessionCommand): string {
   const target = workspace ? ["workspace", workspace.id] : ["engine", baseUrl];
-  return [...target, readEnginePath(proxyPath).text].join("\0");
+  return [...target, facts.text].join("\0");
 }
 
 /** Gives the acknowledgement once the engine has the command, or its refusal; fails when it can't be reached. */
@@ -73,9 +74,9 @@ function handOver(command: SessionCommand): Promise<Response> {
 }
 
 async function run(command: SessionCommand, onSent: () => void): Promise<Response> {
-  const { url, headers, target, beforeSending } = command;
+  const { url, facts, headers, target, beforeSending } = command;
   const body = target ? withInertWords(command.body) : command.body;
-  const request = { url, method: "POST", headers, body, beforeSending, onSent };
+  const request = { url, facts, headers, body, beforeSending, onSent };
   try {
     const response = await sendToEngine(command, request);
     // An engine ends the turn of a client that does not read the whole answer.

@@ -1,23 +1,23 @@
-// A conversation that a client deletes: what the server keeps for it has to go as well.
+// When a client deletes a conversation, what this server keeps for the conversation goes as well.
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
-import { readEnginePath } from "../calls/path.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 
-/** Asked before the engine deletes. What it answers is called once the conversation is gone. */
+/** Called before the engine deletes the conversation. The returned function is called once the conversation is gone. */
 export type OnSessionRemoval = (
   workspace: WorkspaceInfo,
   engine: EngineKind,
   sessionId: string,
 ) => Promise<() => Promise<void>>;
 
-/** Sends the request. One for a conversation that is gone already ends what an earlier one has begun. */
+/** Sends the request. If the conversation is gone already, this completes an earlier deletion that was cut off. */
 export async function sendWithRemoval(
   onSessionRemoval: OnSessionRemoval | undefined,
-  target: { workspace: WorkspaceInfo; engine: EngineKind; method: string; proxyPath: string },
+  target: { workspace: WorkspaceInfo; engine: EngineKind; facts: EngineRequestFacts },
   send: () => Promise<Response>,
 ): Promise<Response> {
-  const { workspace, engine, method, proxyPath } = target;
-  const { sessionId, rest } = readEnginePath(proxyPath);
+  const { workspace, engine, facts } = target;
+  const { method, sessionId, rest } = facts;
   if (!onSessionRemoval || method !== "DELETE" || !sessionId || rest.length > 0) return send();
   const forget = await onSessionRemoval(workspace, engine, sessionId);
   const response = await send();

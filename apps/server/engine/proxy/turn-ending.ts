@@ -1,5 +1,5 @@
-// What is left of a turn goes with its stop or deletion. By itself the engine goes on working in a session that it has
-// deleted, and keeps the requests of one that it has stopped.
+// Clears up after a stop or a deletion. By itself the engine goes on working in a session that it has deleted, and keeps
+// the permission requests and questions of a turn that it has stopped.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
@@ -14,7 +14,7 @@ import {
   readEngineJson,
 } from "../calls/call.ts";
 import { hasInstance } from "../calls/instances.ts";
-import { readEnginePath } from "../calls/path.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 import { abortTurn, withdrawStaleRequests, workingSessions } from "../calls/stale-requests.ts";
 import { lastPromptSettled, noteStop } from "../calls/starting-turns.ts";
 import type { EnginePool } from "../process/pool/engine-pool.ts";
@@ -24,27 +24,26 @@ interface Write {
   config: ServerConfig;
   workspace: WorkspaceInfo | undefined;
   pool: EnginePool | null;
-  method: string;
-  proxyPath: string;
+  facts: EngineRequestFacts;
 }
 
 /** The stops and deletions under way, by session. */
 const endings = perConfigState(() => new KeyedChain());
 
-/** The next turn waits for this: what the last one has left would pass for its own requests, and stay. */
+/** The next turn waits for this. Otherwise requests that the last turn has left would pass for its own, and stay. */
 export async function lastTurnEnded(config: ServerConfig, sessionId: string): Promise<void> {
   if (endings(config).isBusy(sessionId))
     await withDeadline(ACTIVITY_PROBE.timeoutMs, () => endings(config).settled(sessionId)).catch(() => {});
   await lastPromptSettled(config, sessionId);
 }
 
-/** What fails around the request does not fail it: a conversation can be deleted also where little else works. */
+/** Only the request itself can fail, not the clearing up: people must be able to delete a broken conversation. */
 export async function sendEndingTurns(
-  { config, workspace, pool, method, proxyPath }: Write,
+  { config, workspace, pool, facts }: Write,
   send: () => Promise<Response>,
   signal?: AbortSignal,
 ): Promise<Response> {
-  const { sessionId, rest } = readEnginePath(proxyPath);
+  const { method, sessionId, rest } = facts;
   const deletes = method === "DELETE" && rest.length === 0;
   const stops = method === "POST" && rest.join("/") === "abort";
   if (!sessionId || !(deletes || stops) || !workspace || isHosted(workspace)) return send();
@@ -66,7 +65,7 @@ export async function sendEndingTurns(
     await ending;
     await Promise.allSettled(asked.map((engine) => withdrawStaleRequests(config, engine, signal)));
   };
-  // At once: a stop that hangs must not hold up the next one. The person need not wait for what is cleared up either.
+  // A stop doesn't wait for earlier ones, which may hang. Nor does the person who stops a turn wait for the clearing up.
   const cleared = clearUp();
   endings(config)
     .run(sessionId, () => cleared)
@@ -75,7 +74,7 @@ export async function sendEndingTurns(
   return ending;
 }
 
-/** The sessions to which it has given work are deleted with it, and a person may have gone on in one of them. */
+/** The engine deletes a session's descendants with it, and a turn may be running in one of them. */
 async function stopWithDescendants(
   engine: EngineAddress,
   sessionId: string,

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { readEngineRequest } from "../calls/path.ts";
 import { answerForActor } from "./viewer-answers.ts";
 
 const SECRET = "of the user";
@@ -15,7 +16,12 @@ test.each([
 ])("who can change nothing reads %s (%d)", async (path, status, body, isWhole) => {
   const shows = async (scope: "viewer" | "owner", readOnly: boolean) => {
     const answer = Response.json(body, { status });
-    const shown = await answerForActor({ readOnly }, { type: "remote", scope }, path, answer);
+    const shown = await answerForActor(
+      { readOnly },
+      { type: "remote", scope },
+      readEngineRequest("GET", path),
+      answer,
+    );
     return (await shown.text()).includes(SECRET);
   };
   expect(await shows("viewer", false)).toBe(isWhole);

@@ -1,5 +1,5 @@
-// The engine gives its whole configuration, and every provider's key, to every reader. Whoever can change nothing gets
-// them without the credentials.
+// The engine shows its whole configuration, with every provider's key, to every reader. Clients that can't change
+// anything get the configuration without the credentials.
 
 import { parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { withoutQuotedSettings } from "@tidewell/types/refused-settings.ts";
@@ -7,29 +7,28 @@ import { hasClientScope } from "../../core/auth.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import type { Actor, ServerConfig } from "../../platform/model/types.ts";
 import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
-import { readEnginePath } from "../calls/path.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 
 const CONFIGURATION_PATH = /^\/(?:api\/|global\/)?(?:agent|config|mcp|model|provider)(?:\/|$)/;
 
 export function answerForActor(
   { readOnly }: Pick<ServerConfig, "readOnly">,
   actor: Actor,
-  proxyPath: string,
+  { plain }: EngineRequestFacts,
   response: Response,
 ): Response | Promise<Response> {
   if (!readOnly && hasClientScope({ actor }, "collaborator")) return response;
   if (!response.ok) return rewritten(response, plainRefusal);
-  const isConfiguration = CONFIGURATION_PATH.test(readEnginePath(proxyPath).plain);
-  return isConfiguration ? rewritten(response, withoutCredentials) : response;
+  return CONFIGURATION_PATH.test(plain) ? rewritten(response, withoutCredentials) : response;
 }
 
-/** With a mistake in a file, every route answers with the file's whole text, the values of its variables filled in. */
+/** Takes out the text of a faulty settings file. The engine quotes the file on every route, credentials included. */
 function plainRefusal(text: string): string {
   const refusal = withoutQuotedSettings(parseJsonOrNothing(text));
   return refusal ? JSON.stringify(refusal) : text;
 }
 
-/** What is no JSON can't be looked through, so nothing of it is shown. */
+/** An answer that isn't JSON can't be searched for credentials, so nothing of it is shown. */
 function withoutCredentials(text: string): string {
   return JSON.stringify(redactManagedRuntimeValue(parseJsonOrNothing(text) ?? null));
 }

@@ -1,9 +1,9 @@
-// All that a viewer may ask of an engine, of either generation. An engine also reads out files, and so the credentials
-// that are kept from viewers elsewhere; and one parameter can widen a list to all folders.
+// The only requests that viewers may send to an engine, of either generation. On other routes an engine also reads out
+// files with credentials, and some parameters widen a list to all folders.
 import { namesFolder } from "../calls/headers.ts";
-import { readEnginePath } from "../calls/path.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 
-/** Each path with the parameters that it may have. All of them may stand below "/api" as well. */
+/** The allowed paths, each with its allowed parameters. The same paths are allowed below "/api". */
 const READS = table({
   session: ["limit", "start", "search", "roots", "order", "cursor"],
   "session/status": [],
@@ -26,7 +26,7 @@ const READS = table({
   "global/health": [],
 });
 
-/** By what follows a session's id. */
+/** The same for the paths of one session, by what follows its id. */
 const SESSION_READS = table({
   "": [],
   children: [],
@@ -37,12 +37,14 @@ const SESSION_READS = table({
   todo: [],
 });
 
-export function isViewerRead(proxyPath: string, query: URLSearchParams): boolean {
-  const { text, plain, sessionId, rest } = readEnginePath(proxyPath);
-  // Engines may differ in what they make of another spelling.
+export function isViewerRead(
+  { text, plain, sessionId, rest }: EngineRequestFacts,
+  query: URLSearchParams,
+): boolean {
+  // Engines may read an unusual spelling in different ways.
   if (text !== plain) return false;
   const parameters = sessionId === undefined ? READS.get(rest.join("/")) : SESSION_READS.get(rest[0] ?? "");
-  // Clients name their folder with every request; it never reaches the engine.
+  // Parameters that name a folder are allowed, as they are replaced before the engine gets the request.
   return !!parameters && [...query.keys()].every((name) => parameters.includes(name) || namesFolder(name));
 }
 

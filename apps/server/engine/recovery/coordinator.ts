@@ -7,6 +7,7 @@ import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WarnErrorLogger, WorkspaceInfo } from "../../platform/model/types.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 import { storesMessageOnly } from "../proxy/gate.ts";
 import type { TaskRecoveryRoad } from "../proxy/mounts.ts";
 import { abortTurn, continuationFor, type EngineRoad, observe, sendContinuation } from "./engine-calls.ts";
@@ -125,15 +126,15 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
   async forward(
     workspace: WorkspaceInfo,
     engine: EngineKind,
-    path: string,
+    facts: EngineRequestFacts,
     request: Request,
     send: Send,
   ): Promise<Response> {
     const isLocal = workspace.workspaceType === "local";
-    const write = isLocal ? parseSessionWrite(engine, request.method, path) : undefined;
+    const write = isLocal ? parseSessionWrite(engine, facts) : undefined;
     if (write?.kind === "answer") return send();
     const own = this.#ownRequests.get(request);
-    if (!write) return own ? send() : this.#lostTurns.answer(workspace, engine, path, request, send);
+    if (!write) return own ? send() : this.#lostTurns.answer(workspace, engine, facts, request, send);
     if (own) return write.kind === "abort" ? send() : this.#forwardContinuation(own, request, send);
 
     const identity = {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { readEngineRequest } from "../calls/path.ts";
 import type { TaskRecoveryRecord } from "./journal.ts";
 import { LostTurns } from "./lost-turns.ts";
 import { testWorkspace } from "./recovery.fixture.ts";
@@ -13,9 +14,11 @@ async function read(lost: Pick<TaskRecoveryRecord, "engine" | "phase">, answer: 
   turns.add({ ...record, ...lost });
   const mount = lost.engine === "v1" ? "/opencode" : "/opencode2/api";
   const request = new Request(`http://server${mount}/session/s/message${query}`);
-  const path = `${mount}/session/s/message`;
+  const facts = readEngineRequest("GET", `${mount}/session/s/message`);
   const send = async () => Response.json(answer);
-  return JSON.parse(await (await turns.answer(testWorkspace("/w"), lost.engine, path, request, send)).text());
+  return JSON.parse(
+    await (await turns.answer(testWorkspace("/w"), lost.engine, facts, request, send)).text(),
+  );
 }
 
 test("a turn that was cut ends with an error, and so do its tools", async () => {

@@ -4,7 +4,7 @@ import { isRecord, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/va
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
-import { readEnginePath } from "../calls/path.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 import { recordKey, type TaskRecoveryRecord } from "./journal.ts";
 import { isCompleted } from "./snapshot.ts";
 
@@ -52,11 +52,11 @@ export class LostTurns {
   async answer(
     { id: workspaceId }: WorkspaceInfo,
     engine: EngineKind,
-    path: string,
+    facts: EngineRequestFacts,
     request: Request,
     send: () => Promise<Response>,
   ): Promise<Response> {
-    const sessionId = this.#turns.size > 0 ? readSessionHistory(request, engine, path) : undefined;
+    const sessionId = this.#turns.size > 0 ? readSessionHistory(request, engine, facts) : undefined;
     const lost = sessionId && this.#turns.get(recordKey({ workspaceId, engine, sessionId }));
     return lost ? withEnd(await send(), lost) : send();
   }
@@ -67,9 +67,12 @@ function isLost(record: TaskRecoveryRecord): record is LostTurn {
 }
 
 /** Returns the session whose newest messages the request reads. */
-function readSessionHistory({ method, url }: Request, engine: EngineKind, path: string): string | undefined {
+function readSessionHistory(
+  { url }: Request,
+  engine: EngineKind,
+  { method, sessionId, rest }: EngineRequestFacts,
+): string | undefined {
   if (method !== "GET") return undefined;
-  const { sessionId, rest } = readEnginePath(path);
   const isHistory = rest.length === 1 && (rest[0] === "message" || rest[0] === "context");
   return isHistory && !new URL(url).searchParams.has(EARLIER[engine]) ? sessionId : undefined;
 }

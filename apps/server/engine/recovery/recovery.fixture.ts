@@ -2,6 +2,7 @@
 
 import { parseWorkspaceOpencodeMount } from "../../core/mount-paths.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { readEngineRequest } from "../calls/path.ts";
 import { TaskRecoveryCoordinator } from "./coordinator.ts";
 import { TaskRecoveryJournal } from "./journal.ts";
 
@@ -131,7 +132,8 @@ export async function startRecovery(
     const workspace = config.workspaces.find(({ id }) => id === mount?.workspaceId);
     if (!mount || !workspace) return new Response(null, { status: 404 });
     const path = mount.restPath.replace("/opencode", "");
-    return recovery.forward(workspace, "v1", mount.restPath, request, () => engine.answer(path, request));
+    const facts = readEngineRequest(request.method, mount.restPath);
+    return recovery.forward(workspace, "v1", facts, request, () => engine.answer(path, request));
   };
   const recovery: TaskRecoveryCoordinator = new TaskRecoveryCoordinator({
     config,

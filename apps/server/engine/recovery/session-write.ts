@@ -1,7 +1,6 @@
 // Classifies a client's write to a session.
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
-import { readEnginePath } from "../calls/path.ts";
-import { requestedTurn } from "../calls/turn-routes.ts";
+import type { EngineRequestFacts } from "../calls/path.ts";
 
 export interface SessionWrite {
   sessionId: string;
@@ -28,13 +27,11 @@ const OF_SESSION = new Map<string, SessionWrite["kind"]>([
  */
 export function parseSessionWrite(
   engine: EngineKind,
-  method: string,
-  path: string,
+  { method, isScoped, isExperimental, sessionId, rest, turn }: EngineRequestFacts,
 ): SessionWrite | undefined {
   if (!WRITES.has(method)) return undefined;
-  const { isScoped, isExperimental, sessionId, rest } = readEnginePath(path);
   if (sessionId === undefined || isExperimental || isScoped !== (engine === "v2")) return undefined;
-  if (requestedTurn(method, path)?.isResumed) return { sessionId, kind: "prompt" };
+  if (turn?.isResumed) return { sessionId, kind: "prompt" };
   const [action, ...more] = rest;
   const isStop = method === "POST" && STOPS[engine].includes(rest.join("/"));
   return { sessionId, kind: isStop ? "abort" : kindOf(method, action, more.length > 0) };

@@ -2,6 +2,7 @@
 
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { readEngineRequest } from "../../engine/calls/path.ts";
 import { assertWorkspaceOwnsProxiedSessionRead } from "../../engine/proxy/ownership.ts";
 import type { EngineV2Connection } from "../../engine/v2/address.ts";
 import { callEngineV2, locationDirectory } from "../../engine/v2/mount/engine.ts";
@@ -26,8 +27,8 @@ export async function assertAppSessionActive(conversation: AppConversation): Pro
   const { sessionId, engine, config, workspace, engineV2, signal } = conversation;
   if (!sessionId) return;
   if (engine === "v1") {
-    const path = `/session/${encodeURIComponent(sessionId)}`;
-    return assertWorkspaceOwnsProxiedSessionRead(config, workspace, "GET", path, true, signal);
+    const facts = readEngineRequest("GET", `/session/${encodeURIComponent(sessionId)}`);
+    return assertWorkspaceOwnsProxiedSessionRead(config, workspace, facts, true, signal);
   }
   const connection = engineV2();
   if (!connection) {

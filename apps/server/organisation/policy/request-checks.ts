@@ -4,7 +4,7 @@ import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 import { heardRequests } from "../../engine/calls/heard-requests.ts";
-import { readEnginePath } from "../../engine/calls/path.ts";
+import type { EngineRequestFacts } from "../../engine/calls/path.ts";
 import { engineRequestBody } from "../../engine/proxy/gate.ts";
 import { decodePathSegment, JSON_BODY_MAX_BYTES, readBody } from "../../platform/http/http.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../../platform/model/cloud-names.ts";
@@ -74,10 +74,9 @@ const PROVIDERS = ["auth", "provider", "providers"];
 /** Checks a request to an engine of either generation. */
 export async function engineRequestChecks(
   request: Request,
-  path: string,
+  { plain, sessionId, rest }: EngineRequestFacts,
   config: ServerConfig,
 ): Promise<PolicyCheckInput[]> {
-  const { plain, sessionId, rest } = readEnginePath(path);
   const names = plain.split("/");
   const isTerminal = TERMINALS.some((name) => names.includes(name));
   if (isReading(request.method) && !isTerminal) return [];

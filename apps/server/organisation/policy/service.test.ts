@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type DevCloud, startCloud } from "../../../../tests/support/cloud.ts";
 import { until } from "../../../../tests/support/until.ts";
 import { heardRequests } from "../../engine/calls/heard-requests.ts";
+import { readEngineRequest } from "../../engine/calls/path.ts";
 import { buildTidewellRuntimeConfigObject } from "../../engine/configuration/runtime-config-file.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { writeGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
@@ -90,7 +91,7 @@ describe("a request", () => {
       method: "POST",
       body: JSON.stringify(body) ?? null,
     });
-    return policy.assertRequest(request, path, engine).then(() => request);
+    return policy.assertRequest(request, engine ? readEngineRequest("POST", path) : path).then(() => request);
   };
 
   it.each([
@@ -145,9 +146,9 @@ describe("a request", () => {
     await write("/opencode/permission/per_B/reply", { reply: "always" }, true);
     await write("/opencode/auth/opencode", {}, true);
     const terminal = new Request("http://127.0.0.1/");
-    await expect(policy.assertRequest(terminal, "/opencode/pty/1/connect", true)).rejects.toMatchObject(
-      denied,
-    );
+    await expect(
+      policy.assertRequest(terminal, readEngineRequest("GET", "/opencode/pty/1/connect")),
+    ).rejects.toMatchObject(denied);
   });
 
   it("names a model of the organisation, as the engine has it from there", async () => {

@@ -6,7 +6,7 @@ import { equalSecrets } from "@tidewell/base/digests.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { DESKTOP_POLICY_ENFORCEMENT_ENABLED, type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
-import { promptedSession } from "../../engine/calls/turn-routes.ts";
+import type { EngineRequestFacts } from "../../engine/calls/path.ts";
 import { bearerToken } from "../../platform/http/http.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -76,18 +76,18 @@ export class ManagedDesktopPolicy {
    * Throws if the policy refuses the request. `engine` is true for a request to an engine, and false for one to this
    * server's own routes.
    */
-  async assertRequest(request: Request, path: string, engine = false): Promise<void> {
+  async assertRequest(request: Request, asked: string | EngineRequestFacts): Promise<void> {
     if (!DESKTOP_POLICY_ENFORCEMENT_ENABLED) return;
     const epoch = this.#epoch;
     try {
-      const checks = await (engine
-        ? engineRequestChecks(request, path, this.#config)
-        : serverRequestChecks(request, path, this.#config));
+      const checks = await (typeof asked === "string"
+        ? serverRequestChecks(request, asked, this.#config)
+        : engineRequestChecks(request, asked, this.#config));
       for (const { action, input } of checks) {
         this.#assertIdentity(epoch);
         await this.assert(action, input);
       }
-      if (engine && promptedSession(request.method, path)) await this.#assertNoGrants(request, epoch);
+      if (typeof asked !== "string" && asked.turn) await this.#assertNoGrants(request, epoch);
     } finally {
       this.#assertIdentity(epoch);
     }

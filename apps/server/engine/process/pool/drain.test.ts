@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { heardRequests } from "../../calls/heard-requests.ts";
+import { readEngineRequest } from "../../calls/path.ts";
 import { type FakeEngine, settle, startPool, until } from "./pool.fixture.ts";
 
 const POLL_MS = 5000;
@@ -43,7 +44,7 @@ it("closes the engine when its last session has ended", async () => {
   expect(causes()).toEqual(["idle"]);
   expect(aborts()).toEqual([]);
   expect(fixture.pool.eventForwardMode(primary)).toBe("forward");
-  expect(fixture.pool.routeRequest("POST", "/session/run/message")?.target.generationId).toBe(primary);
+  expect(fixture.targetOf("/session/run/message").generationId).toBe(primary);
 });
 
 it("ends an engine that hangs, so that the session need not wait for the end of the drain", async () => {
@@ -93,7 +94,7 @@ it("goes on as long as the engine tells something about the session, and no long
   await settle();
   expect(old.alive).toBe(true);
   // New turns must not reach the engine that is about to close.
-  expect(fixture.pool.routeRequest("POST", "/session/run/message")?.target.role).toBe("primary");
+  expect(fixture.targetOf("/session/run/message").role).toBe("primary");
   await pass(5000);
   await until(() => !old.alive);
   await settle();
@@ -116,9 +117,7 @@ it("also waits for the answer to a request that the engine can't list", async ()
   const request = { id: "search", sessionId: "run", directory: "/a", whole: { id: "search" } };
   heardRequests(fixture.config).set(old.url, new Map([["search", { kind: "permission", ...request }]]));
   await pass(GRACE_MS + POLL_MS);
-  await until(
-    () => fixture.pool.routeRequest("POST", "/permission/search/reply")?.target.role === "draining",
-  );
+  await until(() => fixture.targetOf("/permission/search/reply").role === "draining");
   expect([old.alive, aborts()]).toEqual([true, []]);
 });
 
@@ -135,7 +134,7 @@ it("gives up all silent sessions at once, long after the last prompt", async () 
   };
   await pass(POLL_MS * 2);
   expect(aborts()).toEqual(["POST /session/other/abort"]);
-  expect(fixture.pool.routeRequest("POST", "/session/other/message")?.target.role).toBe("primary");
+  expect(fixture.targetOf("/session/other/message").role).toBe("primary");
 });
 
 it("soon finds a session that a running turn has begun, so that its questions reach the user", async () => {
@@ -164,7 +163,7 @@ it.each([
   old.setBusy("/a");
   await pass(POLL_MS);
   expect(old.alive).toBe(true);
-  expect(fixture.pool.routeRequest("POST", "/session/run/message")?.target.role).toBe("draining");
+  expect(fixture.targetOf("/session/run/message").role).toBe("draining");
   old.setBusy("/b");
   await pass(POLL_MS * 2);
   await until(() => !old.alive);
@@ -188,7 +187,7 @@ it.each(["prompt_async", "init"])(
 it("gives other requests 30 seconds to be answered, and new work to the next engine meanwhile", async () => {
   const { pool } = fixture;
   const [, draining] = pool.connections();
-  if (draining) pool.beginRequest(draining, "GET", "/session/run/message");
+  if (draining) pool.beginRequest(draining, readEngineRequest("GET", "/session/run/message"));
   old.setBusy("/a");
   await pass(POLL_MS);
   await pass(29_000);
@@ -203,10 +202,9 @@ it("gives other requests 30 seconds to be answered, and new work to the next eng
 
 it("begins the next turn of a session on the new engine, once the old one says that the last has ended", async () => {
   const { pool, prompt } = fixture;
-  const path = "/session/run/prompt_async";
   const nextTurn = async () => {
-    await pool.prepareTurn("POST", path);
-    return pool.routeRequest("POST", path)?.target.role;
+    await pool.prepareTurn("run");
+    return fixture.targetOf("/session/run/prompt_async").role;
   };
   expect(await nextTurn()).toBe("draining");
   old.setBusy("/a");
@@ -236,11 +234,11 @@ it("does not take a session back for an old answer that comes after its next tur
   );
   await pass(POLL_MS);
   old.setBusy("/a");
-  await pool.prepareTurn("POST", "/session/run/prompt_async");
+  await pool.prepareTurn("run");
   expect(fixture.prompt("run").role).toBe("primary");
   answerLate({ run: { type: "busy" } });
   await settle();
-  expect(pool.routeRequest("POST", "/session/run/abort")?.target.role).toBe("primary");
+  expect(fixture.targetOf("/session/run/abort").role).toBe("primary");
 });
 
 it("closes the draining engine with the others at the end, and reports what would not exit", async () => {

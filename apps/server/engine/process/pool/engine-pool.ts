@@ -4,7 +4,7 @@ import { randomUUID } from "node:crypto";
 import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
-import { promptedSession } from "../../calls/turn-routes.ts";
+import type { EngineRequestFacts } from "../../calls/path.ts";
 import type { EngineSpawnTemplate } from "../launcher.ts";
 import { portOf } from "../registry.ts";
 import { Drains, extendDrain } from "./drain.ts";
@@ -101,29 +101,26 @@ export class EnginePool {
   }
 
   /** Chooses the engine for a proxied request. Returns null without a primary. */
-  routeRequest(method: string, proxyPath: string): EngineRoute | null {
-    return routeRequest(this.#pool, method, proxyPath);
+  routeRequest(facts: EngineRequestFacts): EngineRoute | null {
+    return routeRequest(this.#pool, facts);
   }
 
   /**
    * Notes a request that was just routed to an engine. Returns a function to call once the request is answered. Until
    * then its session counts as running, and the engine is not closed.
    */
-  beginRequest({ generationId }: EngineConnection, method: string, proxyPath: string): () => void {
+  beginRequest({ generationId }: EngineConnection, { turn }: EngineRequestFacts): () => void {
     const generation = servingGeneration(this.#pool, generationId);
     if (!generation) return () => {};
     this.#recovery.noteRequest(generation);
-    const session = promptedSession(method, proxyPath);
-    if (session !== undefined) extendDrain(generation);
-    return beginRequest(generation, session);
+    if (turn) extendDrain(generation);
+    return beginRequest(generation, turn?.sessionId);
   }
 
   /** Prepares the engines for a turn. Called before a prompt is routed. */
-  async prepareTurn(method: string, proxyPath: string): Promise<void> {
-    const session = promptedSession(method, proxyPath);
-    if (session === undefined) return;
+  async prepareTurn(sessionId: string): Promise<void> {
     await this.#renewal.beforeTurn();
-    await letGoOfEndedTurn(this.#pool, session);
+    await letGoOfEndedTurn(this.#pool, sessionId);
   }
 
   /** Reports that an engine has answered, whatever the status. */

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { testConfig } from "../../../platform/model/config.fixture.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { noteInstance } from "../../calls/instances.ts";
+import { readEngineRequest } from "../../calls/path.ts";
 import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";
 import { removeEngineInstance } from "../registry.ts";
 import { EnginePool } from "./engine-pool.ts";
@@ -188,11 +189,17 @@ export async function startPool(
     writeConfig,
     workspace,
     /** Begins a turn as the proxy does. Call `answer` when the engine should have answered. */
-    prompt: (sessionId: string, route = "prompt_async") => {
-      const path = `/session/${sessionId}/${route}`;
-      const target = pool.routeRequest("POST", path)?.target;
+    targetOf: (path: string) => {
+      const target = pool.routeRequest(readEngineRequest("POST", path))?.target;
       if (!target) throw new Error("There is no primary");
-      return { role: target.role, answer: pool.beginRequest(target, "POST", path) };
+      return target;
+    },
+    /** Begins a turn as the proxy does; the engine has answered it when the result is called. */
+    prompt: (sessionId: string, route = "prompt_async") => {
+      const facts = readEngineRequest("POST", `/session/${sessionId}/${route}`);
+      const target = pool.routeRequest(facts)?.target;
+      if (!target) throw new Error("There is no primary");
+      return { role: target.role, answer: pool.beginRequest(target, facts) };
     },
     live: () => engines.filter(({ alive }) => alive),
     reload: (path: string, input: Partial<RolloverInput> = {}) =>

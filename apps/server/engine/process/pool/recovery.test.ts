@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { readEngineRequest } from "../../calls/path.ts";
 import { type FakeEngine, settle, startPool, until } from "./pool.fixture.ts";
 import type { EnginePoolHooks } from "./types.ts";
 
@@ -75,8 +76,9 @@ it("leaves an engine alone that answers when it is asked for its health", async 
 it("replaces an engine that takes requests and answers none, however soon their clients leave", async () => {
   const { pool, engineAt, engines } = await start();
   const ask = () => {
-    const target = pool.routeRequest("GET", "/session")?.target;
-    if (target) pool.beginRequest(target, "GET", "/session")();
+    const facts = readEngineRequest("GET", "/session");
+    const target = pool.routeRequest(facts)?.target;
+    if (target) pool.beginRequest(target, facts)();
   };
   // A long turn alone is no reason to replace the engine.
   ask();
@@ -142,13 +144,13 @@ it("starts nothing beside an engine that would not exit, until it has", async ()
 });
 
 it("leaves a draining engine to its work", async () => {
-  const { pool, engineAt, reload, failRequests, engines } = await start();
+  const { targetOf, engineAt, reload, failRequests, engines } = await start();
   engineAt(0).setBusy("/a", "run");
   await reload("/a", { manual: true });
   engineAt(1).alive = false;
   failRequests();
   await until(() => serves(engines[2]));
-  expect(pool.routeRequest("POST", "/session/run/message")?.target.baseUrl).toBe(engineAt(0).url);
+  expect(targetOf("/session/run/message").baseUrl).toBe(engineAt(0).url);
 });
 
 it("lets a rollover wait that is asked for in the meantime", async () => {

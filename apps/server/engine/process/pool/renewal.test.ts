@@ -8,8 +8,6 @@ import { settle, startPool, until } from "./pool.fixture.ts";
 import { Renewal } from "./renewal.ts";
 import type { EnginePoolHooks } from "./types.ts";
 
-const PROMPT = ["POST", "/session/one/prompt_async"] as const;
-
 async function start(hooks: Partial<EnginePoolHooks> = {}, globalFiles?: string[]) {
   const variables: Record<string, string> = { SOME_API_KEY: "one" };
   const template = { globalFiles, variables: async () => variables };
@@ -51,7 +49,7 @@ it("lets no turn begin with a key that has changed, nor on a process that may ha
   expect(await pool.isCurrentIn(workspace("/a"))).toBe(false);
   variables.SOME_API_KEY = "one";
   pool.renewSoon("test");
-  await pool.prepareTurn(...PROMPT);
+  await pool.prepareTurn("one");
   expect(serves(1)).toBe(true);
 });
 
@@ -61,7 +59,7 @@ it("has a turn wait also for a new process that comes of a reload", async () => 
   delete variables.SOME_API_KEY;
   const served = new Promise((resolve) => {
     healthy.mockImplementationOnce(() => {
-      resolve(pool.prepareTurn(...PROMPT).then(() => serves(1)));
+      resolve(pool.prepareTurn("one").then(() => serves(1)));
       return settle();
     });
   });
@@ -81,7 +79,7 @@ it("tries one process for each state of a global file that the engine does not s
     told.mockClear();
     await utimes(file, 1, 1);
     await until(() => told.mock.calls.length > 0);
-    await pool.prepareTurn(...PROMPT);
+    await pool.prepareTurn("one");
     expect(engines).toHaveLength(before + 1);
   }
 });
@@ -119,9 +117,9 @@ it("tries again by itself after a failed start, ever more rarely", async () => {
   delete variables.SOME_API_KEY;
   expect(await pool.renew("test")).toBe(false);
   await vi.advanceTimersByTimeAsync(15_000);
-  await pool.prepareTurn(...PROMPT);
+  await pool.prepareTurn("one");
   await vi.advanceTimersByTimeAsync(29_000);
-  await pool.prepareTurn(...PROMPT);
+  await pool.prepareTurn("one");
   expect(healthy).toHaveBeenCalledTimes(2);
   healthy.mockResolvedValue();
   await vi.advanceTimersByTimeAsync(1000);
@@ -138,7 +136,7 @@ it("replaces a process that has refused a folder once the file changes, and not 
     pool.reportBadRequest(workspace("/b"));
     await until(() => engineAt(index).calls.includes("GET /session/status"));
     await settle();
-    await pool.prepareTurn(...PROMPT);
+    await pool.prepareTurn("one");
   };
   await refuse(0);
   expect(engines).toHaveLength(1);

@@ -1,5 +1,6 @@
 // Tests where requests and events go while one engine drains and another is the primary.
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { readEngineRequest } from "../../calls/path.ts";
 import { startPool } from "./pool.fixture.ts";
 
 let fixture: Awaited<ReturnType<typeof startPool>>;
@@ -31,18 +32,18 @@ it.each([
   ["POST", "/permission/per_old/other", "primary", null],
   ["POST", "/session/%E0%A4%A/message", "primary", null],
 ])("%s %s goes to the %s engine, else to %s", (method, path, target, fallback) => {
-  const route = fixture.pool.routeRequest(method, path);
+  const route = fixture.pool.routeRequest(readEngineRequest(method, path));
   expect([route?.target.role, route?.fallback?.role ?? null]).toEqual([target, fallback]);
 });
 
 it("sends every request to a lone engine, without a second try", async () => {
   const alone = await startPool();
-  expect(alone.pool.routeRequest("POST", "/permission/per/reply")).toEqual({
+  expect(alone.pool.routeRequest(readEngineRequest("POST", "/permission/per/reply"))).toEqual({
     target: expect.objectContaining({ role: "primary", baseUrl: alone.engineAt(0).url }),
     fallback: null,
   });
   await alone.stop();
-  expect(alone.pool.routeRequest("GET", "/config")).toBeNull();
+  expect(alone.pool.routeRequest(readEngineRequest("GET", "/config"))).toBeNull();
 });
 
 it("lets each event through once, from the engine that owns its session", () => {
@@ -63,12 +64,12 @@ it("lets each event through once, from the engine that owns its session", () => 
   expect(pool.shouldForwardEvent("unknown", ofSession("new"))).toBe(false);
 
   pool.shouldForwardEvent(draining, ofSession("old", { requestID: "per_event" }));
-  expect(pool.routeRequest("POST", "/permission/per_event/reply")?.target.role).toBe("draining");
+  expect(fixture.targetOf("/permission/per_event/reply").role).toBe("draining");
 });
 
 it("learns from the lists of waiting requests whose they are", () => {
   const { pool } = fixture;
-  const ownerOf = (request: string) => pool.routeRequest("POST", `/question/${request}/reply`)?.target.role;
+  const ownerOf = (request: string) => fixture.targetOf(`/question/${request}/reply`).role;
   const list = [
     { id: " que_1 ", sessionID: "old" },
     { questionID: "que_2", session_id: "new" },
@@ -83,7 +84,7 @@ it("learns from the lists of waiting requests whose they are", () => {
   // A long list of one engine must not push out the entries of the other.
   const many = Array.from({ length: 300 }, (_, n) => ({ id: `que_of_${n}`, sessionID: `ses_${n}` }));
   pool.observePendingRequests(primary, many);
-  expect(pool.routeRequest("POST", "/session/old/message")?.target.role).toBe("draining");
+  expect(fixture.targetOf("/session/old/message").role).toBe("draining");
   expect(ownerOf("per_old")).toBe("draining");
 });
 
@@ -96,7 +97,7 @@ it("does not remember for ever which sessions have once asked something", async 
   busy.engineAt(0).statuses.set("/a", "unreadable");
   const outcome = await busy.reload("/a", { forceStandby: true });
   expect(outcome).toMatchObject({ action: "rolled_over", drainingSessions: 200 });
-  expect(busy.pool.routeRequest("POST", "/session/ses_4999/message")?.target.role).toBe("draining");
+  expect(busy.targetOf("/session/ses_4999/message").role).toBe("draining");
   await busy.stop();
 });
 

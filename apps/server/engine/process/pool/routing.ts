@@ -1,6 +1,5 @@
 // Chooses the engine process for a proxied request.
-import { readEnginePath } from "../../calls/path.ts";
-import { promptedSession } from "../../calls/turn-routes.ts";
+import type { EngineRequestFacts } from "../../calls/path.ts";
 import { readSessionActivity } from "./engine-calls.ts";
 import { promptedSince } from "./requests.ts";
 import {
@@ -14,14 +13,14 @@ import {
 import type { EngineRoute } from "./types.ts";
 
 /** Chooses the engine. Returns null without a primary: the caller then uses the workspace's own engine address. */
-export function routeRequest(pool: PoolState, method: string, proxyPath: string): EngineRoute | null {
+export function routeRequest(pool: PoolState, facts: EngineRequestFacts): EngineRoute | null {
   const primary = primaryOf(pool);
   if (!primary) return null;
-  const path = classify(method, proxyPath);
-  const target = sessionOwner(pool, primary, method, path) ?? requestOwner(pool, path) ?? primary;
-  const fallback = path.legacyReply
-    ? [primary, drainingOf(pool)].find((other) => other !== target)
-    : undefined;
+  const requestId = repliedRequest(facts.rest);
+  const target = sessionOwner(pool, primary, facts) ?? requestOwner(pool, requestId) ?? primary;
+  // Without a session, only the engine can tell whether the request waits there.
+  const isUncertain = requestId !== undefined && facts.sessionId === undefined;
+  const fallback = isUncertain ? [primary, drainingOf(pool)].find((other) => other !== target) : undefined;
   return { target: connectionFor(target), fallback: fallback ? connectionFor(fallback) : null };
 }
 
@@ -46,49 +45,24 @@ export async function letGoOfEndedTurn(pool: PoolState, sessionId: string): Prom
 function sessionOwner(
   pool: PoolState,
   primary: EngineGeneration,
-  method: string,
-  { sessionId, prompts }: RequestFacts,
+  { sessionId, turn, isRead }: EngineRequestFacts,
 ): EngineGeneration | undefined {
   if (sessionId === undefined) return undefined;
   const owner = servingGeneration(pool, pool.sessionOwners.get(sessionId));
   if (!owner) return undefined;
-  if (prompts && !pool.activeSessions.get(owner.id)?.has(sessionId)) {
+  if (turn && !pool.activeSessions.get(owner.id)?.has(sessionId)) {
     pool.sessionOwners.delete(sessionId);
     return undefined;
   }
   // Read from the primary, as an engine that is about to close can fail reads.
-  return method === "GET" || method === "HEAD" ? primary : owner;
+  return isRead ? primary : owner;
 }
 
-function requestOwner(pool: PoolState, { requestId }: RequestFacts): EngineGeneration | undefined {
+function requestOwner(pool: PoolState, requestId: string | undefined): EngineGeneration | undefined {
   return requestId === undefined ? undefined : servingGeneration(pool, pool.requestOwners.get(requestId));
 }
 
-interface RequestFacts {
-  sessionId?: string;
-  /** The id of the permission or question request that is being answered. */
-  requestId?: string;
-  /** True if the request begins a turn. */
-  prompts: boolean;
-  /** True for an answer that doesn't name its session. Only the right engine accepts such an answer. */
-  legacyReply: boolean;
-}
-
-function classify(method: string, proxyPath: string): RequestFacts {
-  const { sessionId, rest, isScoped } = readEnginePath(proxyPath);
-  const requestId = repliedRequest(rest);
-  if (sessionId === undefined) {
-    const legacyReply = !isScoped && requestId !== undefined;
-    return { requestId: legacyReply ? requestId : undefined, prompts: false, legacyReply };
-  }
-  return {
-    sessionId,
-    requestId: isScoped ? requestId : undefined,
-    prompts: promptedSession(method, proxyPath) !== undefined,
-    legacyReply: false,
-  };
-}
-
+/** The permission or question that is being answered. */
 function repliedRequest([kind = "", id, verb = "", ...more]: readonly string[]): string | undefined {
   const isReply = /^(?:permission|question)$/.test(kind) && /^(?:reply|reject)$/.test(verb);
   return isReply && more.length === 0 ? id || undefined : undefined;

@@ -10,11 +10,9 @@ import {
   headersForEngineConnection,
   scopeWorkspaceOpencodeRequest,
 } from "../../calls/headers.ts";
-import { engineOwnPath, readEnginePath } from "../../calls/path.ts";
+import { type EngineRequestFacts, engineOwnPath } from "../../calls/path.ts";
 import { type EngineRequest, requestEngine } from "../../calls/request.ts";
-import { requestedTurn } from "../../calls/turn-routes.ts";
-import { engineSignal } from "../../proxy/forward.ts";
-import { engineRequestBody, isEngineRead } from "../../proxy/gate.ts";
+import { engineRequestBody } from "../../proxy/gate.ts";
 import { placedSession, placesSession } from "../../proxy/own-folder.ts";
 import { sessionNotFound } from "../../proxy/request-kinds.ts";
 import type { EngineV2Connection } from "../address.ts";
@@ -29,10 +27,9 @@ const SESSION_LOOKUP_TIMEOUT_MS = 10_000;
 export interface ProxyV2Input {
   config: ServerConfig;
   request: Request;
+  facts: EngineRequestFacts;
   url: URL;
   workspace: WorkspaceInfo;
-  /** The path as received, beginning with "/opencode2". */
-  proxyPath: string;
   connection: EngineV2Connection;
   syncCloudSkills: () => Promise<CloudSkillSyncResult>;
   actor: Actor;
@@ -41,17 +38,16 @@ export interface ProxyV2Input {
 }
 
 export async function proxyOpencodeV2Request(input: ProxyV2Input): Promise<Response> {
-  const { config, request, workspace, connection, actor } = input;
-  const { method } = request;
+  const { config, request, facts, workspace, connection, actor } = input;
+  const { method, isRead, turn } = facts;
   const signal = engineSignal(input);
   signal?.throwIfAborted();
-  if (!isEngineRead(method)) ensureWritable(config);
+  if (!isRead) ensureWritable(config);
 
-  const path = readAllowedPath(method, input.proxyPath);
+  const path = readAllowedPath(facts);
   const refusal = await refuseForeignSession(input);
   if (refusal) return refusal;
-  assertInstructionsUntouched(method, path);
-  const turn = requestedTurn(method, input.proxyPath);
+  if (!isRead) assertInstructionsUntouched(path);
   if (turn?.isPrepared) await prepareTurn(connection, workspace.path, turn.sessionId, input.syncCloudSkills);
   const outgoing = await engineRequest(input, path);
   // Don't send a message whose client has left: the person is then offered the message again, as with the first
@@ -64,15 +60,21 @@ export async function proxyOpencodeV2Request(input: ProxyV2Input): Promise<Respo
 }
 
 /** Checks the path, and returns it without escapes. */
-function readAllowedPath(method: string, proxyPath: string): string {
-  const decoded = decodePathSegment(engineOwnPath(proxyPath));
-  // Apply the same rules to experimental routes. They reach the same data as the normal routes of that name.
-  const path = readEnginePath(proxyPath).plain.replace(/^\/api\/experimental(?=\/)/, "/api");
+function engineSignal({ request, recoverySignal }: ProxyV2Input): AbortSignal | undefined {
+  if (request.method !== "GET") return recoverySignal;
+  return recoverySignal ? AbortSignal.any([request.signal, recoverySignal]) : request.signal;
+}
+
+/** The path without escapes, as the rules see it. */
+function readAllowedPath({ isRead, path: received, plain }: EngineRequestFacts): string {
+  const decoded = decodePathSegment(engineOwnPath(received));
+  // Experimental calls reach the same things as those whose name they share, so the same rules hold.
+  const path = plain.replace(/^\/api\/experimental(?=\/)/, "/api");
   const isAtOrBelow = (root: string) => path === root || path.startsWith(`${root}/`);
   if (isAtOrBelow("/api/config")) {
     throw new ApiError(403, "engine_config_private", "Engine configuration is private");
   }
-  if (!isEngineRead(method) && isAtOrBelow("/api/mcp")) {
+  if (!isRead && isAtOrBelow("/api/mcp")) {
     throw new ApiError(403, "engine_mcp_managed", "Manage connections through TideWell");
   }
   // Refuse an encoded "..". An engine that splits the path before it decodes it would take ".." for a name.
@@ -85,8 +87,8 @@ function readAllowedPath(method: string, proxyPath: string): string {
  * answer is returned to the client.
  */
 async function refuseForeignSession(input: ProxyV2Input): Promise<Response | undefined> {
-  const { request, connection, workspace, proxyPath } = input;
-  const { sessionId } = readEnginePath(proxyPath);
+  const { request, connection, workspace, facts } = input;
+  const { sessionId } = facts;
   if (!sessionId?.startsWith("ses_")) return undefined;
   const response = await callEngineV2(connection, `/api/session/${encodeURIComponent(sessionId)}`, {
     directory: workspace.path,
@@ -101,24 +103,23 @@ async function refuseForeignSession(input: ProxyV2Input): Promise<Response | und
   throw sessionNotFound();
 }
 
-function assertInstructionsUntouched(method: string, path: string): void {
-  if (isEngineRead(method) || !path.endsWith(`/instructions/entries/${TIDEWELL_V2_INSTRUCTION_KEY}`)) return;
+function assertInstructionsUntouched(path: string): void {
+  if (!path.endsWith(`/instructions/entries/${TIDEWELL_V2_INSTRUCTION_KEY}`)) return;
   throw new ApiError(403, "engine_instructions_managed", "TideWell instructions are managed by the server");
 }
 
 async function engineRequest(input: ProxyV2Input, path: string): Promise<EngineRequest> {
-  const { request, url, workspace, proxyPath, connection } = input;
-  const { method } = request;
+  const { request, facts, url, workspace, connection } = input;
   const target = new URL(connection.url);
-  target.pathname = engineOwnPath(proxyPath);
+  target.pathname = engineOwnPath(facts.path);
   target.search = url.search;
   if (path.startsWith("/api/")) scopeToLocation(target, workspace.path);
 
   const { headers } = scopeWorkspaceOpencodeRequest(engineRequestHeaders(request.headers), "", null);
   let body = await engineRequestBody(request);
-  if (placesSession(method, proxyPath)) {
+  if (placesSession(facts)) {
     body = placedSession(body, workspace.path);
     headers.set("content-type", "application/json");
   }
-  return { url: target.href, method, headers: headersForEngineConnection(headers, connection), body };
+  return { url: target.href, facts, headers: headersForEngineConnection(headers, connection), body };
 }

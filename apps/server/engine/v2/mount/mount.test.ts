@@ -242,11 +242,15 @@ describe("what a client must not reach", () => {
     );
   });
 
-  it("is a write for a viewer, and anything at all without a token", async () => {
+  it("is a write for a viewer or on a read-only server, and anything at all without a token", async () => {
     const { token } = await tokens.create("viewer");
     expect((await request("/api/session", { token })).status).toBe(200);
     expect((await request("/api/session", { token, method: "POST" })).status).toBe(403);
     expect((await request("/api/session", { token: "unknown" })).status).toBe(401);
+    storage.config.readOnly = true;
+    const refusal = await post("/api/session");
+    storage.config.readOnly = false;
+    expect(refusal.status).toBe(403);
   });
 });
 

@@ -1,8 +1,7 @@
 // Serves the mount of the second-generation engine, "/workspace/<id>/opencode2/…".
 import { jsonResponse } from "../../../platform/http/http.ts";
 import { resolveWorkspaceWithoutBootstrap } from "../../../platform/model/workspace-lookup.ts";
-import { readEnginePath } from "../../calls/path.ts";
-import { isEngineRead } from "../../proxy/gate.ts";
+import type { EngineRequestFacts } from "../../calls/path.ts";
 import { admitEngineRequest, answerMount, type WorkspaceMountContext } from "../../proxy/mounts.ts";
 import { sendWithRemoval } from "../../proxy/session-removal.ts";
 import { parseSessionWrite } from "../../recovery/session-write.ts";
@@ -32,7 +31,7 @@ export function proxyWorkspaceOpencodeV2Mount(context: WorkspaceV2MountContext):
   const { config, scope, engineV2Preview, workspaceId, proxyPath, taskRecovery } = context;
   return answerMount(scope, "/workspace/:id/opencode2/*", async () => {
     const { request, url } = scope;
-    const actor = await admitEngineRequest(context, proxyPath);
+    const { actor, facts } = await admitEngineRequest(context, proxyPath);
     const workspace = await resolveWorkspaceWithoutBootstrap(config, workspaceId);
     const connection = engineV2Preview.connection();
     if (!connection) return jsonResponse({ error: "engine_v2_preview_not_running" }, 503);
@@ -48,15 +47,15 @@ export function proxyWorkspaceOpencodeV2Mount(context: WorkspaceV2MountContext):
     const recoverySignal = taskRecovery?.owns(request) ? request.signal : undefined;
     const send = async () => {
       // Wait for the connections here, where recovery notices an abort that overtakes the prompt.
-      if (mayRunTools(request.method, proxyPath)) {
+      if (mayRunTools(facts)) {
         await engineV2Preview.syncWorkspaceMcp(workspace.id, workspace.path);
       }
       const response = await proxyOpencodeV2Request({
         config,
         request,
+        facts,
         url,
         workspace,
-        proxyPath,
         connection,
         syncCloudSkills: () => engineV2Preview.syncCloudSkills(),
         actor,
@@ -66,9 +65,8 @@ export function proxyWorkspaceOpencodeV2Mount(context: WorkspaceV2MountContext):
       return response;
     };
     const forward = () =>
-      taskRecovery ? taskRecovery.forward(workspace, "v2", proxyPath, request, send) : send();
-    const { method } = request;
-    return sendWithRemoval(context.onSessionRemoval, { workspace, engine: "v2", method, proxyPath }, forward);
+      taskRecovery ? taskRecovery.forward(workspace, "v2", facts, request, send) : send();
+    return sendWithRemoval(context.onSessionRemoval, { workspace, engine: "v2", facts }, forward);
   });
 }
 
@@ -76,9 +74,8 @@ export function proxyWorkspaceOpencodeV2Mount(context: WorkspaceV2MountContext):
  * Whether a request may run tools, and so has to wait for MCP connections. Stops and answers must not wait, as a
  * connection may hang.
  */
-function mayRunTools(method: string, proxyPath: string): boolean {
-  const isSessionRecord = /^\/api\/session(?:\/[^/]+)?$/.test(readEnginePath(proxyPath).plain);
-  if (isEngineRead(method) || isSessionRecord) return false;
-  const kind = parseSessionWrite("v2", method, proxyPath)?.kind;
+function mayRunTools(facts: EngineRequestFacts): boolean {
+  if (facts.isRead || /^\/api\/session(?:\/[^/]+)?$/.test(facts.plain)) return false;
+  const kind = parseSessionWrite("v2", facts)?.kind;
   return kind !== "abort" && kind !== "answer";
 }
