@@ -106,12 +106,13 @@ test("text that the person has marked stays marked while the answer goes on", as
     let words = 2;
     globalThis.fetch = async (url, options) => {
       const answer = await fetch(url, options);
-      if (!String(url).includes("/message?")) return answer;
-      const messages = await answer.json();
+      if (options?.method !== "GET" || !/[/]message[/?]/.test(url) || !answer.ok) return answer;
+      const found = await answer.json();
       words += 3;
       const text = "The **first** _words_ in price_list, as 5 > 3, and " + "more words. ".repeat(words);
-      const info = { id: "running", role: "assistant", time: { created: 1 } };
-      return Response.json([...messages.filter(({ info }) => info.role === "user"), { info, parts: [{ id: "p", type: "text", text }] }]);
+      const parts = [{ id: "p", type: "text", text }];
+      const goOn = (message) => message.info.role === "user" ? message : { ...message, parts };
+      return Response.json(Array.isArray(found) ? found.map(goOn) : goOn(found));
     };
   }`);
   await ask(page, "/slow 600000");

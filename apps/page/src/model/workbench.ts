@@ -33,7 +33,7 @@ export function createWorkbench(host: Host, store: Store, memory: Memory) {
     },
     // Also after each reload of the engine.
     onReady() {
-      void models.read();
+      void models.enter();
       void prompts.settleLeft();
     },
   });

@@ -1,5 +1,6 @@
 // For tests: a coordinator in front of an engine in memory, with a clock that the test moves.
 
+import { isRecord } from "@tidewell/base/values.ts";
 import { parseWorkspaceOpencodeMount } from "../../core/mount-paths.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { TaskRecoveryCoordinator } from "./coordinator.ts";
@@ -62,7 +63,9 @@ export class FakeEngine {
     const session = this.sessions.get(id);
     if (!session) return;
     session.active = false;
-    session.messages.push(assistant({ time: { completed: 1 }, finish: "stop" }));
+    const asked = session.messages.findLast(({ info }) => isRecord(info) && info.role === "user");
+    const parentID = isRecord(asked?.info) ? asked.info.id : undefined;
+    session.messages.push(assistant({ parentID, time: { completed: 1 }, finish: "stop" }));
   }
 
   /** Ends as an engine that is asked to: what runs is noted as aborted. */
