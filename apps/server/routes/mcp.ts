@@ -108,10 +108,10 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
   route("GET /experimental/mcp/missing", async ({ config, url }) => {
     const workspace = await workspaceHolding(config, url.searchParams.get("directory") ?? "");
     if (!workspace) return jsonResponse({ servers: [], connections: [] });
-    const [missing, { deniesTools }] = await Promise.all([
-      missingMcpServers(config, workspace),
-      readServersInEngine(config, workspace),
-    ]);
+    const missing = await missingMcpServers(config, workspace);
+    // Each message asks here, and mostly nothing is missing: the engine need not say more then.
+    if (missing.length === 0) return jsonResponse({ servers: [], connections: [] });
+    const { deniesTools } = await readServersInEngine(config, workspace);
     const names = missing.filter((name) => !deniesTools(name));
     const titles = await readDirectConnectionTitles(config, workspace.id);
     return jsonResponse({

@@ -46,7 +46,7 @@ it.each<[string, string, string, string | undefined, object?]>([
   expect(found && `${found.providerID}/${found.modelID}`).toBe(expected);
 });
 
-it("a message goes by what the engine says now, and its silence is no reason for another model", async () => {
+it("a message goes by what the engine says since it began, and its silence is no reason for another model", async () => {
   let there: string | undefined;
   const kept = new Map<string, string>();
   const storage = {
@@ -66,6 +66,7 @@ it("a message goes by what the engine says now, and its silence is no reason for
   there = "a/x";
   expect((await send("unchosen")).notice).toContain("x answers");
   there = undefined;
+  await models.enter();
   models.choose("first", choiceOf("a/x"));
   expect(await send("first")).toEqual({ model: choiceOf("a/x") });
   there = "a/y b/z";
@@ -79,7 +80,45 @@ it("a message goes by what the engine says now, and its silence is no reason for
   store.set({ conversationId: "old", conversations: [local] });
   await expect(send("old")).rejects.toThrow("is gone");
   there = "";
+  await models.enter();
   await expect(send("first")).rejects.toThrow("no model yet");
+});
+
+it("whoever merely turns to another folder costs the engine no list of models, unless it could be another one", async () => {
+  const store = createStore();
+  const memory = createMemory({ getItem: () => null, setItem() {}, removeItem() {} });
+  const asked: string[] = [];
+  let there = "";
+  const engine = {
+    models: async () => {
+      asked.push(store.get().workspaceId);
+      return offerOf(there);
+    },
+    areModelsChanging: async () => "no" as const,
+  };
+  const models = new Models({ store, memory, engine: () => engine });
+  const place = (id: string) => ({ id, name: id, path: id, folder: id });
+  const far = { ...place("far"), computer: "other.example" };
+  store.set({ workspaces: [place("a"), place("b"), place("c"), far] });
+  const enter = async (workspaceId: string) => {
+    store.set({ workspaceId, models: undefined });
+    await models.enter();
+    const { providers = [] } = store.get().models ?? {};
+    return providers.map(({ id }) => id).join();
+  };
+  expect(await enter("a")).toBe("");
+  there = "own/x";
+  // A key has come meanwhile.
+  expect([await enter("b"), await enter("c"), await enter("a")]).toEqual(["own", "own", "own"]);
+  there = "new/x";
+  expect(await enter("far")).toBe("new");
+  expect(await enter("b")).toBe("own");
+  // The engine has begun anew.
+  expect([await enter("b"), await enter("c")]).toEqual(["new", "new"]);
+  expect(asked).toEqual(["a", "b", "far", "b"]);
+  // Before a message relies on it, the folder's own engine is asked, and once.
+  for (const _ of "12") await models.forMessage("draft", undefined);
+  expect(asked).toEqual(["a", "b", "far", "b", "c"]);
 });
 
 it("a message waits for the models that take the place of the organisation's old ones", async () => {

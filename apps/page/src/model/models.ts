@@ -33,15 +33,39 @@ interface Needs {
 export class Models {
   readonly #needs: Needs;
   #lastRead = 0;
+  /** What the engine of each computer offered last. All its workspaces have the same keys and providers. */
+  readonly #known = new Map<string | undefined, ModelOffer>();
+  /** The workspace that was entered last. */
+  #entered = "";
+  /** Whether its engine has told its models. It offers the same ones until it begins anew. */
+  #hasTold = false;
 
   constructor(needs: Needs) {
     this.#needs = needs;
   }
 
   /**
-   * Reads the models, as keys, settings or the organisation's models may have changed. If the engine doesn't answer,
-   * the known ones stay.
+   * For a workspace that is ready, and again when its engine has begun anew. The engine would work for seconds on the
+   * first answer in a folder, so for a person who has merely turned there, the last answer will do. It is asked before
+   * they rely on it.
    */
+  async enter(): Promise<void> {
+    const { workspaceId } = this.#needs.store.get();
+    const hasTurned = workspaceId !== this.#entered;
+    this.#entered = workspaceId;
+    this.#hasTold = false;
+    const models = hasTurned ? this.#known.get(this.#computer()) : undefined;
+    // A missing model is told in large letters, which must be true.
+    if (models && !lacksModel({ models })) this.#needs.store.set({ models });
+    else await this.read();
+  }
+
+  /** For a person who is about to rely on the name of the model. */
+  async current(): Promise<ModelOffer | undefined> {
+    return this.#hasTold ? this.#needs.store.get().models : this.read();
+  }
+
+  /** Keys, settings or the organisation's models may have changed. What was known stays when the engine is silent. */
   async read(): Promise<ModelOffer | undefined> {
     const { store, engine } = this.#needs;
     const { workspaceId } = store.get();
@@ -53,6 +77,8 @@ export class Models {
       const { notice } = store.get();
       const isAnswered = models.providers.length > 0 && notice?.text === NONE;
       store.set({ models, ...(isAnswered && { notice: undefined }) });
+      this.#known.set(this.#computer(), models);
+      this.#hasTold = true;
     }
     return models;
   }
@@ -91,7 +117,7 @@ export class Models {
     const known = this.#needs.store.get().models;
     const look = async () => {
       const giveUp = new Promise<undefined>((resolve) => setTimeout(resolve, LOOK_LIMIT_MS));
-      return (await Promise.race([this.read(), giveUp])) ?? known;
+      return (await Promise.race([mayChange ? this.read() : this.current(), giveUp])) ?? known;
     };
     let offer = await look();
     // A new sign-in removes the models of the one before and brings them again, so look once more.
@@ -128,6 +154,12 @@ export class Models {
     return hasWaited;
   }
 
+  /** Undefined for this one. */
+  #computer(): string | undefined {
+    const { workspaces, workspaceId } = this.#needs.store.get();
+    return workspaces.find(({ id }) => id === workspaceId)?.computer;
+  }
+
   #recall(name: string): ModelChoice | undefined {
     const { providerID, modelID } = record(list(recallJson(this.#needs.memory, name))[0]);
     return text(modelID) ? { providerID: text(providerID), modelID: text(modelID) } : undefined;
@@ -140,8 +172,8 @@ export class Models {
   }
 }
 
-/** Tells whether a model has to be set up. Without one, there are no answers, or only those of the scripted model. */
-export function lacksModel({ models }: State): "none" | "scripted" | undefined {
+/** Whoever has set up no model gets no answer, or one of the scripted model. */
+export function lacksModel({ models }: Pick<State, "models">): "none" | "scripted" | undefined {
   if (!models) return undefined;
   const [first] = models.providers;
   return first ? (isReal(first) ? undefined : "scripted") : "none";

@@ -33,7 +33,7 @@ export function createWorkbench(host: Host, store: Store, memory: Memory) {
     },
     // Called after each reload of the engine, too.
     onReady() {
-      void models.read();
+      void models.enter();
       void prompts.settleLeft();
     },
   });

@@ -3,7 +3,7 @@
 import { type EngineClient, type History, isGone } from "../server/client.ts";
 import { type EngineEvent, readEvents, type TextNews } from "../server/events.ts";
 import { createRefresher } from "../server/refresher.ts";
-import type { Conversation, Message } from "../server/shapes.ts";
+import type { Activity, Conversation, Message } from "../server/shapes.ts";
 import type { SentMessage } from "./arrival.ts";
 import { EngineFailures } from "./engine-failures.ts";
 import { INTERRUPTED, LOST } from "./failure-words.ts";
@@ -42,6 +42,8 @@ export class WorkspaceFeed {
    * conversation has to be read.
    */
   #changed: Set<string> | undefined;
+  /** Counts the events that have told who works. */
+  #toldActivities = 0;
   #wantedMessages = 0;
   /** The conversation whose messages from before this connection are all known. */
   #joined = "";
@@ -147,7 +149,14 @@ export class WorkspaceFeed {
     // A turn that was cut off gets its end from the server with the next message, so read the whole end.
     if (messages.some(({ failure }) => failure?.name === LOST || failure?.name === INTERRUPTED))
       this.#changed = undefined;
-    await Promise.all([this.#transcript.now(), this.#activity.now(), this.#conversations.now()]);
+    const { busy, conversations } = this.#store.get();
+    const isListed = conversations.some((one) => one.id === conversationId);
+    await Promise.all([
+      this.#transcript.now(),
+      // "Working" and "Stop" must not be away until the engine tells of the turn.
+      busy.has(conversationId) || this.#activity.now(),
+      isListed || this.#conversations.now(),
+    ]);
   }
 
   #readEnd(): Promise<void> {
@@ -170,8 +179,8 @@ export class WorkspaceFeed {
   }
 
   #take(event: EngineEvent): void {
-    const { type, conversationId, changedId, written, isAtWork } = event;
-    const { conversationId: shown, busy } = this.#store.get();
+    const { type, conversationId, changedId, written } = event;
+    const { conversationId: shown } = this.#store.get();
     if (changedId && conversationId === shown) {
       this.#changed?.add(changedId);
       this.#transcript.soon();
@@ -183,12 +192,29 @@ export class WorkspaceFeed {
     this.#failures.take(event);
     if (/^(permission|question)\./.test(type)) this.#requests.soon();
     if (!conversationId) return;
-    // Read this at once: a turn begins only after its prompt is stored, and "Working" and "Stop" must not disappear in
-    // between.
-    if (isAtWork && !busy.has(conversationId)) this.#activity.now().catch(() => {});
-    else this.#activity.soon();
-    // Read the list of conversations as well. `#activity` misses its change when a turn is over between two looks.
-    if (/^session\.(?!status|idle)/.test(type)) this.#conversations.soon();
+    if (type === "session.status") this.#takeActivity(event);
+    else if (/^session\.(?!idle|diff)/.test(type) && !this.#takeConversation(event))
+      this.#conversations.soon();
+  }
+
+  #takeActivity({ conversationId, activity, isAtWork }: EngineEvent): void {
+    if (isAtWork && activity) {
+      this.#toldActivities += 1;
+      this.#setBusy(new Map([...this.#store.get().busy, ...activity]), conversationId);
+    } else {
+      // Not at once: the last words of the answer are still to be read.
+      this.#activity.soon();
+    }
+  }
+
+  /** The time of a conversation changes with each step. False for one that is not in the list. */
+  #takeConversation({ conversation }: EngineEvent): boolean {
+    const { conversations } = this.#store.get();
+    const known = conversations.find(({ id }) => id === conversation?.id);
+    if (!known) return false;
+    const now = reuse(known, { ...known, ...conversation });
+    if (now !== known) this.#set({ conversations: conversations.map((one) => (one === known ? now : one)) });
+    return true;
   }
 
   #takeWords(conversationId: string, written: TextNews): void {
@@ -300,17 +326,20 @@ export class WorkspaceFeed {
     }
   }
 
-  /**
-   * Reads which conversations are at work. If that has changed, reads their list too, as its order may have changed.
-   */
   async #readActivity(): Promise<void> {
+    const told = this.#toldActivities;
     const busy = await this.engine.busy();
-    const { busy: before, conversationId, conversations } = this.#store.get();
-    // A new conversation may be missing in the list although `busy` is unchanged, if its turn was short.
-    const isListed = !conversationId || conversations.some(({ id }) => id === conversationId);
-    if (isListed && JSON.stringify([...busy]) === JSON.stringify([...before])) return;
-    this.#set({ busy });
-    this.#conversations.soon();
+    const { busy: before, conversationId } = this.#store.get();
+    // An event may have overtaken the answer. What has ended meanwhile is looked at once more.
+    const isOvertaken = told !== this.#toldActivities;
+    this.#setBusy(isOvertaken ? new Map([...busy, ...before]) : busy, conversationId);
+  }
+
+  /** A new conversation may be missing from the list, when its turn was short. */
+  #setBusy(busy: Activity, conversationId: string): void {
+    const { busy: before, conversations } = this.#store.get();
+    if (JSON.stringify([...busy]) !== JSON.stringify([...before])) this.#set({ busy });
+    if (conversationId && !conversations.some(({ id }) => id === conversationId)) this.#conversations.soon();
   }
 
   async #readConversations(): Promise<void> {

@@ -1,7 +1,7 @@
 // Reads an event stream, until it ends or has been silent for too long.
 import { BoundedSseFrameBuffer, parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
 import { isGrowing, readFailure } from "./read-message.ts";
-import type { Failure } from "./shapes.ts";
+import { type Activity, type Conversation, type Failure, readActivity, readConversation } from "./shapes.ts";
 import { type JsonRecord, number, record, text } from "./values.ts";
 
 export interface EngineEvent {
@@ -16,6 +16,10 @@ export interface EngineEvent {
   failure?: Failure;
   /** Whether the agent works. Undefined if the event doesn't tell. */
   isAtWork?: boolean;
+  /** What `isAtWork` stands for: the conversation alone, or nobody. */
+  activity?: Activity;
+  /** A conversation that has changed, as it is now. */
+  conversation?: Conversation | undefined;
 }
 
 /** News of a text in a message. With "end", `text` is the whole text. */
@@ -52,7 +56,11 @@ function readEvent(event: unknown): EngineEvent {
 
 function readNews(type: unknown, told: JsonRecord): Partial<EngineEvent> {
   if (type === "session.error") return { failure: readFailure(record(told.error)) };
-  if (type === "session.status") return { isAtWork: record(told.status).type !== "idle" };
+  if (type === "session.status") {
+    const activity = readActivity({ [text(told.sessionID)]: told.status });
+    return { activity, isAtWork: activity.size > 0 };
+  }
+  if (type === "session.updated") return { conversation: readConversation(told.info)[0] };
   if (type === "message.part.delta" && told.field === "text") {
     const { messageID, partID, delta } = told;
     return {

@@ -21,15 +21,11 @@ export function ModelPicker({ models, draftName, state, isWriting, openSettings 
   const menu = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState(false);
   const [search, setSearch] = useState("");
-  // Read the models when the person comes back, as another program may have changed them.
+  // The engine of this folder may not have been asked yet.
+  const isReliedOn = state.phase.name === "ready" && (isOpen || isWriting);
   useEffect(() => {
-    const read = () => void models.read();
-    window.addEventListener("focus", read);
-    return () => window.removeEventListener("focus", read);
-  }, []);
-  useEffect(() => {
-    if (isOpen || isWriting) void models.read();
-  }, [isOpen, isWriting]);
+    if (isReliedOn) void models.current();
+  }, [isReliedOn]);
   const offer = state.models;
   const answering = offer && answeringModel(offer, models.wanted(draftName));
   const usable = offer?.providers ?? [];

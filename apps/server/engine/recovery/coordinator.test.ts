@@ -282,8 +282,10 @@ test("an engine whose events tell of its tasks is asked only after those that ma
   await passes(1);
   engine.finish("a");
   recovery.hear("a");
+  engine.messagesRead = 0;
   await passes(1);
-  expect(readJournal()).toEqual([]);
+  // Above the end may be whole pictures.
+  expect([engine.messagesRead, readJournal()]).toEqual([1, []]);
 });
 
 test("a task goes on after its engine has died, and a user's stop still holds", async () => {

@@ -7,7 +7,7 @@ import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { TaskRecoveryRecord } from "./journal.ts";
-import { isActiveIn, type RecoverySnapshot, readSnapshot } from "./snapshot.ts";
+import { endOfTurn, isActiveIn, type RecoverySnapshot, readSnapshot } from "./snapshot.ts";
 
 const CALL_DEADLINE_MS = 10_000;
 const HISTORY_MESSAGES = 100;
@@ -33,9 +33,13 @@ export async function observe(road: EngineRoad, record: TaskRecoveryRecord): Pro
     return readSnapshot(record, { session: info, status, history, permissions, questions });
   }
   const status = await read("/session/status");
-  // Read only the newest message of a known turn. A turn is looked at again and again, and its messages may hold
-  // megabytes.
-  const isKnownTurn = record.userId !== null && isActiveIn(status, record);
+  const isActive = isActiveIn(status, record);
+  // Every turn is looked at when it is over, and the messages above its end may hold megabytes.
+  const ended =
+    record.userId !== null && !isActive && endOfTurn(record, await read(`${session}/message?limit=1`));
+  if (ended) return ended;
+  // A turn is looked at again and again. The newest message shows what it is at.
+  const isKnownTurn = record.userId !== null && isActive;
   const [info, history, permissions, questions, native] = await Promise.all([
     read(session),
     read(`${session}/message?limit=${isKnownTurn ? 1 : HISTORY_MESSAGES}`),

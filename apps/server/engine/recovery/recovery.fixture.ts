@@ -1,5 +1,6 @@
 // Runs a coordinator in front of an engine in memory. The test moves the clock of both.
 
+import { isRecord } from "@tidewell/base/values.ts";
 import { parseWorkspaceOpencodeMount } from "../../core/mount-paths.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readEngineRequest } from "../calls/path.ts";
@@ -63,7 +64,9 @@ export class FakeEngine {
     const session = this.sessions.get(id);
     if (!session) return;
     session.active = false;
-    session.messages.push(assistant({ time: { completed: 1 }, finish: "stop" }));
+    const asked = session.messages.findLast(({ info }) => isRecord(info) && info.role === "user");
+    const parentID = isRecord(asked?.info) ? asked.info.id : undefined;
+    session.messages.push(assistant({ parentID, time: { completed: 1 }, finish: "stop" }));
   }
 
   /** Ends the engine in order: its running turns are stored as aborted. */

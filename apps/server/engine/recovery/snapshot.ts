@@ -91,7 +91,18 @@ export function readSnapshot(
   };
 }
 
-/** Whether the engine's list of statuses says that the session is active. */
+/** What the newest message of an idle session says, if it is the regular end of the known turn. */
+export function endOfTurn({ userId }: TaskRecoveryRecord, newest: unknown): RecoverySnapshot | undefined {
+  const { info } = asRecord(asList(newest)[0] ?? {});
+  if (!isRecord(info) || info.parentID !== userId || info.finish !== "stop") return undefined;
+  if (info.error || !isCompleted(info)) return undefined;
+  return {
+    ...{ user: { id: userId }, userId, userAt: undefined },
+    ...{ active: false, activeCount: 0, blocked: false, asks: false, terminal: true, unfinished: false },
+  };
+}
+
+/** Whether the engine's list of statuses has the session at work. */
 export function isActiveIn(status: unknown, { sessionId }: TaskRecoveryRecord): boolean {
   return isActive(new Map(Object.entries(asRecord(status))).get(sessionId));
 }
