@@ -97,6 +97,18 @@ describe("the registry", () => {
     }
   });
 
+  test("what others have written about a workspace outlasts our own changes", async () => {
+    const { call, home, id } = await startTestServer();
+    const rename = (displayName: string) =>
+      call("PATCH", `/workspaces/${id}/display-name`, { as: "host", body: { displayName } });
+    await rename("Old");
+    const [saved] = (await readServerJson(home)).workspaces;
+    await writeFile(join(home, "server.json"), JSON.stringify({ workspaces: [{ ...saved, colour: "red" }] }));
+    await rename("");
+    const [{ colour, displayName }] = (await readServerJson(home)).workspaces;
+    expect([colour, displayName]).toEqual(["red", undefined]);
+  });
+
   test("what server.json does not take has not taken place", async () => {
     const { call, home, id } = await startTestServer();
     await writeFile(join(home, "server.json"), '{ "workspaces": [], "hostToken": secret }');

@@ -26,7 +26,7 @@ beforeAll(async () => {
     "/trouble": `<title>Trouble</title><body style="height:100px" onclick="for (let i = 0; i < 500; i++) window.open('/1')">`,
     "/opener": `<title>Opener</title><a href="/file" target="_blank">File</a>`,
     "/private": ({ headers }, response) => {
-      const isKnown = headers.authorization === `Basic ${Buffer.from("ada:a:b ").toString("base64")}`;
+      const isKnown = headers.authorization === `Basic ${Buffer.from("mira:a:b ").toString("base64")}`;
       const head = { "content-type": "text/html", "www-authenticate": 'Basic realm="Box"' };
       response.writeHead(isKnown ? 200 : 401, head).end(`<title>${isKnown ? "Inside" : "Refused"}</title>`);
     },
@@ -162,13 +162,13 @@ it("asks for the name and password that a site wants, and shows neither", async 
   await answer(false);
   await expect.poll(() => tab.title).toBe("Refused");
   await panel.reload(tab);
-  await answer(true, "ada:wrong");
-  await answer(true, "ada:a:b ");
+  await answer(true, "mira:wrong");
+  await answer(true, "mira:a:b ");
   await expect.poll(() => tab.title).toBe("Inside");
   await tab.page?.load(`${site.url}/1`);
   panel.navigate(`${site.url.replace("//", "//ada:a%3Ab%20@")}/private`);
   await expect.poll(() => tab.title).toBe("Inside");
-  expect(JSON.stringify([await ask("observe"), panel.state])).not.toContain("ada");
+  expect(JSON.stringify([await ask("observe"), panel.state])).not.toContain("mira");
 });
 
 it("is empty where the browser would show a page of its own", async () => {

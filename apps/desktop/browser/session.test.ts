@@ -72,8 +72,13 @@ it("no site reaches the app's own ports, by no name and on no way", async () => 
   expect(hits).toEqual([]);
   // The port is blocked only while it belongs to the app.
   ownPorts.set(port + 1);
-  panel.navigate(`http://localhost:${port}/page`);
-  await expect.poll(() => hits).toContain("/page");
+  // The window learns only after a moment that the port is free.
+  await expect
+    .poll(() => {
+      panel.navigate(`http://localhost:${port}/page`);
+      return hits;
+    })
+    .toContain("/page");
 });
 
 it("asks the organisation about everything that a page sends, where that is enforced", async () => {

@@ -16,6 +16,8 @@ const FIRST_MESSAGES = 40;
 /** Number of messages to read beyond the known ones. Between two looks, fewer arrive. */
 const NEW_MESSAGES = 8;
 const TRANSCRIPT_PAUSE_MS = 60;
+/** How long a workspace waits for the open conversation. Over a slow line, a long one arrives after the rest. */
+const CONVERSATION_MS = 5_000;
 /** Words that come within this time are drawn together, as nobody reads faster. */
 const WORDS_PAUSE_MS = 100;
 const LIST_PAUSE_MS = 200;
@@ -77,11 +79,12 @@ export class WorkspaceFeed {
     document.addEventListener("visibilitychange", () => this.#words.soon(), { signal });
     try {
       const response = await this.engine.events(signal);
+      const patience = new Promise((resolve) => setTimeout(resolve, CONVERSATION_MS));
       await Promise.all([
         this.#conversations.now(),
         this.#activity.now(),
         this.#requests.now(),
-        this.#readEnd(),
+        Promise.race([this.#readEnd(), patience]),
       ]);
       if (signal.aborted) return;
       onOpen();

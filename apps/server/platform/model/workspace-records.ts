@@ -27,6 +27,12 @@ export const CARRIED_FIELDS = [
   "opencodePassword",
 ] as const satisfies readonly (keyof WorkspaceInfo)[];
 
+/** All members that `server.json` may have for a workspace. */
+export const PERSISTED_FIELDS: readonly string[] = [
+  ...["id", "path", "name", "preset", "workspaceType", "remoteType"],
+  ...CARRIED_FIELDS,
+];
+
 /** Fields of a local record that describe its engine connection. They are set at every start and never stored. */
 const TRANSIENT_FOR_LOCAL: ReadonlySet<string> = new Set([
   "baseUrl",

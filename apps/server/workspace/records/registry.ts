@@ -11,6 +11,7 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 import { GUEST_PREFIX, isAuthorizedRoot } from "../../platform/model/workspace-lookup.ts";
 import {
   buildWorkspaceInfos,
+  PERSISTED_FIELDS,
   pathAsNamed,
   persistedWorkspaceEntry,
   withRealPath,
@@ -239,10 +240,22 @@ function withList(content: JsonRecord, config: ServerConfig, next: WorkspaceList
   );
   return {
     ...content,
-    workspaces: [...next.workspaces.map(persistedWorkspaceEntry), ...others.map(({ entry }) => entry)],
+    workspaces: [
+      ...next.workspaces.map((workspace) => ({
+        ...membersOfOthers(saved.find(({ info }) => info.id === workspace.id)?.entry),
+        ...persistedWorkspaceEntry(workspace),
+      })),
+      ...others.map(({ entry }) => entry),
+    ],
     authorizedRoots: [...new Set([...roots, ...otherRoots])],
     ...withFormerIds(content, next),
   };
+}
+
+/** Returns what a saved workspace has besides our members. A newer version may have written that, or a person. */
+function membersOfOthers(entry: unknown): JsonRecord {
+  const members = Object.entries(ensurePlainObject(entry));
+  return Object.fromEntries(members.filter(([name]) => !PERSISTED_FIELDS.includes(name)));
 }
 
 /** Merges the ids of removed workspaces, as another server may have removed some as well. */
