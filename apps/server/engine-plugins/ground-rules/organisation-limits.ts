@@ -50,13 +50,13 @@ function hold(holder: JsonRecord, key: string, held: (value: unknown) => unknown
   });
 }
 
-/** What this server has written for the engine. */
+/** Returns the settings that this server has written for the engine. */
 export function serverSettings(): JsonRecord {
   try {
     const text = readFileSync(process.env.OPENCODE_CONFIG ?? "", "utf8");
     return ensurePlainObject(parseJsonOrNothing(text));
   } catch {
-    // Without it the engine has started without it, too.
+    // Without this file, the engine has started without these settings, too.
     return {};
   }
 }

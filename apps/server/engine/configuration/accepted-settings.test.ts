@@ -15,7 +15,7 @@ it.each([
     "provider.acme.models.constructor has a name",
   ],
   [{ agent: { toString: { prompt: "x" } } }, { agent: {} }, "agent.toString has a name"],
-  // Only what is wrong goes.
+  // Only the wrong value is left out.
   [{ model: 5, theme: "dark" }, { theme: "dark" }, "model must be a text"],
   [{ plugin: ["a", 5, "b"] }, { plugin: ["a", "b"] }, "plugin.1 must be a text or a list"],
   [{ plugin: [["a", 5], "b"] }, { plugin: ["b"] }, "plugin.0.1 must be a group of settings in { }"],
@@ -24,7 +24,7 @@ it.each([
     { permission: { edit: "ask", bash: {} } },
     'permission.bash.rm * must be "ask" or "allow" or "deny"',
   ],
-  // Of an entry no half is left.
+  // An entry that could do harm by halves is left out whole.
   [
     { provider: { acme: { models: { large: model, small: { ...model, cost: 5 } } } } },
     { provider: { acme: { models: { large: model } } } },
@@ -50,7 +50,7 @@ it.each([
     { agent: {} },
     'agent.careful.permission.bash must be "ask" or "allow" or "deny"',
   ],
-  // The engine would take these for the mere switch of an entry, which then does nothing.
+  // The engine would take these entries for mere switches, which do nothing.
   [
     { mcp: { local, text: { ...local, command: "node", enabled: true } } },
     { mcp: { local } },

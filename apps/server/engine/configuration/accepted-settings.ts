@@ -1,5 +1,5 @@
-// Everything that TideWell writes into a file of the engine passes here first: for one value that it doesn't take, the
-// engine refuses the whole file, and with it every workspace that goes by it.
+// Leaves out settings that the engine would refuse, before TideWell writes them into one of the engine's files. For a
+// single wrong value, the engine refuses the whole file, and with it every workspace that uses the file.
 import { accessSync, constants, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { isAbsolute, join, resolve } from "node:path";
@@ -17,7 +17,10 @@ export interface AcceptedSettings {
   refused: RefusedValue[];
 }
 
-/** Halves of them could do harm: a provider without its address, an agent without its limits. "*" is any key. */
+/**
+ * Entries that are left out whole if a part is wrong. Half of one could do harm: a provider without its address, an
+ * agent without its limits. "*" stands for any key.
+ */
 const WHOLE = [
   ["provider", "*", "models", "*"],
   ...["provider", "mcp", "agent", "mode", "command", "formatter", "lsp", "reference", "references"].map(
@@ -25,7 +28,7 @@ const WHOLE = [
   ),
 ];
 
-/** Leaves out what the engine would refuse, and nothing else. `folder` is where the file lies that holds the rest. */
+/** Leaves out what the engine would refuse, and nothing else. Relative references to files start at `folder`. */
 export function acceptedSettings(settings: JsonRecord, folder?: string): AcceptedSettings {
   const references = wrongTexts(settings, (text) => openReference(text) ?? missingFile(text, folder));
   const reserved = reservedEntries(settings).map((keys) => ({ keys, reason: RESERVED_REASON, part: keys }));
@@ -34,8 +37,8 @@ export function acceptedSettings(settings: JsonRecord, folder?: string): Accepte
 }
 
 /**
- * Leaves out what would send the person's own files and variables wherever the rest of the settings says: somebody else
- * has written them, and may name only the given variables.
+ * Leaves out references to files, and to all but the given variables. Somebody else has written these settings, and
+ * could have the person's own files and variables sent anywhere.
  */
 export function withoutForeignReads(settings: JsonRecord, variables: readonly string[]): AcceptedSettings {
   const readsMore = (text: string) =>
@@ -53,14 +56,15 @@ function leaveOut(settings: JsonRecord, mistakes: readonly Mistake[]): AcceptedS
   if (mistakes.length === 0) return { settings, refused: [] };
   const accepted = without(
     settings,
-    // "null" is how many programs write down that there is nothing, which loses nothing.
+    // Leave out only the value if it is null. Many programs write null where there is nothing, so the entry loses
+    // nothing.
     mistakes.map(({ keys, part }) => (valueAt(settings, keys) === null ? part : wholeOf(part))),
   );
   const refused = mistakes.map(({ keys, reason }) => ({ key: plainLine(keys.join(".")), reason }));
   return { settings: isRecord(accepted) ? accepted : {}, refused };
 }
 
-/** A file's text without what the engine would refuse; all of it when that can't be told. */
+/** Returns a file's text without what the engine would refuse. A text that can't be read as settings stays as it is. */
 export function acceptedText(text: string, folder: string): { text: string; refused: RefusedValue[] } {
   const { value } = parseJsonc(text);
   if (!isRecord(value)) return { text, refused: [] };
@@ -68,7 +72,7 @@ export function acceptedText(text: string, folder: string): { text: string; refu
   return { text: withChanges(text, value, settings), refused };
 }
 
-/** In the smallest parts: people's comments stand between them. */
+/** Changes the smallest possible parts of the text, as people's comments stand between them. */
 function withChanges(text: string, before: JsonRecord, after: JsonRecord, holder: string[] = []): string {
   return Object.keys(before).reduce((left, key) => {
     const [old, kept] = [before[key], after[key]];
@@ -80,7 +84,9 @@ function withChanges(text: string, before: JsonRecord, after: JsonRecord, holder
   }, text);
 }
 
-/** For settings whose author waits for the answer, and can mend them. */
+/**
+ * Throws if the engine would refuse any of the settings. For an author who waits for the answer, and can correct them.
+ */
 export function requireAcceptedSettings(settings: JsonRecord, folder?: string): void {
   const { refused } = acceptedSettings(settings, folder);
   if (refused.length === 0) return;
@@ -90,7 +96,7 @@ export function requireAcceptedSettings(settings: JsonRecord, folder?: string): 
   });
 }
 
-/** The same for the text of a whole file. */
+/** Throws if the engine would refuse any of the settings in a file's text. */
 export function requireAcceptedText(text: string, folder: string): void {
   const { value } = parseJsonc(text);
   if (!isRecord(value)) {
@@ -103,14 +109,17 @@ export function requireAcceptedText(text: string, folder: string): void {
   requireAcceptedSettings(value, folder);
 }
 
-/** What an engine has refused although it fits: it is another one than was there when this was built. */
+/**
+ * Values that the engine has refused although they fit the schema. The schema comes from the engine at build time,
+ * which was another one then.
+ */
 const besides: { keys: string[]; text: string | undefined }[] = [];
 
-/** False when all of it was known, or is nothing that could be left out. */
+/** Notes refused values. Returns false if all of them were known, or if there is nothing that could be left out. */
 export function noteRefusedValues(settings: JsonRecord, refused: readonly (readonly string[])[]): boolean {
   const known = besides.length;
   for (const keys of refused) {
-    // A missing key takes its holder with it.
+    // If a key is missing, note its holder, which is then left out.
     const there = keys.filter((_, n) => valueAt(settings, keys.slice(0, n + 1)) !== undefined);
     const text = JSON.stringify(valueAt(settings, there));
     const isKnown = besides.some((one) => one.text === text && isDeepStrictEqual(one.keys, there));
@@ -125,10 +134,16 @@ function refusedBesides(settings: JsonRecord): Mistake[] {
     .map(({ keys }) => ({ keys, reason: "isn't taken by this engine", part: keys }));
 }
 
-/** The engine puts a file's text in the place of such a word, and refuses everything when there is none. */
+/**
+ * Matches a reference to a file. The engine puts the file's text in its place, and refuses all settings if there is no
+ * such file.
+ */
 export const FILE_REFERENCE = /\{file:([^}]+)\}/g;
 
-/** With and without its end: the engine then takes all that follows in the file for the name, up to the next "}". */
+/**
+ * Matches references with and without their end. If the end is missing, the engine takes everything up to the next "}"
+ * in the file for the name.
+ */
 const REFERENCE = /\{(file|env):([^}]*)(\}?)/g;
 
 function openReference(text: string): string | undefined {
@@ -141,7 +156,7 @@ function missingFile(text: string, folder: string | undefined): string | undefin
   return missing && `names a file that isn't there: ${missing[1]}`;
 }
 
-/** Of all texts, those of keys included. */
+/** Checks all texts, those of keys included. */
 function wrongTexts(value: unknown, problemOf: (text: string) => string | undefined): Mistake[] {
   if (typeof value === "string") {
     const reason = problemOf(value);
@@ -159,7 +174,8 @@ function wrongTexts(value: unknown, problemOf: (text: string) => string | undefi
 
 function isFile(path: string, folder: string | undefined): boolean {
   const place = path.startsWith("~/") ? join(homedir(), path.slice(2)) : path;
-  // The engine looks for it before it parses the text, so with what JSON adds to some signs.
+  // Refuse paths with signs that JSON escapes. The engine looks for the file before it parses the text, so it would
+  // look for the escaped path.
   if (JSON.stringify(path) !== `"${path}"` || (!folder && !isAbsolute(place))) return false;
   return isReadableFile(resolve(folder ?? "", place));
 }

@@ -1,7 +1,7 @@
-// What the agent has to know of the machine it works on, and how it makes Office documents there.
+// Tells the agent about the machine it works on, and how to make Office documents there.
 import { envText } from "@tidewell/base/env.ts";
 
-/** Ends with a blank line. */
+/** Returns a section of the prompt that ends with a blank line. */
 export function environmentGuide(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string {
   const windows = platform === "win32";
   return `## Environment

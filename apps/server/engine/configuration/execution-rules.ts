@@ -1,5 +1,5 @@
-// What the organisation's desktop policy means for the engines' own permissions. Nothing, as long as this build does
-// not enforce policies.
+// Turns the organisation's desktop policy into permissions of the engines. There are none as long as this build doesn't
+// enforce policies.
 
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import {
@@ -26,21 +26,21 @@ export function executionRules(execution: DesktopExecutionPolicy | undefined): E
   return [
     ...(commands === "deny" ? [deny("shell")] : []),
     ...blockedCommands.map((pattern) => deny("shell", pattern)),
-    // The engine follows redirects unchecked, so listed sites are for the built-in browser alone.
+    // Leave listed sites to the built-in browser, as the engine follows redirects unchecked.
     ...(browserOrigins ? [deny("webfetch"), deny("websearch")] : []),
   ];
 }
 
-/** The same as members of a first-generation `permission`. */
+/** Returns the same rules as members of a first-generation `permission`. */
 export function legacyExecutionPermissions(execution: DesktopExecutionPolicy | undefined): JsonRecord {
   const rules = executionRules(execution);
   const bash = rules.filter(({ action }) => action === "shell").map(({ resource }) => [resource, "deny"]);
-  // This generation takes a single word for the other two.
+  // For the web tools, this generation takes a single word.
   const others = rules.filter(({ action }) => action !== "shell").map(({ action }) => [action, "deny"]);
   return { ...(bash.length > 0 && { bash: Object.fromEntries(bash) }), ...Object.fromEntries(others) };
 }
 
-/** Which providers the engine may use at all; undefined for every one. */
+/** Returns the providers that the engine may use, or undefined if it may use all. */
 export function policyEnabledProviders(
   policy: DesktopConfig | undefined,
   providerIds: readonly string[],

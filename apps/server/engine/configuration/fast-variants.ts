@@ -1,5 +1,5 @@
-// Cloud models store their "Fast" choice as one compact marker. The engines do not know it and get the variants
-// written out.
+// Writes out the "Fast" variants of cloud models for the engines. The models store them as one compact marker, which
+// the engines don't know.
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 
 const CATALOG_FAST_VARIANT = "__tidewell_catalog_fast_v1";
@@ -7,7 +7,7 @@ const CATALOG_FAST_VARIANT = "__tidewell_catalog_fast_v1";
 /** The engine's package whose service has the faster tier. */
 const FAST_PACKAGE = "@ai-sdk/openai";
 
-/** The marker for a model of the catalog, or undefined if the model has no such choice. */
+/** Returns the marker for a model of the catalog, or undefined if the model has no "Fast" variants. */
 export function catalogFastVariants(model: JsonRecord, npm: unknown): JsonRecord | undefined {
   const reasoningEfforts = listedEfforts(model.reasoning_options);
   if (npm !== FAST_PACKAGE || !reasoningEfforts || !hasFastTier(model.experimental)) return undefined;
@@ -20,7 +20,7 @@ function listedEfforts(options: unknown): string[] | undefined {
   return effort.values.filter((value: unknown) => typeof value === "string");
 }
 
-/** The catalog tells how a request of the fast mode differs from an ordinary one. */
+/** Whether a request of the model's fast mode uses the faster tier, as far as the catalog tells. */
 function hasFastTier(experimental: unknown): boolean {
   const modes = ensurePlainObject(ensurePlainObject(experimental).modes);
   const provider = ensurePlainObject(ensurePlainObject(modes.fast).provider);
@@ -32,7 +32,7 @@ export function fastVariantId(effort?: string): string {
   return effort ? `${effort}-fast` : "fast";
 }
 
-/** A new map; models without the marker come back unchanged. */
+/** Returns a new map. Models without the marker are unchanged. */
 export function materializeLegacyFastProviders(
   providers: Record<string, JsonRecord>,
 ): Record<string, JsonRecord> {
@@ -47,7 +47,7 @@ function writeOutVariants(model: unknown): unknown {
   return { ...model, variants: writtenOutVariants(model.variants) };
 }
 
-/** Those of one model. */
+/** Writes out the variants of one model. */
 export function writtenOutVariants(variants: JsonRecord): JsonRecord {
   const { [CATALOG_FAST_VARIANT]: marker, ...others } = variants;
   if (!isRecord(marker) || marker.disabled !== true || !marker.tidewellNativeFast) return variants;

@@ -1,4 +1,5 @@
-// The engine's free hosted service answers wherever settings name it or one of its models. Only the person may do so.
+// Keeps folders from choosing the engine's free hosted service. The service answers wherever settings name it or one of
+// its models, but only the person may choose it.
 import { ensurePlainObject, isRecord, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 import { FREE_PROVIDER } from "@tidewell/types/free-provider.ts";
 
@@ -8,7 +9,10 @@ export function isFreeModel(name: unknown): boolean {
   return String(name).startsWith(`${id}/`);
 }
 
-/** Takes it out of settings that a folder has brought, and names what is gone, as "agent.build.model". */
+/**
+ * Removes the service from settings that a folder has brought. Returns the keys that are gone, such as
+ * "agent.build.model".
+ */
 export function leaveOutFreeProvider(settings: JsonRecord): string[] {
   const holders = ["agent", "mode", "command"].flatMap((group) =>
     Object.entries(ensurePlainObject(settings[group])).map(([name, holder]) => [`${group}.${name}.`, holder]),

@@ -1,13 +1,13 @@
-// What was left out of the engine's settings because it would have refused them. The person hears of it until they have
-// read it, or until the same file comes with other settings.
+// Remembers settings that were left out because the engine would have refused them. The person is told until they have
+// read the message, or until the same file comes with other settings.
 import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { RefusedFile, RefusedValue } from "@tidewell/types/refused-settings.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 
-/** The row of the files that hold for all workspaces; every other one is a workspace's. */
+/** The row for files that hold for all workspaces. Every other row belongs to one workspace. */
 const FOR_ALL = "__all_workspaces__";
-/** A file may bring thousands; these show what kind of mistake it is. */
+/** How many values to keep for each file. There may be thousands, but these show what kind of mistake it is. */
 const MAX_TOLD = 20;
 
 const store = createWorkspaceKvStore<RefusedFile[]>({
@@ -17,7 +17,7 @@ const store = createWorkspaceKvStore<RefusedFile[]>({
   serialize: (files) => JSON.stringify(files),
 });
 
-/** Also what was left out for all of them. */
+/** Returns what was left out for this workspace, and for all workspaces. */
 export async function readLeftOutSettings(config: ServerConfig, workspaceId: string): Promise<RefusedFile[]> {
   const rows = await Promise.all([workspaceId, FOR_ALL].map((id) => store.getExisting(config, id)));
   return rows.flatMap((files) => files ?? []);
@@ -29,7 +29,7 @@ export async function forgetLeftOutSettings(config: ServerConfig, workspaceId: s
   }
 }
 
-/** Of the settings that a folder has brought last. */
+/** Notes what was left out of the latest settings of a workspace's folder. */
 export async function noteLeftOutSettings(
   config: ServerConfig,
   workspaceId: string,

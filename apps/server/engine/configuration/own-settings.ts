@@ -1,10 +1,11 @@
-// The person's own settings of the engine, which hold in every folder. What a folder brings is none of them.
+// Reads the person's own settings of the engine, which hold in every folder. Settings that a folder brings are not
+// among them.
 import { readFileSync } from "node:fs";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigFiles } from "@tidewell/paths";
 
-/** Of their files, of the server's, and of the environment. The later ones win. */
+/** Returns the settings of the person's files, of the server's file, and of the environment. Later ones win. */
 export function readOwnEngineSettings(): JsonRecord[] {
   const { OPENCODE_CONFIG: file = "", OPENCODE_CONFIG_CONTENT: text = "" } = process.env;
   return [...[...globalOpencodeConfigFiles(), file].map(readText), text].map((settings) =>

@@ -1,14 +1,17 @@
-// Where the engine finds the plugins that ship with the server.
+// Finds the plugins that ship with the server, for the engine to load.
 import { basename, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { nonBlank } from "@tidewell/base/values.ts";
 
-/** The built server's own folder. From the source tree too: an engine loads plugins only as a build makes them. */
+/**
+ * The folder of the built server. A server that runs from the source tree uses it, too, as an engine loads only built
+ * plugins.
+ */
 const PROGRAM_FOLDER = import.meta.url.endsWith(".ts")
   ? fileURLToPath(new URL("../../../../dist", import.meta.url))
   : dirname(fileURLToPath(import.meta.url));
 
-/** The desktop app's packed program files; the engine is another program and cannot read inside them. */
+/** The archive with the desktop app's program files. The engine is another program, and can't read inside it. */
 const APP_ARCHIVE = "app.pack";
 
 export function tidewellPluginPath(name: string, here = PROGRAM_FOLDER): string {
@@ -19,7 +22,9 @@ export function tidewellPluginPath(name: string, here = PROGRAM_FOLDER): string 
   return join(resources ?? here, "opencode-plugins", `${name}.${isBuilt ? "js" : "ts"}`);
 }
 
-/** Where the packaged app keeps what lies outside its archive; undefined if `here` is not inside one. */
+/**
+ * Returns the folder for the packaged app's files outside its archive, or undefined if `here` isn't inside an archive.
+ */
 function resourcesFolder(here: string): string | undefined {
   const segments = here.split(/([/\\])/);
   const archive = segments.indexOf(APP_ARCHIVE, 1);
@@ -45,7 +50,7 @@ export const tidewellGatewayQuotaPluginPath = () => tidewellPluginPath("tidewell
 /** For the second-generation engine; never part of the first one's configuration. */
 export const tidewellGatewayQuotaV2PluginPath = () => tidewellPluginPath("tidewell-gateway-quota-v2");
 
-/** In the order in which the engine lets them add to a prompt: rules, then state, then data. */
+/** Returns the plugins in the order in which they add to a prompt: rules, then state, then data. */
 export function builtInPluginPaths(): string[] {
   return [
     tidewellChromeDevtoolsPluginPath(),

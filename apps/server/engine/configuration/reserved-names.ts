@@ -1,11 +1,12 @@
-// The engine looks agents, providers and models up by name in plain objects, in which it finds "constructor" and its
-// like without anybody having set them. Where one is set, it has no agents any more, or no providers.
+// Finds entries with names that the engine can't take. It looks up agents, providers and models in plain objects, which
+// always have a "constructor" and the like. If settings contain such a name, the engine loses all its agents or
+// providers.
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 
-/** What follows the key in a sentence. */
+/** Completes a sentence that begins with the entry's key. */
 export const RESERVED_REASON = "has a name that the engine uses itself";
 
-/** The way to each entry with such a name. */
+/** Returns the path of keys to each entry with such a name. */
 export function reservedEntries(settings: JsonRecord): string[][] {
   const providers = ensurePlainObject(settings.provider);
   const models = Object.entries(providers).map(([id, provider]) => ({

@@ -1,4 +1,4 @@
-// The generated configuration file and the settings behind it, as a person may see them.
+// Shows people the generated configuration file and the settings behind it, without their secrets.
 import { readFile, stat } from "node:fs/promises";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -27,7 +27,7 @@ export async function readManagedRuntimeConfigDebug(
   }
 }
 
-/** Which settings a runtime configuration holds, in a fixed order. */
+/** Lists the settings that a runtime configuration contains, in a fixed order. */
 export function runtimeConfigKeys(row: JsonRecord): string[] {
   const filled = (value: unknown) => isRecord(value) && Object.keys(value).length > 0;
   const listed = (value: unknown) => Array.isArray(value) && value.length > 0;

@@ -110,7 +110,7 @@ describe("the file", () => {
     expect(await writeTidewellRuntimeConfigFile(config)).toEqual({ path, changed: false });
     expect((await stat(path)).mtimeMs).toBe(before.mtimeMs);
 
-    // The engine's own addition.
+    // The engine adds this member to the file.
     const text = await readFile(path, "utf8");
     await writeFile(path, text.replace("{", '{\n  "$schema": "https://engine.example/config.json",'));
     expect(await writeTidewellRuntimeConfigFile(config)).toEqual({ path, changed: false });

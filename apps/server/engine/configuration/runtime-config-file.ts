@@ -1,5 +1,5 @@
-// The configuration file that the managed engine reads at its start and at every rebuild of an instance.
-// It is rendered from the engine-global row alone, so it does not depend on the active workspace.
+// Writes the configuration file that the managed engine reads at its start, and whenever it rebuilds an instance. The
+// content comes from the engine-global row alone, so it doesn't depend on the active workspace.
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -45,7 +45,7 @@ export function tidewellRuntimeConfigFilePath(config: ServerConfig): string {
   return join(runtimeStorageDir(config), "runtime-opencode-config.json");
 }
 
-/** Brings the file up to date; it is touched only when its content differs. */
+/** Brings the file up to date. Writes it only if its content differs. */
 export function writeTidewellRuntimeConfigFile(
   config: ServerConfig,
 ): Promise<{ path: string; changed: boolean }> {
@@ -53,13 +53,16 @@ export function writeTidewellRuntimeConfigFile(
   return writes.run(path, async () => {
     const text = await buildTidewellRuntimeConfig(config);
     if ((await readRuntimeConfigText(path)) === text) return { path, changed: false };
-    // MCP entries and providers carry credentials.
+    // Keep others from reading the file, as MCP entries and providers contain credentials.
     await writeFileAtomic(path, text, { mode: 0o600, dirMode: 0o700 });
     return { path, changed: true };
   });
 }
 
-/** As it was written: the engine has put a "$schema" into it since, and a changed file means a new engine. */
+/**
+ * Reads the file as it was written, without the "$schema" that the engine adds. Otherwise the file would count as
+ * changed, which means a new engine.
+ */
 export async function readRuntimeConfigText(path: string): Promise<string | undefined> {
   const text = await readFile(path, "utf8").catch(() => undefined);
   const value = text?.includes('"$schema"') ? parseJsonOrNothing(text) : undefined;
@@ -70,7 +73,7 @@ export async function readRuntimeConfigText(path: string): Promise<string | unde
 
 /** Rewrites the file after every change of the engine-global row, until the returned function is called. */
 export function keepTidewellRuntimeConfigFileFresh(_config: ServerConfig): () => void {
-  // Configurations can share one database, so the one that wrote is the one that counts.
+  // Write the file for the configuration that made the change, as several can share one database.
   return onRuntimeOpencodeConfigWrite((writer, rowId) => {
     if (!isEngineGlobalRuntimeConfigId(rowId)) return;
     writeTidewellRuntimeConfigFile(writer).catch((error) => {
@@ -93,7 +96,7 @@ export async function buildTidewellRuntimeConfigObject(config?: ServerConfig): P
 }
 
 export function buildTidewellRuntimeConfigObjectFromSnapshot(snapshot: RuntimeOpencodeConfig): JsonRecord {
-  // The organisation's policy itself never reaches the engine, only what follows from it where it is enforced.
+  // The engine never gets the organisation's policy itself, only the settings that follow from it where it is enforced.
   const { managedPolicy, ...base } = snapshot;
   const limits = legacyExecutionPermissions(managedPolicy?.execution);
   const disabledProviders = runtimeDisabledProviderList(snapshot);
@@ -123,7 +126,7 @@ const AGENTS = {
     temperature: 0.2,
     prompt: TIDEWELL_AGENT_PROMPT,
     permission: {
-      // Skills of the engine or of older workspaces; the product has its own ways for them.
+      // Hide skills of the engine and of older workspaces. The product has its own ways for these tasks.
       skill: {
         "customize-opencode": "deny",
         "get-started": "deny",
@@ -133,7 +136,7 @@ const AGENTS = {
       },
     },
   },
-  // Without permissions of its own: the engine's read-only rules for this agent stay in force.
+  // Set no permissions here, so that the engine's read-only rules for this agent stay in force.
   plan: {
     description: "Plan mode: read-only research and a written plan",
     mode: "primary",
@@ -142,13 +145,13 @@ const AGENTS = {
   },
 };
 
-/** An agent's own permissions would win over the general ones. */
+/** Repeats the limits for the agent, whose own permissions would win over the general ones. */
 function withLimits(limits: JsonRecord): JsonRecord {
   const { tidewell } = AGENTS;
   return { ...AGENTS, tidewell: { ...tidewell, permission: { ...tidewell.permission, ...limits } } };
 }
 
-/** Connections that the server itself speaks to are not the engine's. */
+/** Leaves out connections that only the server itself uses. */
 function engineMcpEntries(snapshot: RuntimeOpencodeConfig): JsonRecord {
   return Object.fromEntries(
     Object.entries(runtimeMcpMap(snapshot)).filter(
@@ -157,7 +160,7 @@ function engineMcpEntries(snapshot: RuntimeOpencodeConfig): JsonRecord {
   );
 }
 
-/** Equal content must give equal bytes: a changed file means an engine reload. */
+/** Sorts all keys, so that equal content gives equal bytes. A changed file means an engine reload. */
 function sortKeys(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(sortKeys);
   if (!isRecord(value)) return value;

@@ -1,14 +1,14 @@
-// Holds settings against what the engine publishes about them. Unlike a validator of schemas it lets unknown keys
-// through, as the engine does, tells which kind of entry was meant, and costs a start nothing.
+// Checks settings against the schema that the engine publishes. Unlike a general validator, this one lets unknown keys
+// through, as the engine does. It also tells which kind of entry was meant, and doesn't slow down the start.
 import { readFileSync } from "node:fs";
 import { isRecord, type JsonRecord, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
 
 export interface Mistake {
-  /** Of the value that is wrong or missing. */
+  /** The path of keys to the value that is wrong or missing. */
   keys: string[];
-  /** What follows the key in a sentence. */
+  /** Completes a sentence that begins with the key. */
   reason: string;
-  /** The least that has to go: a member that its holder can't do without takes that with it. */
+  /** The path to the least that must be left out. If an entry can't do without the wrong member, this is the entry. */
   part: string[];
 }
 
@@ -19,7 +19,7 @@ const PUBLISHED = new URL(
 
 let schemas: JsonRecord | undefined;
 
-/** None where the build had no engine to ask. */
+/** Returns no mistakes if the build had no engine to ask for the schema. */
 export function mistakesIn(settings: unknown): Mistake[] {
   schemas ??= readPublished();
   return look(settings, schemas.Config);
@@ -43,7 +43,7 @@ const TYPES: Record<string, { is: (value: unknown) => boolean; words: string }> 
   object: { is: isRecord, words: "a group of settings in { }" },
 };
 
-/** Goes no deeper than the schema does. */
+/** Checks a value, no deeper than the schema goes. */
 function look(value: unknown, description: unknown): Mistake[] {
   const schema = resolved(description);
   if (Array.isArray(schema.anyOf)) return closestOf(value, schema.anyOf);
@@ -64,12 +64,15 @@ function resolved(description: unknown): JsonRecord {
   return resolved(schemas?.[description.$ref.split("/").at(-1) ?? ""]);
 }
 
-/** An entry with a mistake is not another kind of entry: the one counts that knows most of its keys. */
+/**
+ * Finds the mistakes by the kind of entry that knows most of the value's keys. An entry with a mistake is not another
+ * kind of entry.
+ */
 function closestOf(value: unknown, kinds: readonly unknown[]): Mistake[] {
   const tries = kinds.map((kind) => ({ mistakes: look(value, kind), known: knownBy(resolved(kind), value) }));
   const closest = Math.max(...tries.map(({ known }) => known));
   const best = tries.filter(({ known }) => known === closest).map(({ mistakes }) => mistakes);
-  // All that it could have been.
+  // If no kind fits the value at all, name everything that it could have been.
   const reasons = best.map(([first]) => (first?.keys.length === 0 ? first.reason : undefined));
   if (reasons.every((reason) => reason !== undefined)) {
     return [wrong([...new Set(reasons)].join(" or ").replaceAll(" or must be ", " or "))];

@@ -1,4 +1,4 @@
-// Whether a workspace's engine is busy. What cannot be read is never taken for idle.
+// Finds out whether a workspace's engine is busy. An answer that can't be read never counts as idle.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord } from "@tidewell/base/values.ts";
@@ -41,12 +41,13 @@ const ACTIVITY_PROBES: readonly { path: string; kind: ProbeKind; count: typeof c
   { path: "/question", kind: "waiting", count: countWaitingRequests },
 ];
 
-/** Asks every engine process that may work for the workspace, those included that only finish old work. */
+/** Asks every engine process that may work for the workspace, replaced engines that finish old work included. */
 export async function probeWorkspaceActivity(
   config: ServerConfig,
   workspace: WorkspaceInfo,
 ): Promise<WorkspaceActivity> {
-  // Before the engine is asked, which knows them only once they have begun.
+  // Count starting turns before asking the engine, which knows a turn only once it has begun. Otherwise a turn that
+  // begins during the questions would be missed.
   const starting = turnsStartingIn(config, resolveOpencodeDirectory(workspace)).length;
   const probes = engineTargets(config, workspace).flatMap((target) =>
     ACTIVITY_PROBES.map(async ({ path, kind, count }) => ({
@@ -64,7 +65,7 @@ export async function probeWorkspaceActivity(
   return { verdict, busySessions, waitingRequests, unknownReason };
 }
 
-/** For changes of permissions, which must not reach a task halfway. */
+/** Throws unless the workspace is idle. A change of permissions must not reach a task halfway. */
 export async function requireWorkspaceRunModeIdle(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -88,7 +89,7 @@ export async function requireWorkspaceRunModeIdle(
   }
 }
 
-/** Counts only, for the host that may want to stop this machine. */
+/** Reports nothing but counts, for a host that may want to stop this machine. */
 export async function describeRuntimeActivity(config: ServerConfig): Promise<RuntimeActivityReport> {
   const probes = config.workspaces.map((workspace) => probeWorkspaceActivity(config, workspace));
   const activities = await Promise.all(probes);
@@ -107,8 +108,9 @@ export async function describeRuntimeActivity(config: ServerConfig): Promise<Run
 }
 
 /**
- * For the choice between a reload in place and a new process. Not a use of the workspace, which could have MCP
- * entries delivered to an instance that is about to go.
+ * Whether sessions are at work, which decides between a reload in place and a new process. An engine that doesn't
+ * answer counts as busy. The question must not count as a use of the workspace: a use could have MCP entries delivered
+ * to an instance that is about to go.
  */
 export async function engineHasActiveSessions(
   config: ServerConfig,
@@ -133,7 +135,7 @@ function engineTargets(config: ServerConfig, workspace: WorkspaceInfo): EngineTa
   return [...targets.values()];
 }
 
-/** A number, or why there is none. */
+/** Returns a number, or the reason why there is none. */
 async function probe(
   config: ServerConfig,
   target: EngineTarget,
@@ -145,7 +147,7 @@ async function probe(
       ?.connections()
       .find(({ baseUrl }) => baseUrl === target.baseUrl)?.role;
   const role = roleNow();
-  // A replaced engine is closed once nothing runs on it, also while it is being asked.
+  // A replaced engine is closed once nothing runs on it, which may happen during this question.
   const hasRetired = () => role === "draining" && roleNow() === undefined;
   try {
     return count(await readListing(config, target, path, ACTIVITY_PROBE)) ?? "unreadable";
@@ -154,7 +156,9 @@ async function probe(
   }
 }
 
-/** Whatever is not idle counts: engines learn new states. Returns undefined for an answer of another form. */
+/**
+ * Counts all sessions that aren't idle, as engines learn new states. Returns undefined if the answer has another form.
+ */
 export function countBusySessions(answer: unknown): number | undefined {
   if (!isRecord(answer)) return undefined;
   const sessions = Object.values(answer);

@@ -1,4 +1,4 @@
-// How a new engine gets the provider credentials that the server manages, before it serves.
+// Delivers the provider credentials that the server manages to a new engine, before the engine serves.
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { EngineStandbyTarget } from "../process/pool/types.ts";
@@ -8,12 +8,14 @@ export type CredentialDelivery = (config: ServerConfig, engine: EngineStandbyTar
 
 const deliveries = perConfig<CredentialDelivery>();
 
-/** Handed in from above, where the credentials come from. */
+/**
+ * Sets how credentials are delivered. The code that manages them lies in a higher layer, so it can't be imported here.
+ */
 export function setCredentialDelivery(config: ServerConfig, deliver: CredentialDelivery): void {
   deliveries.set(config, deliver);
 }
 
-/** Nothing happens on a server that manages no credentials. */
+/** Does nothing on a server that manages no credentials. */
 export async function deliverCredentials(config: ServerConfig, engine: EngineStandbyTarget): Promise<void> {
   await deliveries.get(config)?.(config, engine);
 }

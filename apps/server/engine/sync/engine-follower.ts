@@ -8,17 +8,17 @@ import type { EngineConnection } from "../process/pool/types.ts";
 const RECONNECT_MS = 1_000;
 
 export interface EventReader {
-  /** The names by which the engine calls them. */
+  /** The types of events to take, by the engine's names. */
   types: readonly string[];
-  /** For events that tell it something only now and then: whether to decode this one. */
+  /** Tells whether to decode an event. For types of which only a few events matter. */
   matters?(frame: string): boolean;
-  /** Called at once, in the order of the events. Nobody waits for what it still has to do then. */
+  /** Called at once, in the order of the events. The next event doesn't wait for a returned promise. */
   take(event: EngineEvent): unknown;
 }
 
 export interface EngineFollowerOptions {
   engines: () => EngineConnection[];
-  /** Makes those of one engine. The signal says that it is followed no longer. */
+  /** Makes the readers for one engine. The signal fires when the engine is no longer followed. */
   readers: (engine: EngineConnection, signal: AbortSignal) => EventReader[];
   reconnectMs?: number;
   logger?: ServerLogger;
@@ -26,7 +26,7 @@ export interface EngineFollowerOptions {
 
 export class EngineFollower {
   readonly #options: EngineFollowerOptions;
-  /** What ends the following of an engine, by its generation. */
+  /** Controllers that end the following of an engine. The keys are the engines' generation ids. */
   readonly #followed = new Map<string, AbortController>();
   #isStopped = false;
 
@@ -34,7 +34,10 @@ export class EngineFollower {
     this.#options = options;
   }
 
-  /** The engines have changed: follows the new one before a conversation asks there. */
+  /**
+   * To be called when the engines have changed. A new engine must be followed before a conversation asks something
+   * there.
+   */
   update(): void {
     if (this.#isStopped) return;
     const engines = new Map(this.#options.engines().map((engine) => [engine.generationId, engine]));
@@ -59,7 +62,7 @@ export class EngineFollower {
       address: engineAddress(engine),
       onFrame: frameReader(readers(engine, following.signal), logger),
       reconnectMs: () => {
-        // The engine may have ended for good.
+        // Look at the engines again, as this one may have ended for good.
         this.update();
         return reconnectMs;
       },
@@ -68,7 +71,7 @@ export class EngineFollower {
   }
 }
 
-/** Most frames are fragments of text on their way to the user: only those that somebody takes are decoded. */
+/** Decodes only frames that a reader takes. Most frames are fragments of text on their way to the user. */
 export function frameReader(readers: EventReader[], logger?: ServerLogger): (frame: string) => void {
   const types = new RegExp(`"(?:${readers.flatMap((reader) => reader.types).join("|")})"`, "g");
   const give = async (reader: EventReader, event: EngineEvent) => {
@@ -82,7 +85,7 @@ export function frameReader(readers: EventReader[], logger?: ServerLogger): (fra
     }
   };
   return (frame) => {
-    // Names that stand in other places of the event are sorted out below.
+    // Look for the names anywhere in the frame. Names in other places than the event's type are sorted out below.
     const named = frame.match(types);
     if (!named) return;
     const mayTake = ({ types, matters = () => true }: EventReader) =>

@@ -25,7 +25,7 @@ it("asks and disposes of an instance only on the engine that serves", async () =
   sessions.set("s", { type: "busy" });
   expect(await engineInstanceHasActiveSessions(config, instance)).toBe(true);
   expect(await engineInstanceHasActiveSessions(config, elsewhere)).toBe(false);
-  // One process, though the workspace and the pool both name it.
+  // The engine counts once, though the workspace and the pool both name it.
   expect((await probeWorkspaceActivity(config, workspace)).busySessions).toBe(1);
 
   const reaper = new EngineInstanceReaper({
@@ -36,7 +36,7 @@ it("asks and disposes of an instance only on the engine that serves", async () =
   });
   setEngineInstanceReaperForConfig(config, reaper);
   touchEngineWorkspaceInstance(config, workspace, engine.url);
-  // What an old engine still has to do is no use of the instance on the one that serves.
+  // Work on an old engine is no use of the instance on the one that serves.
   touchEngineWorkspaceInstance(config, workspace, elsewhere.engineBaseUrl);
   expect(reaper.snapshot().map(({ engineBaseUrl }) => engineBaseUrl)).toEqual([engine.url]);
   clearEngineInstanceReaperForConfig(config);

@@ -1,5 +1,5 @@
-// What the eviction of idle instances needs of the engine that serves: whether one is busy, its end, and a note of
-// every use.
+// Connects the eviction of idle instances with the engine that serves: tells whether an instance is busy, disposes of
+// it, and notes every use.
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { ACTIVITY_PROBE, callEngine, engineAddress } from "../calls/call.ts";
@@ -13,7 +13,7 @@ import { postEngineRefreshSync } from "./mcp/mcp-refresh-queue.ts";
 import { activeEngineMcpServerState, type EngineMcpServerState } from "./mcp/mcp-state.ts";
 import { disposeEngineInstance, withoutMcpEvidence } from "./reload.ts";
 
-/** For the eviction of idle instances. Fails when the engine does not tell. */
+/** Whether sessions are at work in an instance that may be evicted. Fails if the engine doesn't tell. */
 export async function engineInstanceHasActiveSessions(
   config: ServerConfig,
   instance: EngineInstanceUse,
@@ -27,7 +27,7 @@ export async function engineInstanceHasActiveSessions(
   return busySessions > 0;
 }
 
-/** Delivers nothing afterwards: that would bring the instance back to life. */
+/** Disposes of an idle instance. Delivers no MCP entries afterwards, which would bring the instance back to life. */
 export async function disposeIdleEngineInstance(
   config: ServerConfig,
   serverState: EngineMcpServerState | undefined,
@@ -42,7 +42,7 @@ export async function disposeIdleEngineInstance(
   forgetInstance(target.baseUrl, target.directory);
 }
 
-/** For every request to a workspace's engine; the request does not wait. */
+/** Notes a request to a workspace's engine as a use of its instance. The request doesn't wait for this. */
 export function touchEngineWorkspaceInstance(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -52,7 +52,7 @@ export function touchEngineWorkspaceInstance(
   const directory = resolveOpencodeDirectory(workspace);
   const reaper = engineInstanceReaperForConfig(config);
   if (!directory || !reaper) return;
-  // What an old engine still finishes is no use of the instance on the engine that serves.
+  // Ignore requests to a replaced engine. The old work there is no use of the instance on the engine that serves.
   const pool = enginePoolForConfig(config);
   if (pool && pool.primaryUrl() !== engineBaseUrl) return;
   const evicted = reaper.noteUsed({ directory, engineBaseUrl, workspaceId: workspace.id });
@@ -68,7 +68,7 @@ function primaryInstanceTarget(
   return primary?.baseUrl === engineBaseUrl ? engineAddress(primary, directory) : undefined;
 }
 
-/** The engine that serves now; undefined if the server owns none. */
+/** Returns the engine that serves now, or undefined if the server owns none. */
 export function primaryManagedEngineConnection(config: ServerConfig): EngineConnection | undefined {
   return enginePoolForConfig(config)
     ?.connections()

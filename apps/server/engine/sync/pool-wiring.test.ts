@@ -1,4 +1,4 @@
-// With real engine processes: the MCP entries follow through a reload and a change of engines.
+// Tests with real engine processes that the MCP entries survive a reload and a change of engines.
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
@@ -26,7 +26,7 @@ import {
 import { createEnginePoolForConfig } from "./pool-wiring.ts";
 import { reloadOpencodeEngine } from "./reload.ts";
 
-/** Without a library, whose loading takes longer on a busy machine than the engine waits. */
+/** An MCP server without a library. On a busy machine, loading one takes longer than the engine waits. */
 const MCP_SERVER = `
   import { createInterface } from "node:readline";
   const serverInfo = { name: "tools", version: "1" };

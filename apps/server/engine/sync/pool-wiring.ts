@@ -1,4 +1,5 @@
-// Builds the engine pool of a server that has launched its own engine, and ties the two together.
+// Builds the engine pool of a server that has launched its own engine, and connects the pool with the rest of the
+// server.
 import { createServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { workspaceHolding } from "../../platform/model/workspace-lookup.ts";
@@ -33,8 +34,8 @@ export interface EnginePoolInput extends AdoptedEngine {
 }
 
 /**
- * From this step on the engine serves: its address and its pool are there at once. The caller disposes of the pool,
- * and with it of everything started here.
+ * Creates the pool around the launched engine, which serves from now on. The caller must dispose of the pool, which
+ * also stops everything that is started here.
  */
 export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
   const { config, template, ...engine } = input;
@@ -50,10 +51,11 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
         reloadOpencodeEngineInPlace(owner, workspace, undefined, options),
       async postRefreshSync(owner, workspace) {
         follower.update();
-        // The server is being stopped.
+        // Deliver nothing while the server is being stopped.
         const state = activeEngineMcpServerState(owner);
         if (!state || stopped.signal.aborted) return;
-        // Its own entries are on their way first, but the others' don't wait for one of its servers that hangs.
+        // Start with this workspace's own entries. The other workspaces don't wait for them, as one of its servers may
+        // hang.
         await Promise.all([
           postEngineRefreshSync(owner, workspace, state),
           syncAllWorkspacesRuntimeMcpToEngine(owner, state),

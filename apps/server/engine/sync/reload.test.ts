@@ -133,7 +133,7 @@ it("brings the entries back at the first use after an eviction, once", async () 
   touchEngineWorkspaceInstance(config, workspace, engine.url);
   touchEngineWorkspaceInstance(config, workspace, engine.url);
   await until(() => recorded() === "connected");
-  // Behind the one that still runs.
+  // Wait behind the refresh that is still running.
   await postEngineRefreshSync(config, workspace);
   expect(server.posted()).toEqual(["tools"]);
   reaper.close();

@@ -1,5 +1,5 @@
-// Brings the engine onto the current configuration. The engine keeps one instance for each folder; an instance
-// that is disposed of is rebuilt from the files at the next request.
+// Brings the engine onto the current configuration. The engine keeps one instance for each folder. After an instance
+// was disposed of, the next request rebuilds it from the files.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
@@ -23,17 +23,17 @@ import {
 export interface EngineReloadOptions {
   /** Label for the log; default "engine_reload". */
   reason?: string;
-  /** Somebody asked for it: not skipped when the configuration file is unchanged. */
+  /** Set if somebody asked for the reload. It isn't skipped then, even if the configuration file is unchanged. */
   manual?: boolean;
   /** Whether to wait until the fresh instance has its MCP entries again; default true. */
   awaitPostRefreshSync?: boolean;
-  /** Something changed that only a new engine process takes up. */
+  /** Set if something has changed that only a new engine process takes up. */
   forceStandby?: boolean;
 }
 
 /**
- * Interrupts nothing that runs when the server owns the engine. `rolloverOutcomeApplied` tells whether the engine
- * reads the current configuration already.
+ * Reloads the engine. If the server owns the engine, this interrupts nothing that runs. `rolloverOutcomeApplied` tells
+ * by the result whether the engine already reads the current configuration.
  */
 export async function reloadOpencodeEngine(
   config: ServerConfig,
@@ -51,9 +51,9 @@ export async function reloadOpencodeEngine(
 }
 
 /**
- * For what holds in every workspace: besides the one that is reloaded already, all others read the configuration
- * again. Only with an engine of our own, for that interrupts nothing. Never fails: a folder may lie on a drive that is
- * not plugged in, which must not keep the rest from it.
+ * Reloads the other workspaces after a change that holds in all of them. Only for an engine of our own, where a reload
+ * interrupts nothing. Never fails: a folder may lie on a drive that isn't plugged in, and the rest must be reloaded all
+ * the same.
  */
 export async function reloadOtherWorkspaces(
   config: ServerConfig,
@@ -64,13 +64,13 @@ export async function reloadOtherWorkspaces(
   const options = { reason, manual: true, awaitPostRefreshSync: false };
   const others = config.workspaces.filter((workspace) => {
     const target = workspace.workspaceType === "remote" ? null : engineTarget(config, workspace);
-    // A folder that the engine doesn't know yet will be read as it is then.
+    // Skip folders that the engine doesn't know yet. It will read their current settings at their first use.
     return workspace.id !== reloadedId && target !== null && hasInstance(target.baseUrl, target.directory);
   });
   for (const workspace of others) {
     try {
       const { action } = await reloadOpencodeEngine(config, workspace, undefined, options);
-      // A new process has read everything.
+      // A new process has read the settings of all workspaces.
       if (action === "rolled_over") return;
     } catch (error) {
       createServerLogger(config).log("warn", `Engine reload failed for workspace ${workspace.id}.`, {
@@ -84,8 +84,8 @@ export async function reloadOtherWorkspaces(
 const READ_AGAIN_MS = 2000;
 
 /**
- * After a skill or command was saved: the engine reads them once for each folder. Only with an engine of our own, for
- * that interrupts nothing; a busy one takes the change up later. Never fails.
+ * Has the engine read a folder's skills and commands again after one was saved, as it reads them only once. Only for an
+ * engine of our own, where this interrupts nothing. A busy engine takes up the change later. Never fails.
  */
 export async function haveFilesReadAgain(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
   if (!enginePoolForConfig(config)) return;
@@ -96,17 +96,23 @@ export async function haveFilesReadAgain(config: ServerConfig, workspace: Worksp
 
 const MAX_REASON_CHARS = 4000;
 
-/** The reason may quote what an engine printed that could not be started, so it is cleaned and cut. */
+/**
+ * Makes the error for a failed reload. The reason may quote the output of an engine that didn't start, so it is cleaned
+ * and cut.
+ */
 function reloadFailure(error: unknown): ApiError {
   if (error instanceof ApiError) return error;
   const cause = sanitizeDiagnosticString(errorMessage(error)).slice(0, MAX_REASON_CHARS);
   return new ApiError(502, "opencode_reload_failed", "OpenCode reload failed", { cause });
 }
 
-/** Most servers have started by then, and a prompt waits by itself. */
+/**
+ * How long a reload waits for the MCP entries. Most servers have started by then, and a prompt waits for the others
+ * itself.
+ */
 const ENTRIES_MS = 2000;
 
-/** Ends what runs in the workspace's folder. */
+/** Disposes of the instance for the workspace's folder, which ends everything that runs there. */
 export async function reloadOpencodeEngineInPlace(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -121,13 +127,13 @@ export async function reloadOpencodeEngineInPlace(
     engineInstanceReaperForConfig(config)?.noteUsed({ directory, engineBaseUrl, workspaceId: workspace.id });
   }
   const refreshed = postEngineRefreshSync(config, workspace, serverState ?? state ?? null);
-  // A server that hangs is no reason to call the reload unfinished.
+  // Don't call the reload unfinished because an MCP server hangs.
   if (options.awaitPostRefreshSync !== false) await withDeadline(ENTRIES_MS, () => refreshed).catch(() => {});
 }
 
 /**
- * What was known of an instance's MCP entries ends with it. Cleared a second time, since entries may have been
- * delivered to the old instance while it was being torn down.
+ * Disposes of an instance, and forgets what was known of its MCP entries. Forgets it twice, as entries may be delivered
+ * to the old instance during the disposal.
  */
 export async function withoutMcpEvidence<T>(
   state: EngineMcpServerState | undefined,
@@ -143,7 +149,7 @@ export async function withoutMcpEvidence<T>(
   }
 }
 
-/** The engine answers once the instance is gone. */
+/** Resolves when the instance is gone, as the engine answers only then. */
 export function disposeEngineInstance(
   config: ServerConfig,
   target: EngineTarget,
@@ -166,7 +172,7 @@ async function disposeForReload(
   }
   const { baseUrl } = target;
   if (!URL.canParse(baseUrl)) throw new ApiError(400, "opencode_url_invalid", "OpenCode base URL is invalid");
-  // Clients restart an engine that is not reachable; one that is still tearing down must not be taken for that.
+  // Report a slow disposal with an error of its own. Clients would restart an engine that isn't reachable.
   const timedOut = () =>
     new ApiError(
       504,

@@ -1,4 +1,4 @@
-// Ends what the agent does in a folder that is no workspace any more: nobody can see it there, or stop it.
+// Ends the agent's work in a folder that is no longer a workspace. Nobody could see this work there, or stop it.
 import { isCloudName } from "../../platform/model/cloud-names.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -11,7 +11,7 @@ import { disconnectMcpFromOpencodeEngine } from "./mcp/mcp-registration.ts";
 import { activeEngineMcpServerState } from "./mcp/mcp-state.ts";
 import { disposeEngineInstance, withoutMcpEvidence } from "./reload.ts";
 
-/** A link may have made two workspaces of one folder. */
+/** Whether another workspace has the same folder. A link may have made two workspaces of one folder. */
 export function isServedByAnotherName(config: ServerConfig, removed: WorkspaceInfo): boolean {
   const folderOf = (workspace: WorkspaceInfo) =>
     workspace.workspaceType === "remote" ? null : resolveOpencodeDirectory(workspace);
@@ -19,7 +19,7 @@ export function isServedByAnotherName(config: ServerConfig, removed: WorkspaceIn
   return folder !== null && config.workspaces.some((workspace) => folderOf(workspace) === folder);
 }
 
-/** Only in engines of our own: others may work in the same folder with one that isn't. Never fails. */
+/** Ends work only in engines of our own. In other engines, somebody else may work in the same folder. Never fails. */
 export async function endWorkInRemovedWorkspace(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -27,9 +27,9 @@ export async function endWorkInRemovedWorkspace(
   if (workspace.workspaceType === "remote") return takeBackCloudEntries(config, workspace);
   const directory = resolveOpencodeDirectory(workspace);
   if (directory === null) return;
-  // One that begins after the dispose would go on.
+  // Wait for starting turns. A turn that begins after the disposal would go on.
   await Promise.all(turnsStartingIn(config, directory));
-  // One that was replaced may still finish a turn.
+  // Include replaced engines, which may still finish a turn.
   const connections = enginePoolForConfig(config)?.connections() ?? [];
   const dispose = () =>
     Promise.allSettled(
@@ -38,7 +38,10 @@ export async function endWorkInRemovedWorkspace(
   await withoutMcpEvidence(activeEngineMcpServerState(config), workspace.id, dispose);
 }
 
-/** They hold the member's credential, and no sign-out reaches the workspace any more. */
+/**
+ * Removes the cloud's MCP entries from a remote engine. They contain the member's credential, and a later sign-out
+ * doesn't reach this workspace any more.
+ */
 async function takeBackCloudEntries(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
   const row = await readEffectiveRuntimeOpencodeConfig(config, workspace.id).catch(() => ({}));
   const names = Object.keys(runtimeMcpMap(row)).filter(isCloudName);

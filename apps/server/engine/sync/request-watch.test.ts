@@ -5,7 +5,7 @@ import { frameReader } from "./engine-follower.ts";
 import { watchRequests } from "./request-watch.ts";
 import { watchTurns } from "./turn-watch.ts";
 
-/** An engine that can't list its permission requests, with a turn running in the session "busy". */
+/** Starts an engine that can't list its permission requests. A turn is running in its session "busy". */
 async function start() {
   const engine = await FakeEngine.start();
   const server = await startProxyServer(engine, { pooled: true });
@@ -32,7 +32,7 @@ async function start() {
       const response = await server.request(`/workspace/${workspace}/opencode/permission`);
       return response.ok ? response.json() : response.status;
     },
-    /** Prompts are accepted as the engine does it, unless they are to be refused. */
+    /** Sends a prompt or a stop. The engine accepts a prompt, unless `status` says otherwise. */
     async post(path: string, { body = "{}", status = 204 } = {}) {
       const [id = ""] = path.split("/");
       engine.sessions.set(id, { id, directory: `${server.folder}/a` });
@@ -105,7 +105,7 @@ test("hands over a message once the turn of the one before has begun", async () 
   expect(engine.seen("/session/s/prompt_async")).toHaveLength(1);
   emit("session.status", { sessionID: "s", status: { type: "busy" } });
   await next;
-  // Behind a running turn they wait in the engine.
+  // Behind a running turn, messages wait in the engine.
   await post("s/prompt_async");
   expect(engine.seen("/session/s/prompt_async")).toHaveLength(3);
 });

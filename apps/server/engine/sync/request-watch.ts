@@ -1,4 +1,5 @@
-// Knows by an engine's events which requests wait there, and withdraws those whose turn is over, however it has ended.
+// Learns from an engine's events which requests are waiting there. Withdraws requests whose turn is over, however the
+// turn has ended.
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { ACTIVITY_PROBE, engineAddress } from "../calls/call.ts";
 import type { EngineEvent } from "../calls/events.ts";
@@ -21,7 +22,7 @@ export function watchRequests(
     for (const { id } of requests) heard.delete(id);
   };
   const withdraw = (directory: string, requests: HeardRequest[]) =>
-    // What stays is still shown, and can be refused by hand.
+    // Ignore a failure. A request that stays is still shown, and the person can refuse it.
     withdrawIfStale(engineAddress(connection, directory), requests, call).then(forget, () => {});
 
   const heardIn = (directory: string) => [...heard.values()].filter((one) => one.directory === directory);
@@ -33,7 +34,7 @@ export function watchRequests(
       if (!asked) return;
       const request = { ...asked, directory, whole: properties };
       heard.set(request.id, request);
-      // A tool that was under way at a stop still asks afterwards.
+      // Check each new request at once. A tool that was running when its turn was stopped still asks afterwards.
       void withdraw(directory, [request]);
     };
 

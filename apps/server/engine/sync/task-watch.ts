@@ -1,10 +1,10 @@
-// Tells task recovery what an engine's events say of its sessions, so that it need not ask.
+// Passes an engine's events about sessions on to task recovery, which then doesn't have to ask the engine.
 import { isRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { hearTaskEvent, hearTaskEvents } from "../recovery/index.ts";
 import type { EventReader } from "./engine-follower.ts";
 
-/** Of all that happens in a session, what can change whether its task goes on after an end of the engine. */
+/** Events that can change whether a session's task goes on after the engine has ended. */
 const CHANGES = [
   "session.idle",
   "session.error",
@@ -21,11 +21,11 @@ export function watchTasks(config: ServerConfig, signal: AbortSignal): EventRead
     if (typeof sessionID === "string") hearTaskEvent(config, sessionID, isRecord(info) ? info : undefined);
   };
   return [
-    // The first word of each stream: what happened before it was not heard.
+    // Comes first in each stream. Task recovery has not heard what happened before.
     { types: ["server.connected"], take: () => hearTaskEvents(config, signal, true) },
     { types: CHANGES, take },
     { types: ["message.updated"], matters: (frame) => frame.includes('"role":"user"'), take },
-    // Delegated work begins or ends.
+    // Reports that delegated work begins or ends.
     { types: ["message.part.updated"], matters: (frame) => frame.includes('"tool":"task"'), take },
   ];
 }

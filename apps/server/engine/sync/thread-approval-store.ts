@@ -1,4 +1,4 @@
-// What a user has allowed "always", for each thread by itself. It outlives engines and servers.
+// Stores what a user has allowed "always", separately for each thread. These approvals outlive engines and servers.
 
 import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";

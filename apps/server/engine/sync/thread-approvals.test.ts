@@ -49,7 +49,7 @@ async function startFollower() {
     grants: (sessionId: string) => listThreadApprovals(config, "ws", sessionId),
     answered: () => engine.requests.filter(({ method }) => method === "POST").map(({ path }) => path),
     lastAnswer: () => engine.requests.findLast(({ method }) => method === "POST"),
-    /** What comes now concerns the next engine, while the old one finishes its work. */
+    /** Starts the next engine. Later events come from there, while the old engine finishes its work. */
     addEngine: async () => {
       engine = await start("second");
       running.push(engine);
@@ -84,7 +84,7 @@ test("follows every engine that conversations run on, and none any more when sto
   await addEngine();
   follower.update();
   await until(() => followed().join() === "1,1");
-  // Asked on the old engine, answered there while the next one serves already.
+  // The old engine asked, and gets the answer while the next one already serves.
   const old = retire();
   old?.emit({
     directory: "/work",

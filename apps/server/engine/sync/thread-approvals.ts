@@ -1,5 +1,5 @@
-// The engine forgets an "always" answer whenever its instance is replaced. The server keeps it for the thread
-// that it was given in, and gives it again.
+// Repeats a user's "always" answers in the thread in which they were given. The engine forgets such answers whenever
+// its instance is replaced, so the server keeps them.
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { textsIn } from "@tidewell/base/values.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
@@ -19,7 +19,7 @@ export interface ThreadApprovalOptions {
   logger?: ServerLogger;
 }
 
-/** For one engine. Nothing is answered any more after the signal. */
+/** Makes the readers for one engine. After the signal, they answer no more requests. */
 export function keepThreadApprovals(
   options: ThreadApprovalOptions,
   connection: EngineConnection,
@@ -27,7 +27,10 @@ export function keepThreadApprovals(
 ): EventReader[] {
   const approvals = new ThreadApprovals(options, connection, signal);
   let last: Promise<unknown> = Promise.resolve();
-  /** An answer is stored before the next request is looked at. After a failure the user is asked as usual. */
+  /**
+   * Handles one event after another, so that an answer is stored before the next request is looked at. If that fails,
+   * the user is asked as usual.
+   */
   const inOrder = (act: (event: EngineEvent) => Promise<void>) => (event: EngineEvent) => {
     const work = last.then(() => act(event));
     last = work.catch(() => {});
@@ -51,7 +54,7 @@ class ThreadApprovals {
   readonly #options: ThreadApprovalOptions;
   readonly #connection: EngineConnection;
   readonly #signal: AbortSignal;
-  /** Asks that wait for the user's reply. */
+  /** Requests that wait for the user's reply, by their ids. */
   readonly #asks = new Map<string, Ask>();
 
   constructor(options: ThreadApprovalOptions, connection: EngineConnection, signal: AbortSignal) {
@@ -72,7 +75,7 @@ class ThreadApprovals {
     try {
       await this.#replyAlways(id, directory);
     } catch (error) {
-      // The question stays with the user.
+      // Leave the request to the user.
       this.#options.logger?.log("warn", "A remembered approval could not be given to the engine.", {
         "workspace.id": workspaceId,
         "approval.failure": errorMessage(error),

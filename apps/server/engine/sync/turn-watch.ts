@@ -1,4 +1,4 @@
-// Knows by an engine's events which turns have begun there, and ends one that begins although it was stopped.
+// Learns from an engine's events which turns have begun. Ends a turn that begins although it was stopped.
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { ACTIVITY_PROBE, engineAddress } from "../calls/call.ts";
@@ -12,7 +12,7 @@ export function watchTurns(
   connection: EngineConnection,
   signal: AbortSignal,
 ): EventReader[] {
-  /** Sessions that were last seen at work there. */
+  /** Sessions that were at work by this engine's latest events. */
   const running = new Set<string>();
   signal.addEventListener("abort", () => {
     for (const id of running) noteRunning(config, id, false);
@@ -38,7 +38,7 @@ export function watchTurns(
     {
       types: ["session.error"],
       take({ properties: { sessionID, error } }) {
-        // An abort is the end of the turn before.
+        // Ignore an abort, which ends the previous turn. Other errors mean that the new turn failed to begin.
         const hasFailed = ensurePlainObject(error).name !== "MessageAbortedError";
         if (typeof sessionID === "string" && hasFailed) noteTurnBegun(config, sessionID)?.();
       },

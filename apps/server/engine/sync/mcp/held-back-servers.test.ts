@@ -15,7 +15,7 @@ it("keeps the engine from starting what it finds, and finds again what the files
   expect(startsByItself(config)).toBe(false);
   const { mcp }: { mcp: Record<string, JsonRecord> } = JSON.parse(JSON.stringify(config));
   for (const name of ["program", "remote", "off", "cloud"]) expect(mcp[name]?.enabled).toBe(false);
-  // The server's own are handed over as it has them now.
+  // Only servers of the files are found. The server hands over its own entries as it has them now.
   expect(Object.fromEntries(heldBackServers({ mcp }))).toEqual({ program, remote });
   expect(asWritten(mcp.cloud ?? {})).toEqual(remote);
   expect(mcp.off).toEqual(off);

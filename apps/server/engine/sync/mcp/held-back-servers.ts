@@ -1,9 +1,12 @@
-// The MCP servers of the engine's files. The engine would connect them all before a folder's first turn, and wait a
-// minute for one that stays silent. So a plugin switches them off as the engine reads its settings, and leaves a mark.
-// By the mark this server finds them, and hands them over at runtime like those that it keeps itself.
+// Holds back the MCP servers of the engine's files. The engine would connect all of them before a folder's first turn,
+// and wait a minute for a silent one. So a plugin switches them off when the engine reads its settings, and marks them.
+// This server finds them by the mark, and delivers them at runtime like its own entries.
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 
-/** Lies where any name may stand: the engine drops unknown members of an entry. */
+/**
+ * The name of the mark. It lies among an entry's variables or headers, which may have any name. The engine drops
+ * unknown members of the entry itself.
+ */
 const MARK = "TIDEWELL_HELD_BACK";
 const PLACES = new Map<unknown, string>([
   ["local", "environment"],
@@ -12,12 +15,12 @@ const PLACES = new Map<unknown, string>([
 const OF_SERVER = "its own";
 const OF_FILES = "of files";
 
-/** In the engine, with its merged settings. `server` are those among them that this server has written. */
+/** Runs in the engine, on its merged settings. `server` is the part of these settings that this server has written. */
 export function holdBackServers(config: JsonRecord, server: JsonRecord): void {
   const own = ensurePlainObject(server.mcp);
   const held = Object.entries(ensurePlainObject(config.mcp)).map(([name, given]): [string, unknown] => {
     if (!isRecord(given)) return [name, given];
-    // A mark in somebody's file would switch on what is off there.
+    // Remove marks that somebody's file contains. They would switch on servers that are off there.
     const entry = withoutMark(given);
     const place = PLACES.get(entry.type);
     if (place === undefined || entry.enabled === false) return [name, entry];
@@ -27,7 +30,7 @@ export function holdBackServers(config: JsonRecord, server: JsonRecord): void {
   if (held.length > 0) config.mcp = Object.fromEntries(held);
 }
 
-/** By name, what has to be handed over besides this server's own. `config` is what the engine tells of its settings. */
+/** Returns the held back servers of the engine's files, by name. `config` is the engine's answer about its settings. */
 export function heldBackServers(config: unknown): Map<string, JsonRecord> {
   const found = new Map<string, JsonRecord>();
   for (const [name, entry] of Object.entries(ensurePlainObject(ensurePlainObject(config).mcp))) {
@@ -36,13 +39,13 @@ export function heldBackServers(config: unknown): Map<string, JsonRecord> {
   return found;
 }
 
-/** Whether the engine has read its settings without the plugin, and starts its servers itself. */
+/** Whether the engine has read its settings without the plugin, and so starts the servers itself. */
 export function startsByItself(config: unknown): boolean {
   const entries = Object.values(ensurePlainObject(ensurePlainObject(config).mcp)).filter(isRecord);
   return entries.some(({ enabled }) => enabled !== false) && entries.every((entry) => !markOf(entry));
 }
 
-/** An entry of the engine's settings as its author wrote it. */
+/** Returns an entry of the engine's settings as its author wrote it. */
 export function asWritten(entry: JsonRecord): JsonRecord {
   if (markOf(entry) === undefined) return entry;
   const { enabled: _held, ...written } = withoutMark(entry);

@@ -1,4 +1,4 @@
-// Repeated work under one key: one run at a time, and whatever is asked for meanwhile becomes one more run.
+// Runs repeated work, one run at a time for each key. Everything that is asked for during a run becomes one more run.
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 
 type Work = () => Promise<void>;
@@ -12,7 +12,7 @@ export class LatestTrailingWorkQueue {
   readonly #runs = new KeyedChain();
   readonly #waiting = new Map<string, WaitingRun>();
 
-  /** Settles with a run that began after this call; the work of that run is the one asked for last. */
+  /** Settles with a run that begins after this call. That run does the work that was asked for last. */
   enqueue(key: string, work: Work): Promise<void> {
     const waiting = this.#waiting.get(key);
     if (waiting) {

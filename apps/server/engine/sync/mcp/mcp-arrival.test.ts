@@ -10,7 +10,7 @@ import { invalidateEngineMcpWorkspace } from "./mcp-state.ts";
 
 const entry = (url: string) => ({ type: "remote", url });
 
-/** An engine of our own, whose server "hangs" never answers. */
+/** Starts an engine of our own. It never answers for the MCP server "hangs". */
 async function start() {
   const server = await startMcpTestServer();
   const { config, workspace, engine, state } = server;
@@ -25,7 +25,7 @@ async function start() {
   });
   return {
     ...server,
-    /** As a prompt does it. Answers how often there was something to wait for. */
+    /** Waits as a prompt does. Returns how often there was something to wait for. */
     async turnMayBegin() {
       let waits = 0;
       for (let wait = next(); wait; wait = next()) {
@@ -67,7 +67,7 @@ test("servers of the engine's files come like the others, and again with each ne
   };
   const held = structuredClone(files);
   holdBackServers(held, {});
-  // As long as programs of the last instance end.
+  // The engine's first answer lacks its plugins, as if programs of the last instance were still ending.
   const answers: object[] = [files];
   engine.on.set("/config", (_request, response) => sendJson(response, answers.pop() ?? held));
   for (let instance = 0; instance < 2; instance++) {
@@ -81,7 +81,7 @@ test("servers of the engine's files come like the others, and again with each ne
   const given = engine.seen("/mcp").flatMap(({ body }) => (body ? [JSON.parse(body)] : []));
   expect(given).toContainEqual({ name: "law", config: files.mcp.law });
   expect(given.some(({ name }) => name === "off")).toBe(false);
-  // It would end what the new instance has just been given.
+  // A disconnect would end the server that the new instance has just been given.
   expect(engine.requests.filter(({ path }) => path.endsWith("/disconnect"))).toEqual([]);
 });
 

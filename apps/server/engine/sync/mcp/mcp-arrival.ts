@@ -1,5 +1,5 @@
-// The engine offers a turn the tools that it has when the turn begins. So a prompt waits a moment for those of its
-// workspace, wherever the engine or the folder's instance has just been started anew.
+// Lets a prompt wait a moment for the MCP tools of its workspace. The engine offers a turn only the tools that it has
+// when the turn begins, and a new engine or instance has to start the servers first.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { engineInstanceReaperForConfig } from "../../process/instance-reaper.ts";
@@ -16,11 +16,17 @@ import {
   type StartingMcpEntry,
 } from "./mcp-state.ts";
 
-/** From the moment when the engine has been given an entry. A server that takes longer is missing in the turn. */
+/**
+ * How long a turn waits for a server, from the moment when the engine got the entry. The tools of a slower server are
+ * missing in the turn.
+ */
 const PATIENCE_MS = 5000;
-/** For the folder's instance, which the turn needs as well. */
+/** How long a turn waits for the folder's instance, which it needs anyway. */
 const INSTANCE_MS = 30_000;
-/** A server can end as often as it is started: a turn waits for one start. */
+/**
+ * The least time between two restarts of ended servers. A server may end after every start, but a turn waits for one
+ * start only.
+ */
 const LOOK_AGAIN_MS = 1000;
 
 export const mcpKeeper: InstanceKeeper = {
@@ -28,7 +34,7 @@ export const mcpKeeper: InstanceKeeper = {
   instanceLost(config, { id }) {
     const state = activeEngineMcpServerState(config);
     if (state) invalidateEngineMcpWorkspace(state, id);
-    // The next use of the workspace brings its entries back.
+    // Have the next use of the workspace bring its entries back.
     engineInstanceReaperForConfig(config)?.noteLost(id);
   },
   serversChanged: (config, workspace) => refreshMcpEvidence(config, workspace).catch(() => {}),
@@ -44,10 +50,10 @@ function arrivingMcpEntries(config: ServerConfig, workspace: WorkspaceInfo): Pro
     withDeadline(ms, work, { signal: dropped.signal }).catch(() => {});
 
   if (!evidence.isHandedOver) {
-    // An engine that somebody else runs keeps what it has been given.
+    // Skip an engine that somebody else runs, unless a refresh is on its way. It keeps the entries that it was given.
     if (!enginePoolForConfig(config) && !state.refreshSyncQueue.isBusy(workspace.id)) return undefined;
     return wait(INSTANCE_MS, () => handOverWorkspaceMcp(config, workspace, state)).then(() => {
-      // Whatever came of it: no prompt tries it twice.
+      // Set this after a failure, too, so that no prompt tries the delivery twice.
       evidence.isHandedOver = true;
     });
   }
@@ -65,7 +71,10 @@ function arrivingMcpEntries(config: ServerConfig, workspace: WorkspaceInfo): Pro
   return wait(Math.max(...awaited.map(left)), () => Promise.all(awaited.map(({ answer }) => answer)));
 }
 
-/** One that hangs costs a person their time once, not after each change of the settings. */
+/**
+ * Whether waiting for a server is useless. A server that hangs costs a person's time once, not after each change of the
+ * settings.
+ */
 function isKnownToHang(
   { hanging }: EngineMcpServerState,
   { mcpConfig }: StartingMcpEntry,

@@ -13,15 +13,18 @@ const STATUSES = new Map<unknown, EngineMcpStatus>([
 ]);
 
 const SUMMARY_MAX_LENGTH = 400;
-/** Shorter words would blank half of any message. */
+/**
+ * The length of the shortest word that is removed as a credential. Removing shorter ones would blank half of any
+ * message.
+ */
 const MIN_CREDENTIAL_LENGTH = 6;
 
-/** Null for a word that the engine may have learnt since. */
+/** Returns null for an unknown status, which a newer engine may have. */
 export function normalizeEngineMcpRegistrationStatus(status: unknown): EngineMcpStatus | null {
   return STATUSES.get(status) ?? null;
 }
 
-/** What the engine says of one entry in an answer that may speak of several. */
+/** Reads the status of one entry from an answer that may contain several. */
 export function parseEngineMcpRegistrationStatus(
   text: string | null,
   name: string,
@@ -34,7 +37,10 @@ export function parseEngineMcpRegistrationStatus(
   return { status, errorSummary: status && summarizeEngineMcpError(status, entry.error, mcpConfig) };
 }
 
-/** The engine's reason for a failure, short and without credentials: servers like to repeat the key they refuse. */
+/**
+ * Returns the engine's reason for a failure, short and without credentials. Servers like to repeat the key that they
+ * refuse.
+ */
 export function summarizeEngineMcpError(
   status: EngineMcpStatus,
   error: unknown,

@@ -1,4 +1,4 @@
-// For tests: a server's records with an engine that keeps MCP clients as the real one does.
+// Sets up a server's records for tests, with an engine that keeps MCP clients as the real one does.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { JsonRecord } from "@tidewell/base/values.ts";
@@ -17,12 +17,12 @@ export interface McpTestServer {
   config: ServerConfig;
   workspace: WorkspaceInfo;
   engine: FakeEngine;
-  /** What the engine says of its clients, by name. A registration sets it to connected. */
+  /** The engine's answers about its clients, by name. A registration sets the status to connected. */
   clients: Map<string, JsonRecord>;
-  /** By session id. */
+  /** The states of the engine's sessions, by id. */
   sessions: Map<string, JsonRecord>;
   state: ReturnType<typeof beginEngineMcpServerState>;
-  /** What registrations are answered; `{}` says nothing of the entry. */
+  /** Sets how the engine answers registrations. `{}` says nothing of the entry. */
   answerRegistrations(answer: (name: string) => { status?: number; entry?: JsonRecord }): void;
   setEntries(entries: JsonRecord): Promise<unknown>;
   /** The names registered so far, in order. */

@@ -1,5 +1,6 @@
-// Hands one MCP entry to a running engine. The engine replaces the entry's client each time, even by an equal
-// one, which cuts off whatever uses it: so it gets only what it has not got, and not while a session is busy.
+// Hands one MCP entry to a running engine. The engine then replaces the entry's client, even by an equal one, which
+// cuts off whatever uses the client. So the engine gets only entries that it lacks, and no replacement while a session
+// is busy.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 import { isRecord } from "@tidewell/base/values.ts";
@@ -17,13 +18,16 @@ import {
 import { engineHasMcpEntry } from "./mcp-evidence.ts";
 import type { EngineMcpEntryRegistration, EngineMcpStatus, EngineMcpSyncFailure } from "./mcp-state.ts";
 
-/** The first call about a folder has the engine build its instance, which takes many seconds on a busy machine. */
+/**
+ * The time limit for a question to the engine. The first question about a folder makes the engine build an instance,
+ * which takes many seconds on a busy machine.
+ */
 const PROBE_TIMEOUT_MS = 15_000;
-/** What the engine takes for itself, such as building the folder's instance. */
+/** The time that the engine needs for itself, such as for building the folder's instance. */
 const ENGINE_OWN_MS = 15_000;
-/** What the engine gives a server for each step, unless the entry names a `timeout`. */
+/** The time that the engine gives a server for each step, unless the entry names a `timeout`. */
 const ENGINE_STEP_MS = 30_000;
-/** Two transports, and the list of tools. */
+/** The steps of a connection: two transports, and the list of tools. */
 const ENGINE_STEPS = 3;
 const POST_ATTEMPTS = 2;
 
@@ -32,22 +36,22 @@ export interface McpEntryDelivery {
   workspace: WorkspaceInfo;
   target: EngineTarget;
   name: string;
-  /** As stored. */
+  /** The entry as stored. */
   mcpConfig: unknown;
   signal?: AbortSignal | undefined;
   onGiven?: () => void;
-  /** False once the entry has changed. */
+  /** Returns false once the entry has changed. */
   isLatest?: () => boolean;
 }
 
-/** Never fails: what went wrong stands in the result. */
+/** Never fails. The result tells what went wrong. */
 export async function registerRuntimeMcpEntry(
   delivery: McpEntryDelivery,
 ): Promise<EngineMcpEntryRegistration> {
   const { config, workspace, name, mcpConfig } = delivery;
   const delivered = engineHasMcpEntry(config, workspace, name, mcpConfig);
   const switchedOff = isRecord(mcpConfig) && mcpConfig.enabled === false;
-  // Switching off takes effect at once, whatever the engine is doing.
+  // Switch a server off at once, whatever the engine is doing.
   if (switchedOff && !delivered) return postMcpEntryWithRetry(delivery);
   try {
     const live = await readLiveStatus(delivery);
@@ -85,8 +89,9 @@ async function hasBusySession({ target, signal }: McpEntryDelivery): Promise<boo
 }
 
 /**
- * The engine answers only once the server has connected, and starts it anew for each request, also for one that was
- * given up. So the request stays open for as long as that can take, and who has asked waits no longer than they like.
+ * Sends the entry. The engine answers only when the server has connected. It starts the server anew for each request,
+ * even if an earlier request was given up. So the request stays open for as long as a start can take, and callers stop
+ * waiting when they like.
  */
 async function postMcpEntryWithRetry(delivery: McpEntryDelivery): Promise<EngineMcpEntryRegistration> {
   const { config, workspace, target, name, mcpConfig, signal, isLatest } = delivery;
@@ -133,7 +138,7 @@ function retryDelayMs(): number {
   return envNumber("TIDEWELL_MCP_SYNC_RETRY_DELAY_MS", 750, { allowZero: true });
 }
 
-/** The engine has the entry, whether or not it could use it. */
+/** Makes the result for an entry that the engine has taken, whether or not it could use the entry. */
 export function accepted(
   { name, mcpConfig }: Pick<McpEntryDelivery, "name" | "mcpConfig">,
   status: EngineMcpStatus | null = null,

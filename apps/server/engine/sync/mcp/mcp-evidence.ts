@@ -1,4 +1,4 @@
-// Keeps and answers what the engine said of the MCP entries that it was given.
+// Records what the engine said of the MCP entries that it was given.
 import { envNumber } from "@tidewell/base/env.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { normalizeEngineMcpRegistrationStatus, summarizeEngineMcpError } from "./mcp-engine-status.ts";
@@ -23,7 +23,10 @@ export interface EngineMcpRegistrationInspection {
   errorSummary: string | null;
 }
 
-/** What a delivery begins with: its outcome proves nothing about an engine that has replaced this one meanwhile. */
+/**
+ * What is known when a delivery begins. If the engine is replaced meanwhile, the outcome proves nothing about the new
+ * one.
+ */
 export interface EngineMcpStanding {
   evidence: WorkspaceMcpEvidence | undefined;
   registrationIdentity: string | null;
@@ -38,7 +41,7 @@ const NOT_RECORDED: EngineMcpRegistrationInspection = {
   errorSummary: null,
 };
 
-/** The environment can only shorten it. */
+/** How long a record is valid. The environment can only shorten this time. */
 export function engineMcpRegistrationMaxAgeMs(): number {
   const chosen = Math.round(envNumber("TIDEWELL_MCP_REGISTRATION_MAX_AGE_MS", MAX_AGE_MS));
   return Math.min(chosen || MAX_AGE_MS, MAX_AGE_MS);
@@ -49,19 +52,19 @@ export function readEngineMcpStanding(
   state: EngineMcpServerState,
   workspace: WorkspaceInfo,
 ): EngineMcpStanding {
-  // First, since it drops all evidence when the engine turns out to be dead.
+  // Read the identity first. This drops all evidence if the engine turns out to be dead.
   const registrationIdentity = engineMcpRegistrationIdentity(config, workspace);
   return { evidence: reconcileEngineMcpWorkspaceIdentity(config, state, workspace), registrationIdentity };
 }
 
-/** For a delivery of all entries: what is none of them any more is forgotten. */
+/** Forgets all entries but the named ones. A delivery of all entries shows which ones have been removed. */
 export function keepEngineMcpEntries(evidence: WorkspaceMcpEvidence, names: ReadonlySet<string>): void {
   const failures = (evidence.sync?.failures ?? []).filter(({ name }) => names.has(name));
   evidence.sync = syncState(failures);
   for (const name of evidence.registrations.keys()) if (!names.has(name)) evidence.registrations.delete(name);
 }
 
-/** What was said by an engine, or an instance, that has been replaced since is dropped. */
+/** Records the outcome of a delivery, unless the engine or its instance has been replaced since. */
 export function recordEngineMcpRegistration(
   config: ServerConfig,
   serverState: EngineMcpServerState,
@@ -96,7 +99,7 @@ function syncState(failures: EngineMcpSyncFailure[]): EngineMcpSyncState {
   return { status: failures.length > 0 ? "failed" : "ok", at: Date.now(), failures };
 }
 
-/** A status that somebody read from the engine. It renews what is known, but proves no delivery. */
+/** Records a status that somebody has read from the engine. The status renews the record, but proves no delivery. */
 export function refreshEngineMcpRegistrationFromLiveStatus(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -124,7 +127,7 @@ export function refreshEngineMcpRegistrationFromLiveStatus(
   return true;
 }
 
-/** What the engine said of exactly this entry, if that is recent and the engine still the same. */
+/** Returns what the engine said of exactly this entry, if that is recent and the engine still the same. */
 export function inspectEngineMcpRegistrationInState(
   config: ServerConfig,
   serverState: EngineMcpServerState | undefined,
@@ -159,8 +162,8 @@ export function inspectEngineMcpRegistration(
 }
 
 /**
- * Whether the running engine was given exactly this entry. It does not matter how long ago: the process that took
- * it is still the same.
+ * Whether the running engine was given exactly this entry. This holds however long ago it was, as the process is still
+ * the same.
  */
 export function engineHasMcpEntry(
   config: ServerConfig,
@@ -171,7 +174,7 @@ export function engineHasMcpEntry(
   return standingRecord(config, undefined, workspace, name, mcpConfig)?.configDelivered ?? false;
 }
 
-/** For an entry that has been removed. */
+/** Forgets an entry that has been removed. */
 export function deleteEngineMcpRegistration(
   config: ServerConfig,
   serverState: EngineMcpServerState | undefined,

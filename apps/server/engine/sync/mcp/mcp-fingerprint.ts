@@ -1,11 +1,11 @@
-// Equal digests for equal MCP entries, whatever the order of their keys.
+// Makes digests of MCP entries. Equal entries have equal digests, whatever the order of their keys.
 import { hashToken } from "@tidewell/base/digests.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 
 const MAX_DEPTH = 32;
 const MAX_NODES = 10_000;
 
-/** Null for a value that is too deep, too large or not a tree; such an entry is never taken as known. */
+/** Returns null for a value that is too deep, too large or not a tree. Such an entry never counts as known. */
 export function mcpRegistrationFingerprint(mcpConfig: unknown): string | null {
   try {
     return isBoundedTree(mcpConfig) ? hashToken(stableText(mcpConfig)) : null;

@@ -21,7 +21,7 @@ it.each([
   const part = { type: "tool", tool, state: { status: "error", error } };
   const event = { type: "message.part.updated", directory: workspace.path, properties: { part } };
   watchFailedTools(config, async () => workspace.id).take(event);
-  // The last of what it does.
+  // Wait for the last request that a failed tool causes.
   await until(() => engine.seen("/mcp").length > 0);
   expect(names.filter((name) => engine.seen(`/mcp/${name}/connect`).length > 0)).toEqual(expected);
 });

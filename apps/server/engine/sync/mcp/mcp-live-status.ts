@@ -1,5 +1,5 @@
-// The engine tells nobody how its MCP servers are. So it is asked after whatever can have changed that: a sign-in, a
-// tool that has failed, and other tools.
+// Asks the engine for the state of its MCP servers, which it doesn't report by itself. Everything that can change the
+// state leads to a question: a sign-in, a tool that has failed, and changed tools.
 import { asText, ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { callEngine, readEngineJson } from "../../calls/call.ts";
@@ -11,11 +11,14 @@ import { activeEngineMcpServerState } from "./mcp-state.ts";
 import { projectedNamePiece } from "./tool-name-piece.ts";
 
 const STATUS_MS = 5000;
-/** Many servers forget their clients with a restart, and then answer 400 in place of the 404 that the engine knows. */
+/**
+ * Matches the error of a server that has forgotten its client. Many do so with a restart, and then answer 400 in place
+ * of the 404 that the engine knows.
+ */
 const LOST_SESSION = /^Streamable HTTP error: .*\bsession\b/is;
 const CONNECT = { method: "POST", timeoutMs: 15_000 };
 
-/** Answers what the engine says of each server, by name. */
+/** Renews the records of the workspace's servers. Returns the engine's answer about each server, by name. */
 export async function refreshMcpEvidence(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -31,7 +34,10 @@ export async function refreshMcpEvidence(
   return live;
 }
 
-/** One that has ended says so in the same way as one that has new tools, and there may be thousands of such events. */
+/**
+ * Notes servers whose tools have changed, for a look before the next turn. A server that has ended sends the same event
+ * as one with new tools, and there may be thousands of such events.
+ */
 export function watchChangedTools(
   config: ServerConfig,
   workspaceIdForDirectory: (directory: string) => Promise<string | null>,
@@ -46,7 +52,7 @@ export function watchChangedTools(
   };
 }
 
-/** The engine leaves a server that has ended as it is, and its tools are gone. */
+/** Starts servers that have ended. The engine leaves them as they are, and their tools would be missing. */
 export async function restartEndedServers(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -69,7 +75,7 @@ export function watchFailedTools(
     const id = await workspaceIdForDirectory(directory);
     const workspace = config.workspaces.find((one) => one.id === id);
     const entries = workspace ? await runtimeMcpEntries(config, workspace) : [];
-    // Another server's name may begin with this one's.
+    // Take the longest name that fits, as another server's name may begin with this one's.
     const [entry] = entries
       .filter(([name]) => tool.startsWith(`${projectedNamePiece(name)}_`))
       .sort(([one], [other]) => other.length - one.length);
@@ -91,7 +97,10 @@ export function watchFailedTools(
   };
 }
 
-/** The engine goes on calling such a server connected, and fails at each call, until it has to connect again. */
+/**
+ * Connects a server that has lost its session or its sign-in. Until then, the engine calls the server connected, but
+ * each use of a tool fails.
+ */
 export async function connectMcpAnew(
   config: ServerConfig,
   workspace: WorkspaceInfo,

@@ -1,4 +1,4 @@
-// Gives an engine that has just been started or rebuilt the MCP entries that it cannot know from its files.
+// Delivers the MCP entries of workspaces to an engine that has just been started or rebuilt.
 
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
@@ -14,18 +14,21 @@ import { engineTarget } from "../../proxy/connection.ts";
 import { handOverRuntimeMcp, syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
 import { activeEngineMcpServerState, type EngineMcpServerState } from "./mcp-state.ts";
 
-/** One after another, as the engine has to build each folder's instance; a server that hangs holds up no other folder. */
+/**
+ * How long the next workspace waits for the one before. The engine has to build each folder's instance, so they take
+ * turns, but a server that hangs must not hold up other folders.
+ */
 const TURN_MS = 2000;
 
 export type McpRefreshTrigger = "engine_reload" | "other_server" | "startup" | "workspace_activate";
 
-/** What takes part in every refresh and knows more of an entry than this room. */
+/** A part of the server that joins in every refresh, as it knows more about the entries than the code here. */
 export interface McpRefreshFollower {
   /** Brings the workspace's entries up to date before they are read. */
   prepare?(workspace: WorkspaceInfo): Promise<void>;
-  /** What the engine was given before is gone. */
+  /** Called when the engine was rebuilt, and has lost everything that it was given before. */
   onRebuilt(workspace: WorkspaceInfo): void;
-  /** Once the engine has the workspace's entries. Never fails. */
+  /** Called once the engine has the workspace's entries. Never fails. */
   follow(
     workspace: WorkspaceInfo,
     trigger: McpRefreshTrigger,
@@ -39,7 +42,7 @@ export function setMcpRefreshFollower(config: ServerConfig, follower: McpRefresh
   followers.set(config, follower);
 }
 
-/** After a workspace's part of the engine was rebuilt. Never fails. */
+/** Delivers a workspace's entries after its part of the engine was rebuilt. Never fails. */
 export async function postEngineRefreshSync(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -49,15 +52,19 @@ export async function postEngineRefreshSync(
   const owner = serverState ?? activeEngineMcpServerState(config, serverState) ?? null;
   await enqueueWorkspaceMcpRefreshSync(config, owner, workspace, "engine_reload");
   if (owner?.stopping.signal.aborted) return;
-  // The engine has been rebuilt on the current settings: with the file up to date nothing asks for another reload.
+  // Bring the configuration file up to date as well. The rebuilt engine has the current settings, but an old file would
+  // ask for another reload.
   try {
     await writeTidewellRuntimeConfigFile(config);
   } catch {
-    // Every later change of the configuration writes it again.
+    // Ignore a failure. Every later change of the configuration writes the file again.
   }
 }
 
-/** After the engine was started. Fails only when the stored configuration cannot be brought up to date. */
+/**
+ * Delivers all entries after the engine was started. Fails only if the stored configuration can't be brought up to
+ * date.
+ */
 export async function syncAllWorkspacesRuntimeMcpToEngine(
   config: ServerConfig,
   serverState = activeEngineMcpServerState(config),
@@ -68,7 +75,7 @@ export async function syncAllWorkspacesRuntimeMcpToEngine(
   for (const workspace of [...config.workspaces]) {
     if (waitsForItsUse(config, workspace)) continue;
     const refresh = enqueueWorkspaceMcpRefreshSync(config, serverState, workspace, "startup");
-    // Another computer may be away.
+    // Don't wait for another computer, which may be away.
     if (workspace.workspaceType === "remote") continue;
     refreshes.push(refresh);
     await withDeadline(TURN_MS, () => refresh).catch(() => {});
@@ -76,7 +83,10 @@ export async function syncAllWorkspacesRuntimeMcpToEngine(
   await Promise.all(refreshes);
 }
 
-/** For a folder that nobody has open, the engine would take memory and start every server. Its first use brings both. */
+/**
+ * Leaves a folder that nobody has open until its first use. The engine would take memory for it, and start all its
+ * servers.
+ */
 function waitsForItsUse(config: ServerConfig, workspace: WorkspaceInfo): boolean {
   const reaper = engineInstanceReaperForConfig(config);
   const target = engineTarget(config, workspace);
@@ -88,8 +98,9 @@ function waitsForItsUse(config: ServerConfig, workspace: WorkspaceInfo): boolean
 }
 
 /**
- * Requests that arrive during a refresh of the workspace become one more, over the latest state. The outcome is
- * kept for `serverState`; for the server that runs now when it is absent, for nobody when it is null. Never fails.
+ * Queues a refresh of the workspace. Everything that is asked for during a refresh becomes one more, over the latest
+ * state. The outcome is kept for `serverState`: undefined means the server that runs now, null means nobody. Never
+ * fails.
  */
 export function enqueueWorkspaceMcpRefreshSync(
   config: ServerConfig,
@@ -98,13 +109,13 @@ export function enqueueWorkspaceMcpRefreshSync(
   trigger: McpRefreshTrigger,
 ): Promise<void> {
   const state = activeEngineMcpServerState(config, serverState);
-  // Fixed now: when the refresh runs, another server may be the active one.
+  // Choose the owner now. When the refresh runs, another server may be the active one.
   const owner = serverState ?? state ?? null;
   const refresh = () => runWorkspaceMcpRefreshSync(config, owner, workspace, trigger);
   return state ? state.refreshSyncQueue.enqueue(workspace.id, refresh) : refresh();
 }
 
-/** For a prompt that can't wait for a refresh's turn. */
+/** Delivers the entries outside the queue, for a prompt that can't wait for its turn there. */
 export async function handOverWorkspaceMcp(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -114,7 +125,7 @@ export async function handOverWorkspaceMcp(
   await handOverRuntimeMcp(config, workspace, serverState);
 }
 
-/** If this fails the stored entries are delivered as they are. */
+/** Has the stored entries brought up to date. If that fails, they are delivered as they are. */
 async function prepareEntries(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
   await followers
     .get(config)

@@ -49,7 +49,7 @@ it("hands the engine what it has not got, once", async () => {
   await sync();
   expect(server.posted().sort()).toEqual(["__proto__", "off"]);
 
-  // The engine's own word is not enough: it speaks of the client that it still has.
+  // The engine's status proves no delivery of the new entry, as it is that of the old client.
   await server.setEntries({ changed: entry("http://new") });
   server.clients.set("changed", { status: "connected" });
   const { config, workspace } = server;
@@ -120,7 +120,7 @@ it("tries a failing engine again at once and once more later, and goes on with t
   expect(inspect("bad", entry("http://a"))).toMatchObject({ status: "failed", source: "transport_failure" });
 
   await until(() => syncState()?.status === "ok");
-  // Handed over side by side, the first two arrive in any order.
+  // The first two entries are sent side by side, and arrive in any order.
   expect(server.posted().sort()).toEqual(["bad", "bad", "bad", "good"]);
   expect(inspect("bad", entry("http://a"))).toMatchObject({ status: "connected", source: "engine_status" });
 });

@@ -1,4 +1,4 @@
-// Brings the MCP entries that the server keeps for a workspace into the engine that is already running.
+// Delivers a workspace's MCP entries to an engine that is already running.
 import { isDeepStrictEqual } from "node:util";
 import { MAX_TIMER_MS, sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
@@ -34,11 +34,11 @@ import {
 import { blankMcpEntry, mayReceiveMcpEntries } from "./other-computers.ts";
 
 export interface RuntimeMcpSyncOptions {
-  /** Absent for all entries of the workspace. */
+  /** The names of the entries to deliver. Default: all entries of the workspace. */
   onlyNames?: string[];
   /** Default true. */
   throwOnFailure?: boolean;
-  /** On whose behalf the outcome is kept; absent for the server that runs now, null for nobody. */
+  /** The server for which the outcome is kept. Default: the one that runs now. Null means nobody. */
   serverState?: EngineMcpServerState | null;
 }
 
@@ -51,9 +51,9 @@ export interface RuntimeMcpSyncResult {
 
 const SKIPPED: RuntimeMcpSyncResult = { status: "skipped", syncedNames: [], failures: [] };
 const DISCONNECT_TIMEOUT_MS = 15_000;
-/** The tools of most servers are there by then. */
+/** How long a delivery waits for the engine's answers. Most servers have their tools by then. */
 const ANSWER_WAIT_MS = 15_000;
-/** The engine builds the folder's instance first. */
+/** The limits for reading the engine's settings. The engine has to build the folder's instance first. */
 const SETTINGS = { timeoutMs: 60_000, maxBytes: 8 * 1024 * 1024 };
 const SETTINGS_READS = 8;
 const SETTINGS_PAUSE_MS = 250;
@@ -62,14 +62,17 @@ interface Pass {
   config: ServerConfig;
   workspace: WorkspaceInfo;
   onlyNames?: string[] | undefined;
-  /** Absent when nobody keeps the outcome. */
+  /** The server that keeps the outcome. Undefined if nobody does. */
   recording: EngineMcpServerState | undefined;
-  /** This pass was scheduled by one that had failed. */
+  /** True if an earlier pass had failed, and scheduled this one. */
   deferred: boolean;
   signal?: AbortSignal;
 }
 
-/** Answers once the engine has, or after a while: a server that is still starting goes on doing so. */
+/**
+ * Delivers the entries, and waits a while for the engine's answers. A server that is still starting then goes on doing
+ * so.
+ */
 export async function syncRuntimeMcpToOpencodeEngine(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -77,7 +80,7 @@ export async function syncRuntimeMcpToOpencodeEngine(
 ): Promise<RuntimeMcpSyncResult> {
   const { onlyNames, serverState, throwOnFailure = true } = options;
   const recording = activeEngineMcpServerState(config, serverState);
-  // A pass over all entries makes up for whatever was put off.
+  // Cancel what was put off, as a pass over all entries makes up for it.
   if (recording && !onlyNames) cancelDeferredEngineMcpSync(recording, workspace.id);
   const signal = (serverState ?? activeEngineMcpServerState(config))?.stopping.signal;
   const result = await runPass({ config, workspace, onlyNames, recording, deferred: false, signal });
@@ -88,7 +91,7 @@ export async function syncRuntimeMcpToOpencodeEngine(
   return result;
 }
 
-/** The same without waiting for any answer, and what fails shows in the workspace's record only. */
+/** Delivers all entries without waiting for any answer. Failures show only in the workspace's record. */
 export async function handOverRuntimeMcp(
   config: ServerConfig,
   workspace: WorkspaceInfo,
@@ -124,7 +127,7 @@ async function runPass(pass: Pass): Promise<RuntimeMcpSyncResult> {
   if (signal?.aborted || entries.length === 0) return SKIPPED;
 
   const failures = registrations.flatMap(({ failure }) => failure ?? []);
-  // A busy session can hold entries back for hours: that is said once, not at every try.
+  // Warn only once about entries that a busy session holds back, which can last for hours.
   if (
     failures.length > 0 &&
     !(deferred && failures.every(({ deferredForActivity }) => deferredForActivity))
@@ -139,7 +142,10 @@ async function runPass(pass: Pass): Promise<RuntimeMcpSyncResult> {
   return { status: failures.length > 0 ? "failed" : "ok", syncedNames, failures };
 }
 
-/** The chain is the running server's even if the outcome is kept for nobody. */
+/**
+ * Runs the workspace's deliveries one after another. Always uses the chain of the running server, even if the outcome
+ * is kept for nobody.
+ */
 function inTurn<T>({ config, workspace }: Pass, work: () => Promise<T>): Promise<T> {
   const state = activeEngineMcpServerState(config);
   return state ? state.registrationChain.run(workspace.id, work) : work();
@@ -147,11 +153,11 @@ function inTurn<T>({ config, workspace }: Pass, work: () => Promise<T>): Promise
 
 interface HandedOver {
   entries: StartingMcpEntry[];
-  /** Fires when the engine or its instance has been replaced: whoever did that sees to a new delivery. */
+  /** Fires when the engine or its instance has been replaced. Whoever replaced it also sees to a new delivery. */
   dropped?: AbortSignal;
 }
 
-/** All at once, and without waiting for an answer: a server that hangs holds up nobody. */
+/** Sends all entries at once, without waiting for answers. A server that hangs then holds up nobody. */
 async function handOver(pass: Pass): Promise<HandedOver> {
   const { config, workspace, onlyNames, recording, signal } = pass;
   const isMeant = workspace.workspaceType !== "remote" || onlyNames !== undefined;
@@ -171,17 +177,21 @@ async function handOver(pass: Pass): Promise<HandedOver> {
   return { entries, dropped: evidence?.dropped.signal };
 }
 
-/** Undefined when the engine doesn't tell: the next delivery asks again. */
+/**
+ * Returns the held back servers of the engine's files. Undefined if the engine doesn't tell: the next delivery asks
+ * again.
+ */
 async function serversOfFiles(
   config: ServerConfig,
   target: EngineTarget,
   signal: AbortSignal | undefined,
 ): Promise<WorkspaceMcpEvidence["ofFiles"]> {
-  // Only an engine of our own has the plugin that holds them back.
+  // Ask only an engine of our own. No other engine has the plugin that holds servers back.
   if (!enginePoolForConfig(config)) return new Map();
   const read = () => readEngineJson(target, "/config", { ...SETTINGS, signal });
   let settings = await read().catch(() => undefined);
-  // While the programs of a thrown away instance end, the engine answers without its plugins.
+  // Ask again if the engine answers without its plugins. It does so while the programs of a disposed instance are
+  // ending.
   for (let again = 1; again < SETTINGS_READS && startsByItself(settings); again += 1) {
     await sleep(SETTINGS_PAUSE_MS, signal);
     settings = await read().catch(() => undefined);
@@ -189,13 +199,16 @@ async function serversOfFiles(
   return settings === undefined ? undefined : heldBackServers(settings);
 }
 
-/** With those that hold everywhere, and those of the engine's files, which give way to any other of their name. */
+/**
+ * Returns the workspace's entries, with those for all workspaces and those of the engine's files. An entry of a file
+ * gives way to any other one of the same name.
+ */
 export async function runtimeMcpEntries(
   config: ServerConfig,
   workspace: WorkspaceInfo,
   onlyNames?: string[],
 ): Promise<[string, unknown][]> {
-  // Taken first: the instance may be replaced while the store is read.
+  // Read the evidence first, as the instance may be replaced while the store is read.
   const { ofFiles = [] } = activeEngineMcpServerState(config)?.evidenceByWorkspace.get(workspace.id) ?? {};
   const own = runtimeMcpMap(await readEffectiveRuntimeOpencodeConfig(config, workspace.id));
   return [...new Map([...ofFiles, ...Object.entries(own)])].filter(
@@ -215,13 +228,14 @@ function deliver(
   const { config, workspace } = pass;
   const { starting, dropped } = start?.evidence ?? {};
   const earlier = starting?.get(name);
-  // One that has changed meanwhile may hang for minutes: its successor doesn't wait for it.
+  // Join the delivery of an equal entry. A changed entry doesn't wait for the earlier one, which may hang for minutes.
   if (earlier && isDeepStrictEqual(earlier.mcpConfig, mcpConfig)) return earlier;
   let givenAt: number | undefined;
   const onGiven = () => {
     givenAt ??= performance.now();
   };
-  // Tried once more after the instance was rebuilt, it would replace the server that the new one has been given.
+  // Stop trying when the instance is replaced. A later attempt would replace the server that the new instance was
+  // given.
   const signal = dropped?.signal ?? pass.signal;
   const isLatest = () => !starting || starting.get(name) === entry;
   const delivery = { config, workspace, target, name, mcpConfig, signal, onGiven, isLatest };
@@ -232,14 +246,14 @@ function deliver(
     });
     return next?.answer ?? registration;
   });
-  // Only the store can fail here, and the next pass reads it again.
+  // Ignore a failure here. Only the store can fail, and the next pass reads it again.
   answer.catch(() => {});
   const entry = { name, mcpConfig, answer, givenAt: () => givenAt };
   starting?.set(name, entry);
   return entry;
 }
 
-/** Keeps what the engine has said at last, and makes up for what became of the entry meanwhile. */
+/** Records the engine's answer, and makes up for changes of the entry since it was sent. */
 async function conclude(
   pass: Pass,
   start: EngineMcpStanding | undefined,
@@ -249,23 +263,23 @@ async function conclude(
   const { config, workspace, recording: state, signal } = pass;
   const { name, mcpConfig } = registration;
   if (signal?.aborted) return {};
-  // Whoever has replaced the engine or its instance reads the files anew.
+  // Ignore a server of the engine's files if the engine or its instance was replaced. The files are then read anew.
   const { ofFiles, dropped } = start?.evidence ?? {};
   if (dropped?.signal.aborted && ofFiles?.has(name)) return {};
   const [stored] = await runtimeMcpEntries(config, workspace, [name]);
-  // The engine ignores the disconnect of a server that is still starting.
+  // Disconnect a removed entry again. The engine ignores a disconnect while the server is still starting.
   if (!stored) await disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
   const serving = engineTarget(config, workspace);
   if (stored && registration.failure && serving && serving.baseUrl !== target.baseUrl) {
     const standing = state && readEngineMcpStanding(config, state, workspace);
     return { next: deliver(pass, standing, serving, name, stored[1]) };
   }
-  // A rebuilt instance has been given its own entries.
+  // Record nothing for a rebuilt instance, which has been given its own entries.
   if (!stored || !state || !start || state.evidenceByWorkspace.get(workspace.id) !== start.evidence)
     return {};
   recordEngineMcpRegistration(config, state, workspace, start, registration);
   if (registration.status === "connected") state.hanging.delete(mcpRegistrationFingerprint(mcpConfig) ?? "");
-  // Whichever start ends last stays in the engine.
+  // Send a changed entry again. Of two starts, the one that ends last stays in the engine.
   if (!isDeepStrictEqual(stored[1], mcpConfig)) {
     return { next: deliver(pass, start, target, name, stored[1]) };
   }
@@ -273,7 +287,10 @@ async function conclude(
   return {};
 }
 
-/** One that is still starting then counts as accepted: how it ends is kept once it is known. */
+/**
+ * Waits a while for all answers. An entry whose server is still starting counts as accepted, and its outcome is
+ * recorded later.
+ */
 async function answersInTime(
   entries: StartingMcpEntry[],
   signal: AbortSignal | undefined,
@@ -285,8 +302,8 @@ async function answersInTime(
 }
 
 /**
- * Entries held back for a busy session are tried until it is idle, and likewise while the engine waits for another
- * server; an engine that could not be reached, or failed, gets one more chance.
+ * Whether to try an entry again later. If a busy session holds it back, or the engine waits for another server, it is
+ * tried until that is over. If the engine failed or could not be reached, it is tried once more.
  */
 function worthAnotherPass(
   { failure, isEngineWaiting = false }: EngineMcpEntryRegistration,
@@ -297,10 +314,10 @@ function worthAnotherPass(
   return failure.status === undefined || failure.status >= 500;
 }
 
-/** One for each workspace: what it was to cover before is covered by the new one. */
+/** Schedules a further pass, one for each workspace. A new pass includes the entries of the one that it replaces. */
 function scheduleDeferredEngineMcpSync(pass: Pass, state: EngineMcpServerState, name: string): void {
   const { config, workspace } = pass;
-  // The server may have been stopped, or restarted, since the pass began.
+  // Schedule nothing if the server has been stopped or restarted since the pass began.
   if (activeEngineMcpServerState(config, state) === undefined) return;
   const evidence = reconcileEngineMcpWorkspaceIdentity(config, state, workspace);
   if (!evidence) return;
@@ -310,8 +327,8 @@ function scheduleDeferredEngineMcpSync(pass: Pass, state: EngineMcpServerState, 
   const delayMs = envNumber("TIDEWELL_MCP_SYNC_DEFERRED_DELAY_MS", 12_000, { allowZero: true });
   const timer = setTimeout(
     () => {
-      // Evidence that is dropped takes its timer with it, so this is still the server and the record it was
-      // set for; only the engine's address may have changed without notice.
+      // Check whether the engine's address has changed, which happens without notice. Nothing else can have changed, as
+      // dropped evidence takes its timer with it.
       delete evidence.deferredSync;
       if (reconcileEngineMcpWorkspaceIdentity(config, state, workspace) !== evidence) return;
       if (evidence.sync?.status !== "ok") runDeferredSync({ ...pass, onlyNames });

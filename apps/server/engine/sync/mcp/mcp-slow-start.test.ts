@@ -8,7 +8,7 @@ import { syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
 
 const SLOW = { type: "local", command: ["slow"] };
 
-/** An engine that has been given a server, and answers for it at `connect`. */
+/** Starts an engine that has been given a server. It answers for the server when `connect` is called. */
 async function starting() {
   const server = await startMcpTestServer();
   const { config, workspace, engine } = server;

@@ -1,5 +1,5 @@
-// What one running server knows about the MCP servers in its engine: what was delivered, what the engine said
-// of each, and which engine process that was. All of it in memory only, and never told to anybody.
+// Holds what a running server knows about the MCP servers in its engine: what was delivered, what the engine said of
+// each server, and which engine process that was. All of this stays in memory.
 import { setMaxListeners } from "node:events";
 import { hashToken } from "@tidewell/base/digests.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
@@ -14,17 +14,17 @@ import { LatestTrailingWorkQueue } from "./latest-trailing-work-queue.ts";
 export type EngineMcpStatus =
   "connected" | "disabled" | "failed" | "needs-auth" | "needs-client-registration";
 
-/** An entry that did not reach the engine. The engine's own words never stand here: clients see this. */
+/** An entry that did not reach the engine. Clients see this, so it never contains the engine's own words. */
 export interface EngineMcpSyncFailure {
   name: string;
-  /** That of the engine's refusal, or 503 when the server held the entry back. */
+  /** The status of the engine's refusal, or 503 if the server held the entry back. */
   status?: number;
   registrationStatus?: "failed";
   message: string;
   deferredForActivity?: true;
 }
 
-/** How handing one entry to the engine went. */
+/** The outcome of handing one entry to the engine. */
 export interface EngineMcpEntryRegistration {
   name: string;
   /** The entry itself, as stored. */
@@ -34,11 +34,11 @@ export interface EngineMcpEntryRegistration {
   source: "engine_status" | "transport_failure";
   errorSummary: string | null;
   failure: EngineMcpSyncFailure | null;
-  /** The engine tells no status while a server of its own files is starting. */
+  /** True if the engine didn't answer in time. It tells no status while a server of its own files is starting. */
   isEngineWaiting?: boolean;
 }
 
-/** How the last delivery to a workspace's engine went. */
+/** The outcome of the last delivery to a workspace's engine. */
 export interface EngineMcpSyncState {
   status: "ok" | "failed";
   at: number;
@@ -47,9 +47,9 @@ export interface EngineMcpSyncState {
 
 /** What the engine said of one entry, and when. */
 export interface EngineMcpRegistrationRecord {
-  /** Of the entry that it was said of. */
+  /** The fingerprint of the entry that the engine spoke of. */
   fingerprint: string;
-  /** Whether exactly this entry was handed to the engine; its status alone does not prove that. */
+  /** Whether exactly this entry was handed to the engine. The status alone doesn't prove that. */
   configDelivered: boolean;
   status: EngineMcpStatus;
   source: "engine_status" | "transport_failure";
@@ -58,22 +58,22 @@ export interface EngineMcpRegistrationRecord {
   recordedAt: number;
 }
 
-/** Holds for one engine connection; a different one, or a rebuilt instance, gets a fresh record. */
+/** What is known of one engine connection. Another connection, or a rebuilt instance, gets a fresh record. */
 export interface WorkspaceMcpEvidence {
   connectionIdentity: string;
   sync: EngineMcpSyncState | null;
   registrations: Map<string, EngineMcpRegistrationRecord>;
-  /** By name, the servers of the engine's files, which it has for as long as the folder's instance lasts. */
+  /** The servers of the engine's files, by name. They are the same for as long as the folder's instance lasts. */
   ofFiles?: ReadonlyMap<string, JsonRecord>;
-  /** Every entry has been on its way to this engine; the answers may be to come. */
+  /** Whether every entry has been sent to this engine. Some answers may still be missing. */
   isHandedOver: boolean;
   /** Entries that the engine has been given and has not answered for yet. */
   starting: Map<string, StartingMcpEntry>;
   /** Names of servers whose tools have changed since the last turn: they may have ended. */
   changed: Set<string>;
-  /** When it was last seen to them, by `performance.now()`. */
+  /** When changed servers were last looked at, by `performance.now()`. */
   lookedAt: number;
-  /** Fires when the record is dropped: nobody need wait for this engine's answers any more. */
+  /** Fires when the record is dropped. Nobody has to wait for this engine's answers any more. */
   dropped: AbortController;
   deferredSync?: DeferredEngineMcpSync;
 }
@@ -82,7 +82,7 @@ export interface StartingMcpEntry {
   name: string;
   mcpConfig: unknown;
   answer: Promise<EngineMcpEntryRegistration>;
-  /** When the engine got it; before that it may still be building the folder's instance. */
+  /** Returns when the engine got the entry. Until then, it may still be building the folder's instance. */
   givenAt: () => number | undefined;
 }
 
@@ -93,9 +93,12 @@ export interface DeferredEngineMcpSync {
 
 export interface EngineMcpServerState {
   evidenceByWorkspace: Map<string, WorkspaceMcpEvidence>;
-  /** Whole refreshes, by workspace. */
+  /** Queues whole refreshes, by workspace. */
   refreshSyncQueue: LatestTrailingWorkQueue;
-  /** What hands entries to an engine or takes them away, by workspace. Nothing there waits for an MCP server. */
+  /**
+   * Orders the work that hands entries to an engine or takes them away, by workspace. Such work never waits for an MCP
+   * server.
+   */
   registrationChain: KeyedChain;
   /** Fingerprints of entries whose server was waited for in vain and has not connected since. */
   hanging: Set<string>;
@@ -106,7 +109,7 @@ export interface EngineMcpServerState {
 interface TrustedOpencodeProcess {
   endpoint: string;
   identityHash: string;
-  /** Tells two registrations of the same identity apart when there was another one in between. */
+  /** Tells two registrations of the same identity apart if there was another one in between. */
   generation: number;
   isAlive: () => boolean;
 }
@@ -115,12 +118,14 @@ const states = perConfig<EngineMcpServerState>();
 const trustedProcesses = perConfig<TrustedOpencodeProcess>();
 let trustedGeneration = 0;
 
-/** For the start of a server. Work that a replaced state has under way goes on, and new work queues behind it. */
+/**
+ * Makes the state for a server that starts. Running work of the state before goes on, and new work queues behind it.
+ */
 export function beginEngineMcpServerState(config: ServerConfig): EngineMcpServerState {
   const previous = states.get(config);
   if (previous) clearEngineMcpServerEvidence(previous);
   const stopping = new AbortController();
-  // Many workspaces may be served at a time; Node would take their listeners for a leak.
+  // Allow any number of listeners. Node would take those of many workspaces for a leak.
   setMaxListeners(Infinity, stopping.signal);
   const state: EngineMcpServerState = {
     refreshSyncQueue: new LatestTrailingWorkQueue(),
@@ -134,7 +139,7 @@ export function beginEngineMcpServerState(config: ServerConfig): EngineMcpServer
   return state;
 }
 
-/** For the stop of a server, or a start that failed: nothing that was begun for the state outlives it. */
+/** Drops the state when its server stops, or has failed to start. Nothing that was begun for the state outlives it. */
 export function invalidateEngineMcpServerState(config: ServerConfig, state: EngineMcpServerState): void {
   clearEngineMcpServerEvidence(state);
   if (states.get(config) !== state) return;
@@ -143,8 +148,8 @@ export function invalidateEngineMcpServerState(config: ServerConfig, state: Engi
 }
 
 /**
- * The current state: also for a caller that names none, but not for one whose state has been replaced, nor for
- * one that wants none (null).
+ * Returns the current state if the caller names this state, or none. Returns undefined if the caller's state has been
+ * replaced, or if the caller wants no state (null).
  */
 export function activeEngineMcpServerState(
   config: ServerConfig,
@@ -167,8 +172,8 @@ export function cancelDeferredEngineMcpSync(state: EngineMcpServerState, workspa
 }
 
 /**
- * The evidence for the engine that the workspace reaches now; what belongs to another engine, folder or
- * credential is dropped for good. Returns undefined without an engine.
+ * Returns the evidence for the engine that the workspace reaches now, or undefined without an engine. Evidence for
+ * another engine, folder or credential is dropped for good.
  */
 export function reconcileEngineMcpWorkspaceIdentity(
   config: ServerConfig,
@@ -195,8 +200,8 @@ export function reconcileEngineMcpWorkspaceIdentity(
 }
 
 /**
- * The engine process that this server launched itself. `identity` is unique to one run of it. Only what such an
- * engine says is kept as evidence.
+ * Notes the engine process that this server launched itself. `identity` is unique to one run of the process. Evidence
+ * is kept only of what such an engine says.
  */
 export function registerTrustedOpencodeProcess(config: ServerConfig, engine: TrustedEngine): void {
   const endpoint = processEndpoint(engine.baseUrl);
@@ -218,7 +223,10 @@ export function registerTrustedOpencodeProcess(config: ServerConfig, engine: Tru
   clearCurrentEvidence(config);
 }
 
-/** With an identity, only if it is still that process: a later one may have taken its place. */
+/**
+ * Forgets the noted process. With an identity, only if it is still that process, as a later one may have taken its
+ * place.
+ */
 export function clearTrustedOpencodeProcess(config: ServerConfig, expectedIdentity?: string): void {
   const known = trustedProcesses.get(config);
   if (!known) return;
@@ -227,14 +235,14 @@ export function clearTrustedOpencodeProcess(config: ServerConfig, expectedIdenti
   clearCurrentEvidence(config);
 }
 
-/** Changes with the engine's address, the workspace's folder and the credentials. */
+/** Identifies the engine's address, the workspace's folder and the credentials. Changes with any of them. */
 export function engineMcpConnectionIdentity(config: ServerConfig, workspace: WorkspaceInfo): string | null {
   const target = engineTarget(config, workspace);
   if (!target || !URL.canParse(target.baseUrl)) return null;
   return hashToken(JSON.stringify([engineCallUrl(target, "/mcp"), target.authHeader ?? null]));
 }
 
-/** Changes, too, with the engine process. Null unless that is alive and one of this server's own. */
+/** Identifies the engine process, too. Returns null unless this server launched the process, and it is alive. */
 export function engineMcpRegistrationIdentity(config: ServerConfig, workspace: WorkspaceInfo): string | null {
   const process = liveTrustedProcess(config);
   const connectionIdentity = engineMcpConnectionIdentity(config, workspace);
@@ -243,14 +251,14 @@ export function engineMcpRegistrationIdentity(config: ServerConfig, workspace: W
   return hashToken(JSON.stringify([connectionIdentity, process.generation, process.identityHash]));
 }
 
-/** A dead engine takes all evidence with it. */
+/** Returns the noted process if it is alive. A dead engine takes all evidence with it. */
 function liveTrustedProcess(config: ServerConfig): TrustedOpencodeProcess | undefined {
   const known = trustedProcesses.get(config);
   if (!known) return undefined;
   try {
     if (known.isAlive()) return known;
   } catch {
-    // Then it counts as dead.
+    // Treat the process as dead.
   }
   clearTrustedOpencodeProcess(config);
   return undefined;

@@ -1,12 +1,15 @@
-// MCP entries carry credentials. An engine on another computer gets none by itself, and only over a safe way those that
-// are meant for it.
+// Protects the credentials in MCP entries from other computers. An engine there gets no entries by itself, and those
+// that are meant for it only over a safe connection.
 import { LOOPBACK_HOSTS, parseUrl } from "@tidewell/base/http-url.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { callEngine } from "../../calls/call.ts";
 import { type EngineTarget, isHosted, resolveWorkspaceOpencodeConnection } from "../../proxy/connection.ts";
 
-/** Another server of this kind looks after the connections of its engine itself. */
+/**
+ * Whether the workspace's engine may get entries. A workspace on another server of this kind gets none, as that server
+ * looks after its engine's connections itself.
+ */
 export function mayReceiveMcpEntries(config: ServerConfig, workspace: WorkspaceInfo): boolean {
   if (workspace.workspaceType !== "remote") return true;
   if (isHosted(workspace) || resolveOpencodeDirectory(workspace) === null) return false;
@@ -14,7 +17,7 @@ export function mayReceiveMcpEntries(config: ServerConfig, workspace: WorkspaceI
   return url !== undefined && (url.protocol === "https:" || LOOPBACK_HOSTS.has(url.hostname));
 }
 
-/** An engine that only disconnects an entry still knows its credential; this takes the entry's place. */
+/** Takes the place of a removed entry. An engine that only disconnects an entry still knows its credential. */
 const EMPTY_ENTRY = { type: "remote", url: "https://removed.invalid/mcp", enabled: false };
 
 export async function blankMcpEntry(target: EngineTarget, name: string, timeoutMs: number): Promise<void> {

@@ -1,4 +1,4 @@
-/** How the engine writes the name of an MCP server, or of one of its tools, in the id of a tool. */
+/** Writes the name of an MCP server, or of one of its tools, as the engine does in the id of a tool. */
 export function projectedNamePiece(name: string): string {
   return name.replace(/[^A-Za-z0-9_-]/g, "_");
 }
