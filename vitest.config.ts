@@ -14,6 +14,7 @@ const APART = [
   "apps/server/platform/log/*.test.ts",
   "apps/server/platform/store/shared-file.test.ts",
   "apps/server/workspace/files/{catalog,replace-file}.test.ts",
+  "apps/server/workspace/trust/settings-to-read.test.ts",
   "packages/pdf-attachments/{derive,pdf-reader,verified-files}.test.ts",
 ];
 const UNITS = ["apps/{page,server}/**/*.test.ts", "packages/**/*.test.ts"];

@@ -49,7 +49,7 @@ it("gives the agent the cloud's tools, says what is wrong with them, and repairs
   const reports = await Promise.all(Array.from({ length: 6 }, () => mcp(first, "health?probe=1")));
   expect(reports.every(({ phase }) => phase === "ready")).toBe(true);
   const asked = cloud.calls.map(({ rpc }) => rpc);
-  expect(asked.slice(0, 3)).toEqual(["initialize", "notifications/initialized", "tools/list"]);
+  expect(new Set(asked)).toEqual(new Set(["initialize", "notifications/initialized", "tools/list"]));
   // Reports share a probe. One that comes late on a busy computer makes a new one.
   expect(asked.length / 3).toBeLessThan(reports.length / 2);
 
