@@ -166,7 +166,7 @@ it("asks for the name and password that a site wants, and shows neither", async 
   await answer(true, "mira:a:b ");
   await expect.poll(() => tab.title).toBe("Inside");
   await tab.page?.load(`${site.url}/1`);
-  panel.navigate(`${site.url.replace("//", "//ada:a%3Ab%20@")}/private`);
+  panel.navigate(`${site.url.replace("//", "//mira:a%3Ab%20@")}/private`);
   await expect.poll(() => tab.title).toBe("Inside");
   expect(JSON.stringify([await ask("observe"), panel.state])).not.toContain("mira");
 });
