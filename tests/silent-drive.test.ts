@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
 import { HAS_DRIVES, plugIn } from "./support/drive.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
@@ -23,6 +24,7 @@ describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
     const served = [{ status: 200 }, { status: 200 }];
     expect([...(await reads(id)), ...(await reads(other))]).toMatchObject([...served, ...served]);
 
+    await isAtRest(program);
     await drive.hang();
     const refused = reads(id);
     const host = { as: "host" } as const;
@@ -37,6 +39,7 @@ describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
     drive.goOn();
     await until(async () => (await reads(id)).every(({ status }) => status === 200));
 
+    await isAtRest(program);
     await drive.hang();
     expect(await reads(id)).toMatchObject([INACCESSIBLE, INACCESSIBLE]);
     program.kill("SIGTERM");
@@ -82,3 +85,14 @@ describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
     expect(await prompt(again)).toMatchObject({ status: 200 });
   });
 });
+
+/** Waits for the engine's last calls. One about the folder would make the whole development engine hang with it. */
+async function isAtRest({ engineCalls }: RunningProgram): Promise<void> {
+  let seen = -1;
+  await until(async () => {
+    const before = seen;
+    seen = (await engineCalls()).length;
+    await sleep(300);
+    return seen === before;
+  });
+}

@@ -2,6 +2,8 @@
 // removes them. Routes that the server lacks are named and skipped.
 import { setTimeout } from "node:timers/promises";
 
+const ATTEMPTS = 5;
+
 export async function signIn(server, cloud) {
   const { session, cloud: entry } = await read(`${cloud}/handover`);
   const workspaces = await listWorkspaces(server);
@@ -33,7 +35,7 @@ async function allow(server, workspaceId, summary, change) {
     const request = waiting?.items.find(
       (item) => item.workspaceId === workspaceId && item.summary === summary,
     );
-    if (request) return tell(server, "POST", `/approvals/${request.id}`, { reply: "allow" });
+    if (request) await tell(server, "POST", `/approvals/${request.id}`, { reply: "allow" });
   }
 }
 
@@ -52,15 +54,19 @@ async function read(url, headers) {
   return JSON.parse(await response.text());
 }
 
-/** Sends one step. A failure doesn't stop the further steps. */
-async function tell(server, method, path, body) {
+/**
+ * Sends one step. A failure doesn't stop the further steps. A failure that the server calls passing is tried again: the
+ * session's keys may renew the engine just while it connects.
+ */
+async function tell(server, method, path, body, attempts = ATTEMPTS) {
   const headers = { ...credentials(), ...(body && { "content-type": "application/json" }) };
   const response = await fetch(new URL(path, server), { method, headers, body: JSON.stringify(body) });
   const text = await response.text();
   if (response.status === 404) return console.log(`skipped, not offered: ${method} ${path}`);
   // A health report has the status 200 even if it reports a failure.
-  const reported = text.startsWith("{") && JSON.parse(text).firstFailure?.message;
-  const failure = response.ok ? reported : `${response.status} ${text}`;
+  const reported = text.startsWith("{") ? JSON.parse(text).firstFailure : undefined;
+  if (reported?.retryable && attempts > 1) return tell(server, method, path, body, attempts - 1);
+  const failure = response.ok ? reported?.message : `${response.status} ${text}`;
   if (failure) process.exitCode = 1;
   console.log(failure ? `failed: ${method} ${path}: ${failure}` : `done: ${method} ${path}`);
 }

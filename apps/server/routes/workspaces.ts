@@ -198,7 +198,7 @@ async function readyLocalFolder(
   // The folder's settings now hold for all workspaces.
   if (changed) enginePoolForConfig(config)?.renewSoon("workspace_create");
   await seedTidewellWorkspaceConfigIfEmpty(config, id, defaultWorkspaceTidewellConfig(path, preset));
-  return withRealPath({
+  const workspace = await withRealPath({
     id,
     name: name ?? (basename(path) || "Workspace"),
     path,
@@ -206,6 +206,9 @@ async function readyLocalFolder(
     workspaceType: "local",
     ...inheritWorkspaceOpencodeConnection(config),
   });
+  // A late request may have loaded the folder again after its removal. The engine would keep those old settings.
+  if (!isServedByAnotherName(config, workspace)) await endWorkInRemovedWorkspace(config, workspace);
+  return workspace;
 }
 
 async function wantsPersistence({ url, request }: Pick<RouteContext, "url" | "request">): Promise<boolean> {

@@ -5,6 +5,7 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
 import { engineAddress } from "../calls/call.ts";
+import { hasInstance } from "../calls/instances.ts";
 import { turnsStartingIn } from "../calls/starting-turns.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import { disconnectMcpFromOpencodeEngine } from "./mcp/mcp-registration.ts";
@@ -30,7 +31,9 @@ export async function endWorkInRemovedWorkspace(
   // Wait for starting turns. A turn that begins after the disposal would go on.
   await Promise.all(turnsStartingIn(config, directory));
   // Include replaced engines, which may still finish a turn.
-  const connections = enginePoolForConfig(config)?.connections() ?? [];
+  const connections = (enginePoolForConfig(config)?.connections() ?? []).filter(({ baseUrl }) =>
+    hasInstance(baseUrl, directory),
+  );
   const dispose = () =>
     Promise.allSettled(
       connections.map((connection) => disposeEngineInstance(config, engineAddress(connection, directory))),
