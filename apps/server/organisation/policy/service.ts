@@ -72,10 +72,7 @@ export class ManagedDesktopPolicy {
     }
   }
 
-  /**
-   * Throws if the policy refuses the request. `engine` is true for a request to an engine, and false for one to this
-   * server's own routes.
-   */
+  /** Throws if the policy refuses the request. `asked` is the path for one of this server's own routes. */
   async assertRequest(request: Request, asked: string | EngineRequestFacts): Promise<void> {
     if (!DESKTOP_POLICY_ENFORCEMENT_ENABLED) return;
     const epoch = this.#epoch;

@@ -59,13 +59,12 @@ export async function proxyOpencodeV2Request(input: ProxyV2Input): Promise<Respo
   return publicAnswer(response, path, { connection, directory: workspace.path, actor, signal });
 }
 
-/** Checks the path, and returns it without escapes. */
 function engineSignal({ request, recoverySignal }: ProxyV2Input): AbortSignal | undefined {
   if (request.method !== "GET") return recoverySignal;
   return recoverySignal ? AbortSignal.any([request.signal, recoverySignal]) : request.signal;
 }
 
-/** The path without escapes, as the rules see it. */
+/** Checks the path, and returns it without escapes. */
 function readAllowedPath({ isRead, path: received, plain }: EngineRequestFacts): string {
   const decoded = decodePathSegment(engineOwnPath(received));
   // Experimental calls reach the same things as those whose name they share, so the same rules hold.
