@@ -57,8 +57,11 @@ test("a run is done and reported, another is cancelled, and a refused credential
   const { long } = await until(() => cloud.state.runs.long?.completion && cloud.state.runs);
   expect(long.completion).toMatchObject({ status: "cancelled", error: { code: "cancelled" } });
 
-  const calls = await readRecords<EngineCall>(join(desktop.home, "engine/calls.jsonl"));
-  expect(calls.filter(({ path }) => path.endsWith("/abort"))).toHaveLength(1);
+  // The end is reported without waiting for the agent's.
+  await until("the agent is stopped", async () => {
+    const calls = await readRecords<EngineCall>(join(desktop.home, "engine/calls.jsonl"));
+    return calls.some(({ path }) => path.endsWith("/abort"));
+  });
 
   await shows("their sign-in isn't accepted");
   expect(cloud.state.runs[offered].events.at(-1)).toMatchObject({ type: "terminal" });
