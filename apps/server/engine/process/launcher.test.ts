@@ -3,7 +3,7 @@ import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { hostname, tmpdir } from "node:os";
 import { delimiter, dirname, join, relative } from "node:path";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { describeStartFailure } from "../../core/start-failure.ts";
 import { createDevEngineHome, DEV_ENGINE_BIN, type DevEngineHome } from "./dev-engine.fixture.ts";
@@ -28,18 +28,19 @@ interface ReceivedSignal {
 }
 
 let home: DevEngineHome;
-let handle: ManagedEngineHandle | undefined;
 
 async function start(
   starts: unknown[],
   options: ManagedEngineStartOptions = {},
 ): Promise<ManagedEngineHandle> {
   home = await createDevEngineHome(starts);
-  handle = await createManagedOpencodeServer({
+  onTestFinished(home.remove);
+  const handle = await createManagedOpencodeServer({
     bin: DEV_ENGINE_BIN,
     ...options,
     env: { ...home.env, ...options.env },
   });
+  onTestFinished(handle.close);
   return handle;
 }
 
@@ -55,11 +56,8 @@ function health(engine: ManagedEngineHandle): Promise<Response> {
   return fetch(`${engine.url}/global/health`, { headers: { authorization } });
 }
 
-afterEach(async () => {
+afterEach(() => {
   vi.unstubAllEnvs();
-  await handle?.close();
-  handle = undefined;
-  await home?.remove();
 });
 
 describe("a started engine", () => {
