@@ -62,10 +62,10 @@ async function compareAll() {
     const calls = Array.from({ length: TOOL_CALLS }, (_, index) => `/run echo ${index}`);
     await compare(`${TOOL_CALLS} tool calls`, ({ send }) => send(["Please:", ...calls].join("\n")));
   }
-  if (isWanted("messages"))
-    await compare(`${MANY_MESSAGES} messages`, ({ send }) =>
-      inTurn(MANY_MESSAGES, (n) => send(`Question ${n}`)),
-    );
+  if (isWanted("messages")) {
+    const rounds = MANY_MESSAGES;
+    await compare(`${rounds} messages`, ({ send }, round) => send(`Question ${round}`), { rounds });
+  }
   if (isWanted("folders")) {
     for (const name of Object.keys(FOLDERS).slice(1)) {
       await compare(`${name}: opening`, ({ open }) => open(name));
@@ -78,32 +78,28 @@ async function compareAll() {
     const attach = (text) => compare(text, ({ send }) => send(text, pictures));
     await attach(`a message with ${PICTURES} photographs`);
     await attach(`a second message with ${PICTURES} photographs`);
-    await compare(
-      "a plain message after those",
-      ({ send }) => inTurn(PLAIN_MESSAGES, (n) => send(`Plain ${n}`)),
-      {
-        times: PLAIN_MESSAGES,
-      },
-    );
+    const rounds = PLAIN_MESSAGES;
+    await compare(`${rounds} plain messages after those`, ({ send }, round) => send(`Plain ${round}`), {
+      rounds,
+    });
   }
-}
-
-async function inTurn(count, act) {
-  for (let number = 1; number <= count; number++) await act(number);
 }
 
 function together(act) {
   return Promise.all(sides.map(act));
 }
 
-/** Prints one row of the table. `times` is how often the work repeats what the row is about. */
-async function compare(name, work, { times = 1 } = {}) {
-  const [app, alone] = await together(async (side) => {
-    const before = await side.time.read(partOf);
-    await work(side);
-    await sleep(AFTERWARDS_MS);
-    const after = await side.time.read(partOf);
-    const spent = (part) => ((after[part] ?? 0) - (before[part] ?? 0)) / times;
+/**
+ * Prints one row of the table. Both sides begin each round together: the engine costs more in pauses than without them,
+ * and a person makes them.
+ */
+async function compare(name, work, { rounds = 1 } = {}) {
+  const before = await together(({ time }) => time.read(partOf));
+  for (let round = 1; round <= rounds; round++) await together((side) => work(side, round));
+  await sleep(AFTERWARDS_MS);
+  const after = await together(({ time }) => time.read(partOf));
+  const [app, alone] = after.map((seconds, side) => {
+    const spent = (part) => (seconds[part] ?? 0) - (before[side][part] ?? 0);
     const [window, engine] = [spent("window"), spent("engine")];
     return { window, engine, sum: window + engine + spent("app") };
   });

@@ -15,7 +15,8 @@ const CONVERSATIONS = 200;
 const FIRST_MESSAGES = 40;
 /** Number of messages to read beyond the known ones. Between two looks, fewer arrive. */
 const NEW_MESSAGES = 8;
-const TRANSCRIPT_PAUSE_MS = 60;
+/** Each step of the agent changes its message several times, and each read of it costs the engine as much as an answer. */
+const TRANSCRIPT_PAUSE_MS = 200;
 /** How long a workspace waits for the open conversation. Over a slow line, a long one arrives after the rest. */
 const CONVERSATION_MS = 5_000;
 /** Words that come within this time are drawn together, as nobody reads faster. */

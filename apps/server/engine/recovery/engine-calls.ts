@@ -45,7 +45,8 @@ export async function observe(road: EngineRoad, record: TaskRecoveryRecord): Pro
     read(`${session}/message?limit=${isKnownTurn ? 1 : HISTORY_MESSAGES}`),
     read("/permission"),
     read("/question"),
-    read(`/api${session}/permission`),
+    // For this list the engine loads the folder a second time. No turn that it runs under "/session" is in there.
+    isKnownTurn ? [] : read(`/api${session}/permission`),
   ]);
   const sessionPermissions = isRecord(native) ? native.data : native;
   if (!Array.isArray(sessionPermissions)) throw new Error("Invalid native permission snapshot");
