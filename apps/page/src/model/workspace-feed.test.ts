@@ -98,7 +98,7 @@ test("words gather while the window is hidden, and are there when it shows again
   expect(shown()).toMatchObject({ text: "One two" });
 });
 
-test("what an event names is read alone, and a message with pictures once", async () => {
+test("a new message is put together from its events, and an earlier one that changes is read alone", async () => {
   vi.useFakeTimers();
   vi.stubGlobal("document", Object.assign(new EventTarget(), { hidden: false }));
   const all = [message("a", "user"), message("b", "assistant")];
@@ -133,26 +133,42 @@ test("what an event names is read alone, and a message with pictures once", asyn
   await vi.advanceTimersByTimeAsync(10);
   const change = (type: string, properties: object) =>
     tell({ type, properties: { sessionID: "one", ...properties } });
-  const come = async (id: string, role: Message["role"]) => {
-    all.push(message(id, role));
-    change("message.updated", { info: { id, role } });
-    change("message.part.updated", { part: { type: "file", messageID: id } });
-    change("session.updated", {});
-    await vi.advanceTimersByTimeAsync(1000);
+  const pass = () => vi.advanceTimersByTimeAsync(1000);
+  const say = (id: string, role: Message["role"], text: string, time = { created: 1, completed: 2 }) => {
+    change("message.updated", { info: { id, role, time } });
+    change("message.part.updated", { part: { id: `${id}-text`, messageID: id, type: "text", text } });
   };
+  const shown = () => store.get().messages.map(({ id, parts }) => `${id}: ${Object(parts[0]).text}`);
   reads.length = 0;
-  await come("photographs", "user");
-  await feed.showSent({ id: "photographs", conversationId: "one", text: "" });
-  await come("answer", "assistant");
+  say("c", "user", "How?");
+  await vi.advanceTimersByTimeAsync(0);
+  await feed.showSent({ id: "c", conversationId: "one", text: "" });
+  say("d", "assistant", "So");
+  await pass();
   // The engine also notes changes of the answer in the prompt's message.
-  change("message.updated", { info: { id: "photographs", role: "user" } });
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(reads).toEqual(["photographs", "answer"]);
-  expect(store.get().messages).toEqual(all);
+  change("message.updated", { info: { id: "c", role: "user" } });
+  await pass();
+  expect([shown(), reads]).toEqual([["a: ", "b: ", "c: How?", "d: So"], []]);
+
+  all[1] = message("b", "assistant", "Changed");
+  change("message.part.updated", { part: { id: "b-text", messageID: "b", type: "text", text: "Changed" } });
+  await pass();
+  expect([shown()[1], reads]).toEqual(["b: Changed", ["b"]]);
   all.splice(1, 1);
   change("message.removed", { messageID: "b" });
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(store.get().messages).toEqual(all);
+  await pass();
+  expect(shown()).toEqual(["a: ", "c: How?", "d: So"]);
+
+  // Nobody has heard how an answer began in a conversation that wasn't shown then.
+  all.push(message("e", "assistant", "Begun elsewhere"));
+  store.set({ conversationId: "two" });
+  await feed.readMessages();
+  store.set({ conversationId: "one" });
+  const back = feed.readMessages();
+  say("e", "assistant", "elsewhere");
+  await back;
+  await pass();
+  expect(shown().at(-1)).toBe("e: Begun elsewhere");
   feed.end();
   vi.unstubAllGlobals();
   vi.useRealTimers();

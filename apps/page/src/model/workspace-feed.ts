@@ -1,5 +1,5 @@
-// Keeps the page's state of one workspace up to date with its engine, as long as the event stream lasts. Events mostly
-// say only that something has happened. What it was is read from the engine, which knows best.
+// Keeps the page's state of one workspace up to date with its engine, as long as the event stream lasts. New messages are
+// put together from events. Of the rest, events mostly say only that something has happened, and the engine is asked.
 import { type EngineClient, type History, isGone } from "../server/client.ts";
 import { type EngineEvent, readEvents, type TextNews } from "../server/events.ts";
 import { createRefresher } from "../server/refresher.ts";
@@ -9,14 +9,14 @@ import { EngineFailures } from "./engine-failures.ts";
 import { INTERRUPTED, LOST } from "./failure-words.ts";
 import { GrowingTexts } from "./growing-texts.ts";
 import type { State, Store } from "./state.ts";
+import { ToldMessages } from "./told-messages.ts";
 import { countChanging, findOpenEnd, mergeMessages, withMessage } from "./transcript.ts";
 
 const CONVERSATIONS = 200;
 const FIRST_MESSAGES = 40;
 /** Number of messages to read beyond the known ones. Between two looks, fewer arrive. */
 const NEW_MESSAGES = 8;
-/** Each step of the agent changes its message several times, and each read of it costs the engine as much as an answer. */
-const TRANSCRIPT_PAUSE_MS = 200;
+const TRANSCRIPT_PAUSE_MS = 100;
 /** How long a workspace waits for the open conversation. Over a slow line, a long one arrives after the rest. */
 const CONVERSATION_MS = 5_000;
 /** Words that come within this time are drawn together, as nobody reads faster. */
@@ -35,6 +35,7 @@ export class WorkspaceFeed {
   readonly #ended = new AbortController();
   readonly #listeners = new Set<(event: EngineEvent) => void>();
   readonly #growing = new GrowingTexts();
+  readonly #told = new ToldMessages();
   readonly #words = this.#refresher(async () => this.#showWords(), WORDS_PAUSE_MS);
   readonly #transcript = this.#refresher(() => this.#readTranscript(), TRANSCRIPT_PAUSE_MS);
   readonly #activity = this.#refresher(() => this.#readActivity(), LIST_PAUSE_MS);
@@ -137,6 +138,8 @@ export class WorkspaceFeed {
   /** Reads the conversation to which the person has turned. */
   async readMessages(): Promise<void> {
     this.#wantedMessages = 0;
+    // Events of a conversation are taken only while it is shown.
+    this.#told.forgetAll();
     await this.#readEnd();
   }
 
@@ -183,8 +186,12 @@ export class WorkspaceFeed {
   }
 
   #take(event: EngineEvent): void {
-    const { type, conversationId, changedId, written } = event;
-    const { conversationId: shown } = this.#store.get();
+    const { type, conversationId, message, changedId, written } = event;
+    const { conversationId: shown, messages } = this.#store.get();
+    if (message && conversationId === shown) {
+      const isNew = this.#joined === shown && !messages.some(({ id }) => id === message.messageId);
+      this.#told.take(message, isNew);
+    }
     if (changedId && conversationId === shown) {
       this.#changed?.add(changedId);
       this.#transcript.soon();
@@ -249,7 +256,10 @@ export class WorkspaceFeed {
     this.#activity.soon();
     // Read an unfinished answer again, but not a prompt that waits for one: it doesn't change, and may hold whole
     // pictures.
-    if (openEnd?.role === "assistant") this.#changed?.add(openEnd.id);
+    if (openEnd?.role === "assistant") {
+      this.#told.forget(openEnd.id);
+      this.#changed?.add(openEnd.id);
+    }
     if (!openEnd) this.#changed = undefined;
     this.#transcript.soon();
   }
@@ -283,7 +293,8 @@ export class WorkspaceFeed {
   /** Reads each changed message alone, as its neighbours may hold whole pictures. */
   async #readChanged(ids: ReadonlySet<string>): Promise<void> {
     const { conversationId } = this.#store.get();
-    const read = async (id: string) => [id, await this.engine.message(conversationId, id)] as const;
+    const read = async (id: string) =>
+      [id, this.#told.read(id) ?? (await this.engine.message(conversationId, id))] as const;
     const found = await Promise.all([...ids].map(read));
     const { messages: before, conversationId: shown } = this.#store.get();
     if (shown !== conversationId) return;

@@ -12,6 +12,7 @@ export interface EngineEvent {
   stored?: { id: string; created: number };
   /** Id of a message that has changed or got another part. */
   changedId?: string;
+  message?: MessageNews;
   written?: TextNews;
   failure?: Failure;
   /** Whether the agent works. Undefined if the event doesn't tell. */
@@ -20,6 +21,13 @@ export interface EngineEvent {
   activity?: Activity;
   /** A conversation that has changed, as it is now. */
   conversation?: Conversation | undefined;
+}
+
+/** What an event says of a message: what it is now, or one of its parts. With neither, something was removed. */
+export interface MessageNews {
+  messageId: string;
+  info?: JsonRecord;
+  part?: JsonRecord;
 }
 
 /** News of a text in a message. With "end", `text` is the whole text. */
@@ -68,19 +76,24 @@ function readNews(type: unknown, told: JsonRecord): Partial<EngineEvent> {
     };
   }
   if (type === "message.updated") {
-    const { id, role, time } = record(told.info);
+    const info = record(told.info);
+    const { id, role, time } = info;
+    const message = { messageId: text(id), info };
     // Ignore changes of a prompt: the engine keeps noting there what the answer has done, which nobody reads.
     return role === "user"
-      ? { stored: { id: text(id), created: number(record(time).created) } }
-      : { changedId: text(id) };
+      ? { message, stored: { id: text(id), created: number(record(time).created) } }
+      : { message, changedId: text(id) };
   }
-  if (type === "message.removed" || type === "message.part.removed")
-    return { changedId: text(told.messageID) };
+  if (type === "message.removed" || type === "message.part.removed") {
+    const messageId = text(told.messageID);
+    return { message: { messageId }, changedId: messageId };
+  }
   if (type !== "message.part.updated") return {};
   const part = record(told.part);
   const messageId = text(part.messageID);
+  const news = { message: { messageId, part }, changedId: messageId };
   // A text without a time is the person's own.
-  if (part.type !== "text" || !part.time || part.synthetic) return { changedId: messageId };
+  if (part.type !== "text" || !part.time || part.synthetic) return news;
   const step = isGrowing(part) ? "start" : "end";
-  return { changedId: messageId, written: { step, messageId, partId: text(part.id), text: text(part.text) } };
+  return { ...news, written: { step, messageId, partId: text(part.id), text: text(part.text) } };
 }
