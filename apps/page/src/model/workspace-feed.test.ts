@@ -20,16 +20,18 @@ test("while an answer goes on, what stands above it is not read again; nor is an
       reads.push(ids(messages));
       return { messages, cursor: all.length > limit ? "more" : "" };
     },
+    busy: async () => new Map(),
+    conversations: async () => ({ items: [], hasOlder: false }),
   };
   const store = createStore();
   store.set({ conversationId: "one" });
   const feed = new WorkspaceFeed(engine as EngineClient, store, () => {});
   await feed.readMessages();
   all.push(message("d", "assistant"));
-  await feed.readMessages();
+  await feed.catchUp();
   expect(ids(store.get().messages)).toBe("abcd");
   all[3] = message("d", "assistant", "It goes on.");
-  await feed.readMessages();
+  await feed.catchUp();
   expect(reads.at(-1)).toBe("d");
   expect(store.get().messages[3]).toEqual(all[3]);
   // Between two looks, one answer ends and the next one is written.
@@ -40,17 +42,17 @@ test("while an answer goes on, what stands above it is not read again; nor is an
     message("e", "user"),
     message("f", "assistant"),
   );
-  await feed.readMessages();
+  await feed.catchUp();
   expect(store.get().messages).toEqual(all);
   all.splice(4, 2);
-  await feed.readMessages();
+  await feed.catchUp();
   expect(ids(store.get().messages)).toBe("abcd");
   // Many prompts wait behind an answer, and much is written between two looks.
   all.push(...Array.from("efghi", (id) => message(id, "user")));
-  await feed.readMessages();
+  await feed.catchUp();
   all[3] = message("d", "assistant", "It has another end.");
   all.push(...Array.from("jklmnopqrs", (id) => message(id, "assistant")));
-  await feed.readMessages();
+  await feed.catchUp();
   expect(store.get().messages).toEqual(all);
 });
 
@@ -162,7 +164,7 @@ test("a new message is put together from its events, and an earlier one that cha
   // Nobody has heard how an answer began in a conversation that wasn't shown then.
   all.push(message("e", "assistant", "Begun elsewhere"));
   store.set({ conversationId: "two" });
-  await feed.readMessages();
+  void feed.readMessages();
   store.set({ conversationId: "one" });
   const back = feed.readMessages();
   say("e", "assistant", "elsewhere");

@@ -138,7 +138,8 @@ export class WorkspaceFeed {
   /** Reads the conversation to which the person has turned. */
   async readMessages(): Promise<void> {
     this.#wantedMessages = 0;
-    // Events of a conversation are taken only while it is shown.
+    // Events of a conversation are taken only while it is shown, so some may have been missed.
+    this.#joined = "";
     this.#told.forgetAll();
     await this.#readEnd();
   }
