@@ -1,6 +1,7 @@
 // Remembers the folders that the person has opened, and the engine's programs in them that the person knows of. All
 // paths are real ones, without links.
 import { realFolder } from "@tidewell/base/answering-folder.ts";
+import { liesWithin } from "@tidewell/base/contain.ts";
 import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { isRecord, type JsonRecord, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
@@ -45,15 +46,21 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
   return {
     of: async (path: string): Promise<Opened | undefined> => (await read()).get(path),
     /**
-     * Returns the finds about which the person has to be asked. In a folder that they have opened, only programs count.
+     * Returns the finds about which the person has to be asked. Only programs count in a folder that they have opened, and
+     * in one that belongs to a repository whose makers they trust.
      */
     async newIn(path: string, finds: readonly FolderFind[]): Promise<FolderFind[]> {
       const opened = await read();
       const entry = opened.get(path);
       if (entry && !entry.programs) return [];
       const programs = new Set([...opened.values()].flatMap((one) => [...(one.programs ?? [])]));
+      // The innermost repository comes first. One inside another has makers of its own.
+      const repository = finds.find(({ kind }) => kind === "repository")?.folder ?? "";
+      const isTrusted = opened.get(repository)?.isTrusted ?? false;
+      // What an archive is about to bring lies elsewhere, and is nobody's so far.
+      const isKnown = (folder: string) => opened.has(folder) || (isTrusted && liesWithin(folder, path));
       return finds.filter(({ isProgram, name, folder }) =>
-        isProgram ? !programs.has(name) : !entry && !opened.has(folder),
+        isProgram ? !programs.has(name) : !entry && !isKnown(folder),
       );
     },
     /** Notes that the folder was opened, with all that was found in it. */

@@ -18,7 +18,8 @@ const consent = (file = filePath) =>
     ownFolder,
     isShown: async (path) => path === shown,
   });
-const objection = ({ guard }: FolderConsent, path = folder) => guard.objection(path);
+const objection = ({ guard }: FolderConsent, path = folder, isListed = true) =>
+  guard.objection(path, () => isListed);
 const put = async (...paths: string[]) => {
   for (const path of paths) {
     await mkdir(dirname(join(folder, path)), { recursive: true });
@@ -110,17 +111,22 @@ it("takes no write of the person's for a yes to a folder that nobody has opened"
 
 it.each([
   ["isn't there yet, as on a drive that is not plugged in", false, true],
-  ["nobody looks at, as when it was just taken from the list", true, false],
-  ["is shown", true, true],
-])("a folder that %s counts as opened: %s", async (_, isThere, isShown) => {
+  ["was just taken from the list", true, false],
+  ["is a workspace, even one that only another program works in", true, true],
+])("what comes later into a folder that %s", async (_, isThere, isListed) => {
   const later = join(folder, "../later");
   if (isThere) await mkdir(later);
-  shown = isShown ? later : "";
-  expect(await objection(consent(), later)).toBeUndefined();
-  shown = "";
+  expect(await objection(consent(), later, isListed)).toBeUndefined();
   await put("../later/AGENTS.md");
-  if (isThere && isShown) expect(await objection(consent(), later)).toBeUndefined();
+  if (isThere && isListed) expect(await objection(consent(), later)).toBeUndefined();
   else expect(await objection(consent(), later)).toBeDefined();
+});
+
+it("opens a folder of documents also when the disk takes no note of it", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  await mkdir(filePath);
+  expect(await objection(consent())).toBeUndefined();
 });
 
 it("asks nothing about a folder above that was opened, and says what belongs to others", async () => {
@@ -132,17 +138,38 @@ it("asks nothing about a folder above that was opened, and says what belongs to 
   else vi.spyOn(process, "getuid").mockReturnValue(12345);
   onTestFinished(() => void vi.restoreAllMocks());
   shown = inner;
-  const { guard, mayOpen } = consent();
-  expect(await guard.objection(inner)).toBeDefined();
-  await expect.poll(() => guard.objection(inner)).toBeUndefined();
+  const first = consent();
+  expect(await objection(first, inner)).toBeDefined();
+  await expect.poll(() => objection(first, inner)).toBeUndefined();
   expect(lines()).toEqual([
     `• Instructions for the agent: ${folder}/AGENTS.md (of another user of this computer)`,
   ]);
-  await mayOpen(folder);
+  await first.mayOpen(folder);
   expect(messageBox).toHaveBeenCalledTimes(2);
   await put("second/a.txt");
-  expect(await mayOpen(join(folder, "second"))).toBe(true);
+  expect(await first.mayOpen(join(folder, "second"))).toBe(true);
   expect(messageBox).toHaveBeenCalledTimes(2);
+});
+
+it("asks nothing more about the parts of a trusted repository, but for programs and for other people's work", async () => {
+  const inner = join(folder, "packages/inner");
+  await put(".git/HEAD", "packages/inner/AGENTS.md");
+  messageBox.mockResolvedValueOnce(OPEN).mockResolvedValue(CANCEL);
+  const { mayOpen, forget } = consent();
+  expect(await mayOpen(folder)).toBe(true);
+  const brought = await temporaryFolder();
+  await writeFile(join(brought, "CLAUDE.md"), "");
+  expect(await mayOpen(inner, brought)).toBe(false);
+  expect(lines()).toEqual(["• Instructions for the agent: CLAUDE.md"]);
+  expect(await mayOpen(inner)).toBe(true);
+  expect(messageBox).toHaveBeenCalledTimes(2);
+
+  await forget(inner);
+  await put("packages/inner/.opencode/plugins/a.js");
+  expect(await mayOpen(inner)).toBe(false);
+  expect(lines()).toEqual(["• Plugins: .opencode/plugins/a.js"]);
+  await put("packages/other/.git/HEAD", "packages/other/AGENTS.md");
+  expect(await mayOpen(join(folder, "packages/other"))).toBe(false);
 });
 
 it.each([

@@ -142,14 +142,15 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
     forget: async (name: string): Promise<void> => agreed.forget(await realFolder(name)),
 
     guard: {
-      async objection(folder) {
+      async objection(folder, isListed) {
         const path = await realFolder(folder);
         const { known, reason, finds, news } = await lookAt(path);
         if (reason !== undefined) return reason;
         if (news.length === 0) {
           // A late request for a folder that was just taken from the list must not open the folder again.
-          const isOpened = known !== undefined || (await isShown(path));
-          if (isOpened && (await exists(path))) await agreed.add(path, finds, false);
+          if (!(await exists(path)) || !(known || isListed())) return undefined;
+          // Ignore a failure: with a full disk the person can still read here, and is only asked more often.
+          await agreed.add(path, finds, false).catch((error) => console.warn(`[folders] ${path}`, error));
           return undefined;
         }
         const name = nameOf(path);
@@ -179,7 +180,7 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
 /** Looks at an archive's files where they were unpacked, and names them by their future place. */
 async function findsToCome(place: string, path: string): Promise<FolderFind[]> {
   const finds = await findsIn(place);
-  return finds.map((find) => ({ ...find, folder: path, name: join(path, relative(place, find.name)) }));
+  return finds.map((find) => ({ ...find, name: join(path, relative(place, find.name)) }));
 }
 
 function aboutFolder(path: string, news: readonly FolderFind[]): Pick<Question, "message" | "found"> {

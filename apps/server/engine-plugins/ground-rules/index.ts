@@ -6,6 +6,7 @@ import { keepNamesUsable } from "./agent-names.ts";
 import { commandEnvironment, hideLogin } from "./command-environment.ts";
 import { CommandTexts } from "./command-texts.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
+import { refuseEndlessFile } from "./endless-files.ts";
 import { keepFormerNames } from "./former-names.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
 import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
@@ -29,6 +30,7 @@ export function groundRules(engine: EngineContext): EnginePlugin {
     async beforeTool(tool, args) {
       if (tool === "task") texts.beforeTask(args);
       await followLinksIntoFolder(args, engine.directory);
+      await refuseEndlessFile(tool, args, engine.directory);
       await refuseLargeChange(tool, args, engine.directory);
     },
     configure(config) {

@@ -63,9 +63,10 @@ export type AskAboutSettings = (question: {
 export interface FolderGuard {
   /**
    * Returns why an engine must not load the folder, in words for the person, or undefined if it may. Called each time
-   * before an engine loads the folder. Answers at once, without waiting for the person's decision.
+   * before an engine loads the folder. Answers at once, without waiting for the person's decision. `isListed` tells
+   * whether the folder still is a workspace.
    */
-  objection(path: string): Promise<string | undefined>;
+  objection(path: string, isListed: () => boolean): Promise<string | undefined>;
   /** Notes that the person has put this program into the folder through this server. */
   noteOwn(path: string, program: string): Promise<void>;
 }

@@ -55,8 +55,9 @@ it("brings what still means the same for all, and tells what that changes for th
   expect(file?.values.map(({ key }) => key)).toEqual(["default_agent", "agent.careful.prompt"]);
   expect(JSON.parse(readFileSync(file?.copy ?? "", "utf8"))).toEqual(settings);
 
-  // The model is already chosen, so the file changes nothing.
-  writeFileSync(join(root, "opencode.json"), '{ "model": "acme/large" }');
+  // All of it already holds, so the file changes nothing when git puts it back.
+  const { default_agent: _, agent, ...others } = settings;
+  writeFileSync(join(root, "opencode.json"), JSON.stringify({ ...others, agent: { fine: agent.fine } }));
   await adoptWorkspaceEngineConfig(root, decide, told);
   expect([decide.mock.lastCall?.[0].effects, told.mock.lastCall?.[0]]).toEqual([[], []]);
 });

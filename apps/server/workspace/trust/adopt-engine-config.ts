@@ -24,7 +24,7 @@ import {
 import type { RefusedFile, RefusedValue } from "@tidewell/types/refused-settings.ts";
 import type { Effect } from "../../platform/model/types.ts";
 import { requireEngineConfigFile } from "../records/engine-config-file.ts";
-import { settingsForAll, settingsIn } from "./settings-for-all.ts";
+import { mergeConfigObjects, settingsForAll, settingsIn } from "./settings-for-all.ts";
 
 /** Runs the moves one after another, as workspaces share the global file. */
 const moves = new KeyedChain();
@@ -95,15 +95,6 @@ interface Move {
   globalPath: string;
   decide: DecideOnSettings;
   refused: RefusedFile[];
-}
-
-export function mergeConfigObjects(base: JsonRecord, overlay: JsonRecord): JsonRecord {
-  const merged = new Map(Object.entries(base));
-  for (const [key, value] of Object.entries(overlay)) {
-    const known = merged.get(key);
-    merged.set(key, isRecord(known) && isRecord(value) ? mergeConfigObjects(known, value) : value);
-  }
-  return Object.fromEntries(merged);
 }
 
 /** Moves one file. It is removed from the workspace last, so that a failure leaves it for the next time. */

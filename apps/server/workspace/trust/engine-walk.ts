@@ -112,7 +112,7 @@ async function assertReadable(root: string, path: string, kind?: FindKind): Prom
  * Whether the file can be read to its end. A pipe may never end, and neither may a device. Only the null device is
  * fine: people switch a file off with a link to it.
  */
-function isOrdinary(found: Stats): boolean {
+export function isOrdinary(found: Stats): boolean {
   if (found.isCharacterDevice()) return found.rdev === statSync(devNull, { throwIfNoEntry: false })?.rdev;
   return !found.isFIFO() && !found.isBlockDevice();
 }

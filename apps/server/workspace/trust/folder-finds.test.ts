@@ -48,6 +48,7 @@ it("finds whatever the engine reads, and tells what runs by itself", async () =>
     ".opencode/hooks/h.json": "{}",
     ".git/HEAD": "ref: refs/heads/main\n",
     "../CLAUDE.md": "",
+    "../HEAD": "ref: refs/heads/main\n",
     "../.opencode/plugins/i.js": "",
   });
   expect(await finds()).toEqual([
@@ -57,6 +58,7 @@ it("finds whatever the engine reads, and tells what runs by itself", async () =>
     "packages .opencode/package.json",
     "plugin ../.opencode/plugins/i.js!",
     "plugin .opencode/plugin/a.js!",
+    "repository ../HEAD",
     "repository .git",
     "settings .opencode/opencode.jsonc!",
     "settings opencode.json!",

@@ -66,8 +66,10 @@ export async function findsIn(folder: string, isTrusted = false): Promise<Folder
   const files = await listEngineFiles(folder, isTrusted);
   const found = await mapWithConcurrency(files, FILES_AT_A_TIME, (file) => findOf(folder, file, isTrusted));
   // A bare repository has its HEAD in the folder itself.
-  const heads = await Promise.all([".git", "HEAD"].map((name) => exists(join(folder, name))));
-  if (heads.includes(true)) found.push([await asFind(folder, "repository", ".git", false)]);
+  const marks = [".git", "HEAD"];
+  const areThere = await Promise.all(marks.map((name) => exists(join(folder, name))));
+  const mark = marks[areThere.indexOf(true)];
+  if (mark) found.push([await asFind(folder, "repository", mark, false)]);
   return found.flat();
 }
 

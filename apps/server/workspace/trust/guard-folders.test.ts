@@ -30,3 +30,18 @@ it("closes a folder by itself only for what no yes could mean", async () => {
   await mkdir(join(folder, "opencode.json"));
   await expect(look()).rejects.toMatchObject({ code: "workspace_closed" });
 });
+
+it("tells the guard whether the folder is a workspace at that moment", async () => {
+  const heard: boolean[] = [];
+  const objection: FolderGuard["objection"] = async (_, isListed) => {
+    heard.push(isListed());
+    config.workspaces = [];
+    heard.push(isListed());
+    return undefined;
+  };
+  const { folder, config } = testHome({ folderGuard: { objection, noteOwn: async () => {} } });
+  config.workspaces = [{ id: "ws_1", path: folder, workspaceType: "local" } as WorkspaceInfo];
+  guardFolders(config);
+  await folderLook.get(config)?.(folder);
+  expect(heard).toEqual([true, false]);
+});

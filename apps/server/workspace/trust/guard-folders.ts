@@ -21,17 +21,18 @@ export function guardFolders(config: ServerConfig): () => void {
   folderLook.set(config, async (folder) => {
     if ((await askFolder(folder)).isSilent) throw new ClosedFolderError(driveIsSilent(folder), folder);
     const { folderGuard } = config;
+    const workspace = () => config.workspaces.find((one) => resolveOpencodeDirectory(one) === folder);
     // If there is nobody to ask, refuse only folders that an engine must never load.
     const objection = folderGuard
-      ? await folderGuard.objection(folder)
+      ? await folderGuard.objection(folder, () => workspace() !== undefined)
       : (await lookIntoFolder(folder, true)).reason;
     if (objection) {
       closed.add(folder);
       throw new ClosedFolderError(objection, folder);
     }
     if (!closed.delete(folder)) return;
-    const workspace = config.workspaces.find((one) => resolveOpencodeDirectory(one) === folder);
-    if (workspace) setImmediate(() => void postEngineRefreshSync(config, workspace));
+    const opened = workspace();
+    if (opened) setImmediate(() => void postEngineRefreshSync(config, opened));
   });
   const url = config.opencodeBaseUrl?.trim();
   return url && URL.canParse(url) ? guardEngine(config, url) : () => {};

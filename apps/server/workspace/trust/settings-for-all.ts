@@ -85,8 +85,21 @@ export function settingsForAll(brought: JsonRecord, folder: string, inForce: Jso
   const settings = structuredClone(brought);
   const gone = leaveOutFreeProvider(settings).map((key) => ({ key, reason: FREE_PROVIDER_REASON }));
   const accepted = acceptedSettings(withOwnPlaces(settings, folder));
-  const effects = [...settingsEffects(settings, inForce), ...choicesForAll(accepted.settings, inForce)];
+  // Git, for one, puts a file back that has left the folder. What already holds is no question again.
+  const isNews = !isDeepStrictEqual(mergeConfigObjects(inForce, accepted.settings), inForce);
+  const effects = isNews
+    ? [...settingsEffects(settings, inForce), ...choicesForAll(accepted.settings, inForce)]
+    : [];
   return { settings: accepted.settings, refused: [...gone, ...accepted.refused], effects };
+}
+
+export function mergeConfigObjects(base: JsonRecord, overlay: JsonRecord): JsonRecord {
+  const merged = new Map(Object.entries(base));
+  for (const [key, value] of Object.entries(overlay)) {
+    const known = merged.get(key);
+    merged.set(key, isRecord(known) && isRecord(value) ? mergeConfigObjects(known, value) : value);
+  }
+  return Object.fromEntries(merged);
 }
 
 /** The reason why a setting is left out, behind its name. */
