@@ -33,7 +33,12 @@ export async function setUp() {
   const wanted = hash(readFileSync(join(root, "package-lock.json")));
   if (isInstalled(wanted) && isBuilt()) return;
   // Use another user's installation, such as one for everybody, as it is.
-  if (!isWritable() && isInstalled(wanted) && isComplete()) return;
+  if (!isWritable()) {
+    if (isInstalled(wanted) && isComplete()) return;
+    fail(
+      `${root} has to be set up, but you may not write there. Let its owner do it, or use a copy of your own.`,
+    );
+  }
   waitForLock();
   try {
     if (!isInstalled(wanted)) install(wanted);
@@ -112,7 +117,8 @@ function npm(args) {
     shell: isWindows,
     stdio: ["ignore", 2, 2],
   });
-  if (status !== 0) fail("Installing the dependencies failed.");
+  if (status !== 0)
+    fail("Installing the dependencies failed; npm says why. It needs the internet and 1 GB of disk.");
 }
 
 function isComplete() {

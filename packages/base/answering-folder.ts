@@ -1,6 +1,6 @@
-// Whether a folder's drive answers. On one that hangs, such as a network drive after the laptop has slept, a call returns
-// only once the drive is back; Node has few threads for such calls, and waits for them even when it ends. So shells are
-// asked: one of them may hang as long as it likes.
+// Finds out whether a folder's drive answers. A call to a drive that hangs, such as a network drive after the laptop
+// has slept, returns only once the drive is back. Node has few threads for such calls, and waits for them even when it
+// ends. So shells are asked in its place: one of them may hang as long as it likes.
 import { type ChildProcessByStdio, spawn } from "node:child_process";
 import { realpath } from "node:fs/promises";
 import { Socket } from "node:net";
@@ -12,11 +12,11 @@ import { envNumber } from "./env.ts";
 import { mountPoints } from "./mount-points.ts";
 
 export interface FolderAnswer {
-  /** Nothing has been heard of it within the limit. */
+  /** True if the drive hasn't answered within the limit. */
   isSilent: boolean;
-  /** Undefined also where there is no folder that one can enter. */
+  /** Path without links. Undefined if the drive is silent, or if there is no folder that one can enter. */
   realPath: string | undefined;
-  /** A drive, or another folder, is mounted exactly there. */
+  /** True if a drive, or another folder, is mounted exactly there. */
   isMountPoint: boolean;
 }
 
@@ -26,18 +26,18 @@ interface Question {
   heard?: FolderAnswer;
 }
 
-/** An old disk that has to start first takes ten seconds. */
+/** Long enough for an old disk that has to start first, which takes ten seconds. */
 const LIMIT_MS = 15_000;
-/** So long an answer holds: whoever asks for every request then pays next to nothing. */
+/** How long an answer is kept. So a look before each request costs next to nothing. */
 const KEPT_MS = 50;
 const SILENT: FolderAnswer = { isSilent: true, realPath: undefined, isMountPoint: false };
 
-/** By path. One that a silent drive leaves open is answered when the drive is back. */
+/** The open and the latest questions, by path. One about a silent drive stays open until the drive is back. */
 const questions = new Map<string, Question>();
 
 /**
- * Never fails, and never takes longer than the limit; of a folder that is known to be silent it tells at once. To be asked
- * before anything else looks at a folder that may lie on any drive.
+ * Asks about a folder. Must be called before anything else looks at a folder that may lie on any drive. Never throws,
+ * and never takes longer than the limit. For a folder whose drive is known to be silent, it answers at once.
  */
 export async function askFolder(path: string, limitMs?: number): Promise<FolderAnswer> {
   const question = questions.get(path) ?? putQuestion(path);
@@ -48,8 +48,8 @@ export async function askFolder(path: string, limitMs?: number): Promise<FolderA
 }
 
 /**
- * The one name of a folder for comparisons, whatever links lead there, also of one that is gone. On a drive that is silent
- * nobody can follow them: then it is the given one.
+ * Returns the path by which folders are compared, whichever links lead there, also for a folder that is gone. On a
+ * silent drive nobody can follow links, so the given path comes back.
  */
 export async function realFolder(path: string, limitMs?: number): Promise<string> {
   const { realPath, isSilent } = await askFolder(path, limitMs);
@@ -57,8 +57,8 @@ export async function realFolder(path: string, limitMs?: number): Promise<string
 }
 
 /**
- * Waits as long as the drive is silent; a process that has nothing else to do ends meanwhile. No kept answer will do, so
- * that a call that can't wait may follow at once.
+ * Waits until the drive answers, without keeping the process alive. Takes no kept answer, so a call that can't wait may
+ * follow at once.
  */
 export function untilFolderAnswers(path: string): Promise<FolderAnswer> {
   const question = questions.get(path);
@@ -78,7 +78,7 @@ function putQuestion(path: string): Question {
 
 async function findOut(path: string): Promise<FolderAnswer> {
   const realPath = await (isOneLine(path) ? askShell(path) : Promise.reject()).catch(() =>
-    // Without a shell it is asked as anything else would ask. With the slash at its end only a folder is found.
+    // Without a shell, ask as any other code would. With the slash at the end, only a folder is found.
     realpath(join(path, sep)).catch(() => undefined),
   );
   return { isSilent: false, realPath, isMountPoint: realPath !== undefined && mountPoints().has(realPath) };
@@ -88,12 +88,15 @@ function isOneLine(path: string): boolean {
   return !/[\0\n]/.test(path);
 }
 
-/** One that hangs could keep others waiting for the drive from being killed, such as this process's own threads. */
+/**
+ * Ends all shells with this process. A shell that hangs could keep others that wait for the drive from being killed,
+ * such as this process's own threads.
+ */
 const endShells = () => {
   for (const shell of shells) shell.end();
 };
 const shells = new Set<Shell>();
-/** Those that have answered, and wait for the next question. */
+/** Shells that have answered, and wait for the next question. */
 const idle: Shell[] = [];
 const MAX_IDLE = 4;
 
@@ -106,8 +109,9 @@ async function askShell(path: string): Promise<string | undefined> {
 }
 
 /**
- * The system knows the folder itself for a while without its drive, but of a name that was not looked for lately only the
- * drive can tell. The shell leaves at once: a folder in which somebody is can't be unmounted.
+ * Enters each folder that is asked about, and looks there for a name that nobody has looked for lately: the system
+ * remembers the folder itself for a while, so only the name makes the drive answer. Leaves the folder at once, as a
+ * folder in which somebody is can't be unmounted.
  */
 const ANSWERING = `
 turn=0
@@ -151,7 +155,7 @@ class Shell {
     this.#process.on("error", fail).on("exit", () => fail(new Error("The shell has ended")));
   }
 
-  /** One question after another. */
+  /** Asks one question. The next one must wait for the answer. */
   ask(path: string): Promise<string> {
     return new Promise((resolve, reject) => {
       this.#settle = { resolve, reject };

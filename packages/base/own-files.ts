@@ -1,4 +1,5 @@
 // Folders and files that the program keeps for itself.
+import { readFileSync } from "node:fs";
 import { access, mkdir, open, readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { Writable } from "node:stream";
@@ -56,4 +57,13 @@ export async function readJsonFile(path: string): Promise<unknown> {
   const value = parseJsonOrNothing(text);
   if (value === undefined) throw new Error(`${path} is not valid JSON`);
   return value;
+}
+
+/** Reads a small file without giving way to other work. One that is missing or can't be read counts as empty. */
+export function readTextAtOnce(path: string): string {
+  try {
+    return readFileSync(path, "utf8");
+  } catch {
+    return "";
+  }
 }

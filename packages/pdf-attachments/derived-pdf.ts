@@ -20,7 +20,7 @@ export interface DerivedPdf {
   readonly textPages: number;
   readonly textBudgetExhausted: boolean;
   readonly pagesWithoutText: readonly number[];
-  /** Those of the first pages whose large pictures say more than their text. */
+  /** Pages with large pictures, which say more than the page's text. Looked for among the first pages only. */
   readonly picturedPages?: readonly number[];
   readonly renderedPages: readonly RenderedPdfPage[];
   readonly renderBudgetExhausted: boolean;

@@ -1,12 +1,12 @@
-// Where an attached file lies. The engine keeps most files in the message itself, and tells their path only in a sentence
-// for the model that stands before the file.
+// Where an attached file lies. The engine keeps most files in the message itself, and tells their path only in a
+// sentence for the model that stands before the file.
 const SENTENCE = "Called the Read tool with the following input: ";
 
 export function announcePath(filePath: string): string {
   return SENTENCE + JSON.stringify({ filePath });
 }
 
-/** The path that the part names; undefined for any part that is no such sentence. */
+/** Returns the path if the part is such a sentence, else undefined. */
 export function announcedFile(part: Readonly<Record<string, unknown>> | undefined): string | undefined {
   const text = part?.text;
   if (part?.synthetic !== true || typeof text !== "string" || !text.startsWith(SENTENCE)) return undefined;

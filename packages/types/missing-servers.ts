@@ -1,10 +1,13 @@
-// What stands with a person's message when tools weren't there as its turn began: for the model, and for clients that
-// show it to the person.
+// The note beside a person's message that says which tools were missing as its turn began. The model reads it, and
+// clients show it to the person.
 
 export interface MissingTools {
   /** MCP servers, by their names. */
   servers: readonly string[];
-  /** Connections of the organisation, by the names that it gave them. The engine's own name stands for all its tools. */
+  /**
+   * The organisation's connections, by the names that it gave them. The name of one of the engine's own entries, such
+   * as `tidewell-cloud`, stands for all tools of the organisation.
+   */
   connections: readonly string[];
 }
 
@@ -14,14 +17,14 @@ const BEGINNINGS = {
 };
 const END = ". Say so if the answer depends on them.";
 
-/** A line for each kind; empty when nothing is missing. */
+/** Makes the note, with a line for each kind. Empty if nothing is missing. */
 export function missingToolsNote({ servers, connections }: MissingTools): string {
   const line = (beginning: string, names: readonly string[]) =>
     names.length > 0 ? [beginning + JSON.stringify(names) + END] : [];
   return [...line(BEGINNINGS.servers, servers), ...line(BEGINNINGS.connections, connections)].join("\n");
 }
 
-/** The names in such a note; none in any other text, though it may quote one. */
+/** Returns the names in a note. Any other text gives none, though it may quote a note. */
 export function readMissingTools(text: string): MissingTools {
   const lines = text.split("\n");
   const isNote = lines.every((line) => Object.values(BEGINNINGS).some((one) => line.startsWith(one)));

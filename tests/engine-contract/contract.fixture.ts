@@ -17,9 +17,9 @@ export class Scene {
   readonly home: EngineHome;
   /** The folder `work`, in which the engine was started. */
   readonly folder: string;
-  /** Of the case's conversation. */
+  /** Id of the case's conversation. */
   readonly id: string;
-  /** Its path. */
+  /** Path of the case's conversation in the engine's API. */
   readonly session: string;
   readonly #heard: EngineEvent[];
 

@@ -12,7 +12,7 @@ interface Rule {
 
 const denying = (command: string) => ({ permission: { bash: { [command]: "deny" } } });
 
-/** Those that bear on commands and edits, in their order. */
+/** Returns the agent's rules for commands and edits, in their order. */
 async function rulesOf(scene: Scene, folder: string, agent: string): Promise<string[]> {
   const agents: { name: string; permission: Rule[] }[] = await scene.engine.ask(
     "GET",

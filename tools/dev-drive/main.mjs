@@ -1,5 +1,5 @@
-// A drive with a few small files that is this program, by way of FUSE: stopped, it hangs as a network drive does. Once
-// the program has ended, whoever waits for the drive gets an error.
+// Plays a drive with a few small files, by way of FUSE. While this program is stopped, the drive hangs as a network
+// drive does. Once the program has ended, all who wait for the drive get an error.
 //
 //   node tools/dev-drive/main.mjs <folder> <file name>…
 import { spawn } from "node:child_process";
@@ -51,14 +51,14 @@ answerNext(Buffer.alloc(1024 * 1024 + 4096));
 
 function answerNext(buffer) {
   read(device, buffer, 0, buffer.length, null, (error, size) => {
-    // It has been unmounted.
+    // The drive was unmounted.
     if (error?.code === "ENODEV") process.exit();
     if (!error) answer(buffer.subarray(0, size));
     answerNext(buffer);
   });
 }
 
-/** Who waits for an answer that is being made can't even be killed. */
+/** Stops this program only while no request is open: a process whose request has been read can't even be killed. */
 function hangWhenQuiet() {
   const quiet = setInterval(() => {
     if (performance.now() - lastRequest < QUIET_MS) return;
@@ -82,7 +82,7 @@ function answer(request) {
   try {
     writeSync(device, Buffer.concat([header, content]));
   } catch {
-    // Who asked has given up.
+    // The process that has asked doesn't wait any more.
   }
 }
 

@@ -7,7 +7,7 @@ import { newId, tick } from "./store.mjs";
 import { Turn } from "./turn.mjs";
 
 const ECHO_MODEL = { providerID: "dev", modelID: "echo" };
-/** Only by this place can one tell that a failed message is not stored. */
+/** A line of the engine's error. Only this line tells that a failed message is not stored. */
 const MAKING = "\n    at SessionPrompt.createUserMessage";
 
 export class Agent {

@@ -18,7 +18,7 @@ export function newId(prefix) {
   return `${prefix}_${tick().toString(36).padStart(9, "0")}${randomBytes(6).toString("hex")}`;
 }
 
-/** By its id one can find a session in a list that begins at any time. */
+/** Makes an id that holds the time, by which a list can begin at this session. */
 function sessionIdAt(time) {
   const turnedRound = 2 ** 48 - 1 - ((time * 2 ** 12) % 2 ** 48);
   return `ses_${turnedRound.toString(16).padStart(12, "0")}${randomBytes(6).toString("hex")}`;

@@ -129,7 +129,7 @@ async function locate({ instance: { directory, worktree }, permit }, filePath) {
 
 const UNCHANGED_LINES = 4;
 
-/** One hunk from the first line that changes to the last one, with some of those around them. */
+/** Returns a diff with one hunk, from the first changed line to the last one, with a few lines around them. */
 function diffOf(path, before, after) {
   const [old, added] = [before, after].map((text) => (text ? text.replace(/\n$/, "").split("\n") : []));
   const shorter = Math.min(old.length, added.length);

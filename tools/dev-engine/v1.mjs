@@ -166,7 +166,7 @@ const MCP_ROUTES = {
   },
 };
 
-/** They may change what is configured. */
+/** Makes a handler wait until the plugins are loaded, as they may change the configuration. */
 const afterPlugins =
   (handler) =>
   async (call, ...params) => {
@@ -196,7 +196,7 @@ function listSessions(sessions, { directory, query }) {
     .slice(0, Number(query.get("limit") ?? SESSIONS_LISTED));
 }
 
-/** Of all folders, the newest first. */
+/** Lists the sessions of all folders, the newest first, from the cursor's time on. */
 function listMadeBefore(sessions, query) {
   const { anchor } = JSON.parse(Buffer.from(query.get("cursor") ?? "", "base64url").toString() || "{}");
   const before = sessions.filter(({ time }) => time.created < (anchor?.time ?? Number.POSITIVE_INFINITY));

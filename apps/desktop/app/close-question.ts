@@ -1,11 +1,14 @@
-// The question before the person closes the window while the agent works: that ends the app, and all that it does.
+// Asks before the person closes the window while the agent works: closing ends the app, and all that it does.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import type { Desk } from "../shell/index.ts";
 
-/** An engine that doesn't answer may well be at work. */
+/** Limit for the engine's answer. An engine that gives none may well be at work. */
 const ANSWER_MS = 3_000;
 
-/** Answers whether the window may close. Whoever presses again meanwhile is not asked twice. */
+/**
+ * Returns a function that tells whether the window may close. If it is called again meanwhile, the person isn't asked
+ * twice.
+ */
 export function createCloseQuestion(
   desk: Pick<Desk, "messageBox">,
   isAgentAtWork: () => Promise<boolean>,
@@ -21,7 +24,7 @@ export function createCloseQuestion(
       buttons: ["Stop it and close", "Cancel"],
       defaultId: 1,
     });
-    // Whoever can't be asked must still get out.
+    // If the question can't be shown, the person must still get out.
     return (await answer.catch(() => 0)) === 0;
   };
   return () => {

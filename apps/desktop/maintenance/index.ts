@@ -60,7 +60,10 @@ export function createMaintenance(needs: MaintenanceNeeds) {
     workspacePaths: [...(await workspaceStore.listLocalWorkspacePaths()), ...(await servedWorkspacePaths())],
     preserveBootstrap: ensurePlainObject(options).preserveBootstrap !== false,
   });
-  /** To spare the workspaces, a fresh start looks at each of them. */
+  /**
+   * Adds that all workspaces' drives must answer: a fresh start looks into each folder, so that it deletes nothing
+   * there.
+   */
   const freshStartInput = async (options: unknown): Promise<NukeInput> => {
     const input = await inputFor(options);
     await Promise.all((input.workspacePaths ?? []).map(requireAnsweringFolder));

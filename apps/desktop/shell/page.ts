@@ -61,7 +61,7 @@ export interface PageEvents {
   dialog: PageDialog;
   /** A site's server wants a name and a password before it answers. The answer null shows the server's refusal. */
   login: { origin: string; answer(login: { username: string; password: string } | null): void };
-  /** Of pages out of sight: the site wants files from the user's computer. Not answered, it gets none. */
+  /** A site in a page out of sight wants files from the user's computer. Without an answer, it gets none. */
   "file-chooser": { isMultiple: boolean; isFolder: boolean; choose(paths: string[]): Promise<void> };
   "context-menu": ContextMenuFacts;
   /** A picture of the page, while a screencast runs and something moves. */

@@ -168,7 +168,7 @@ export class Updater {
         console.warn("[updater] could not cache the current healthy installer", error);
       });
       await cleanStaleUpdaterState(app);
-      // It takes the place of an update that is ready; until here, that one stays.
+      // An update that is ready stays ready until here. The new one takes its place.
       this.#isDownloaded = false;
       await this.downloadAndStage(client, version);
       this.#staged = { version, channel };

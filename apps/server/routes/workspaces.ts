@@ -44,7 +44,7 @@ const localFolder = z.object({
   folderPath: z.string("folderPath is required").regex(/\S/, "folderPath is required"),
   name: optionalText,
   preset: optionalText,
-  /** Otherwise a folder that is missing is made. */
+  /** True to refuse a missing folder, which is made otherwise. */
   mustExist: z.boolean().optional(),
 });
 

@@ -49,7 +49,7 @@ it.each([
   ["strange.odd", { ok: false, error: "No program was found that opens this" }],
   ["x".repeat(10_000), { ok: false, error: "The file was not found." }],
   ["a\0b", { ok: false, error: "The file was not found." }],
-])("opens a workspace's own files alone: %.20s", async (target, answer, effect?: string) => {
+])("opens a workspace's own files alone: %#", async (target, answer, effect?: string) => {
   for (const root of [work, join(folder, "work-link")]) {
     expect(await openFileInWorkspace(desk, root, join(work, target))).toEqual(answer);
   }

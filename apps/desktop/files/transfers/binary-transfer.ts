@@ -13,7 +13,7 @@ import { readFiniteAnswer } from "./finite-http-fetch.ts";
 import { openLandingPlace } from "./landing-place.ts";
 import { TransferError } from "./transfer-error.ts";
 
-/** As much as a page can hand over; the bridge's script knows the number too. */
+/** Largest file that a page can hand over. The bridge's script has the same number. */
 export const DESKTOP_TRANSFER_MAX_BYTES = 200_000_000;
 
 export interface TransferOptions {

@@ -1,6 +1,7 @@
 // Settings that Chromium reads from the file of its profile alone, and not from its command line.
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { readTextAtOnce } from "@tidewell/base/own-files.ts";
 import { ensurePlainObject, parseJsonOrNothing } from "@tidewell/base/values.ts";
 
 /** Value of `net.network_prediction_options`: no connection ahead of a request. */
@@ -12,18 +13,10 @@ const NEVER = 2;
  */
 export function forbidConnectionsAhead(dataDir: string): void {
   const path = join(dataDir, "Default/Preferences");
-  const preferences = ensurePlainObject(parseJsonOrNothing(readOrEmpty(path)));
+  const preferences = ensurePlainObject(parseJsonOrNothing(readTextAtOnce(path)));
   const net = ensurePlainObject(preferences.net);
   if (net.network_prediction_options === NEVER) return;
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const next = { ...preferences, net: { ...net, network_prediction_options: NEVER } };
   writeFileSync(path, JSON.stringify(next), { mode: 0o600 });
-}
-
-function readOrEmpty(path: string): string {
-  try {
-    return readFileSync(path, "utf8");
-  } catch {
-    return "";
-  }
 }

@@ -49,7 +49,7 @@ export function watchFocus(page: Element): void {
       if (inMenu) inMenu.focus();
       else returnToComposer();
     } else if (isLost && wasDisabled && !isDisabled) {
-      // What its click has opened, such as an App below a long list, stays in sight.
+      // Don't scroll: what the click has opened, such as an App below a long list, stays in sight.
       last.focus({ preventScroll: true });
     }
     wasDisabled = isDisabled;

@@ -69,7 +69,7 @@ export function NewerVersion({ desktop: { updater }, state, store }: Props) {
       setPercent(undefined);
       setProblem(reason(error));
     }
-    // What is offered may have changed by it.
+    // Look again, as the action may have changed what is offered.
     lookQuietly();
   };
   const download = () => {

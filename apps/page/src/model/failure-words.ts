@@ -21,7 +21,7 @@ const UNREACHABLE =
   /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|connection reset|fetch failed|(unable to|cannot) connect/i;
 
 const CHOOSE = "choose another model below the message field";
-/** From this wait on, say when to try again. Providers name hours when a quota is used up. */
+/** Shortest wait for which the words say when to try again. Providers name hours when a quota is used up. */
 const LONG_WAIT_MS = 90_000;
 
 /**

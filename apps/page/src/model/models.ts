@@ -154,7 +154,7 @@ export class Models {
     return hasWaited;
   }
 
-  /** Undefined for this one. */
+  /** Returns the computer with the open workspace, or undefined if that is this one. */
   #computer(): string | undefined {
     const { workspaces, workspaceId } = this.#needs.store.get();
     return workspaces.find(({ id }) => id === workspaceId)?.computer;
@@ -172,7 +172,10 @@ export class Models {
   }
 }
 
-/** Whoever has set up no model gets no answer, or one of the scripted model. */
+/**
+ * Tells what answers a person who has set up no model: nothing, or the scripted model. Returns undefined if there is a
+ * real one.
+ */
 export function lacksModel({ models }: Pick<State, "models">): "none" | "scripted" | undefined {
   if (!models) return undefined;
   const [first] = models.providers;

@@ -17,7 +17,7 @@ export interface EngineEvent {
   failure?: Failure;
   /** Whether the agent works. Undefined if the event doesn't tell. */
   isAtWork?: boolean;
-  /** What `isAtWork` stands for: the conversation alone, or nobody. */
+  /** The same as `isAtWork`, in the form of a list: with this conversation alone, or with none. */
   activity?: Activity;
   /** A conversation that has changed, as it is now. */
   conversation?: Conversation | undefined;

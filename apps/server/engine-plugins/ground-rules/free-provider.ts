@@ -1,6 +1,6 @@
 // Switches off the engine's free hosted model unless the person has chosen it.
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { readTextAtOnce } from "@tidewell/base/own-files.ts";
 import {
   asText,
   ensurePlainObject,
@@ -47,7 +47,7 @@ function isNamed(
 
 function isNamedByFileOf(agent: string): boolean {
   const files = ["agent", "agents"].map((folder) => join(globalOpencodeConfigDir(), folder, `${agent}.md`));
-  return files.some((file) => new RegExp(`^model:\\s*["']?${id}/`, "m").test(readText(file)));
+  return files.some((file) => new RegExp(`^model:\\s*["']?${id}/`, "m").test(readTextAtOnce(file)));
 }
 
 function hasKey(): boolean {
@@ -56,13 +56,5 @@ function hasKey(): boolean {
 
 function storedKeys(): JsonRecord {
   const [folder = ""] = opencodeDataDirs();
-  return ensurePlainObject(parseJsonOrNothing(readText(join(folder, "auth.json"))));
-}
-
-function readText(path: string): string {
-  try {
-    return readFileSync(path, "utf8");
-  } catch {
-    return "";
-  }
+  return ensurePlainObject(parseJsonOrNothing(readTextAtOnce(join(folder, "auth.json"))));
 }

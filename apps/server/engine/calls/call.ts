@@ -22,11 +22,14 @@ export interface EngineAddress {
   baseUrl: string;
   /** A whole `Authorization` value. */
   authHeader?: string;
-  /** What stands before every engine path: the engine of another server of this kind lies behind its mount. */
+  /**
+   * Prefix of all engine paths. Set if another server of this kind owns the engine, and offers it below a path of its
+   * own.
+   */
   mount?: string;
-  /** The folder that calls are about; without it the engine's own. */
+  /** The folder that calls are about. If absent, the engine takes its own. */
   directory?: string | null;
-  /** How the second generation is told the folder. */
+  /** Query parameter that names the folder, for the second generation. */
   directoryParameter?: "location[directory]";
 }
 
@@ -35,16 +38,16 @@ export interface EngineCall {
   query?: Record<string, string>;
   /** Sent as JSON. */
   body?: unknown;
-  /** For the whole answer; without it only the signal ends the call. */
+  /** Limit for the whole answer. If absent, only the signal ends the call. */
   timeoutMs?: number;
   signal?: AbortSignal | null;
-  /** The request that the call helps to answer; with its client's departure both end. */
+  /** The client's request that this call helps to answer. When the client leaves, both end. */
   reader?: Request;
-  /** The failure in place of the general one when the time is up. */
+  /** Makes the error that is thrown when the time is up. */
   onTimeout?: () => Error;
   /** A longer answer counts as unreadable. */
   maxBytes?: number;
-  /** Sends the call in place of the direct way. */
+  /** Sends the request in place of the usual client. */
   fetch?: Transport;
 }
 
@@ -56,7 +59,10 @@ export interface EngineAnswer {
   text: string | null;
 }
 
-/** With refused settings the engine serves nothing in the folder, so nothing runs or waits there. */
+/**
+ * Thrown if the engine refuses the folder's settings. It then serves nothing there, so no turn runs and no request
+ * waits.
+ */
 export class RefusedSettingsError extends Error {
   readonly refused: RefusedSettings;
 
@@ -66,7 +72,7 @@ export class RefusedSettingsError extends Error {
   }
 }
 
-/** After such a failure it is certain that nothing runs or waits in the folder. */
+/** Whether the failure proves that nothing runs or waits in the folder. */
 export function servesNothing(error: unknown): error is RefusedSettingsError | ClosedFolderError {
   return error instanceof RefusedSettingsError || error instanceof ClosedFolderError;
 }
@@ -85,7 +91,7 @@ export function engineAddress(
   return { baseUrl, authHeader: buildEngineAuthProbeHeader(username, password), directory };
 }
 
-/** Fails only when the engine has not answered at all. */
+/** Throws only if the engine has not answered at all. */
 export async function callEngine(
   address: EngineAddress,
   path: string,
@@ -114,7 +120,7 @@ export async function callEngine(
   }
 }
 
-/** The JSON value of a successful answer; anything else is a failure. */
+/** Returns the JSON value of a successful answer. Throws for any other answer. */
 export async function readEngineJson(
   address: EngineAddress,
   path: string,
@@ -131,14 +137,17 @@ export function jsonOfAnswer({ ok, status, text }: EngineAnswer, path: string): 
   return parseJson(text);
 }
 
-/** What an engine gave as the reason of a refusal: its JSON value, else its text. It may repeat a credential. */
+/**
+ * Returns the reason that an engine gave for a refusal: the body's JSON value, else its text. Credentials in it are
+ * hidden.
+ */
 export function errorBody(text: string | null): unknown {
   const trimmed = text?.trim() || null;
   const body = trimmed && (parseJsonOrNothing(trimmed) ?? trimmed);
   return sanitizeDiagnosticValue(withoutQuotedSettings(body) ?? body);
 }
 
-/** As soon as the engine has answered with headers; the signal then still ends the body. */
+/** Resolves once the engine has answered with headers. The signal also ends the body. */
 export function sendCall(address: EngineAddress, path: string, call: EngineCall = {}): Promise<Response> {
   const { method = "GET", query, body, signal, reader, fetch } = call;
   noteInstance(address.baseUrl, address.directory);

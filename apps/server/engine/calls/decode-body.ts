@@ -1,4 +1,4 @@
-// Some servers compress without being asked to, a gateway before a remote engine for instance.
+// Decodes compressed answers. Some servers compress without being asked to, such as a gateway before a remote engine.
 import { pipeline, type Readable } from "node:stream";
 import { constants, createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 

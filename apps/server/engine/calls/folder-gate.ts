@@ -1,5 +1,5 @@
-// An engine loads what lies in a folder, programs included, as soon as it is asked anything about it. So every request
-// to one passes here, whoever sends it: the first about a folder waits until somebody has looked at what lies there.
+// An engine loads what lies in a folder, programs included, with the first request about that folder. So every request
+// to an engine passes this gate, whoever sends it. The first one about a folder waits until the folder was examined.
 import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
@@ -11,7 +11,7 @@ import { folderOfSession, type SendToEngine } from "./session-folder.ts";
 /** Fails with a `ClosedFolderError` when the engine must not load the folder. */
 export type LookIntoFolder = (folder: string) => Promise<void>;
 
-/** A closed folder is not loaded, so nothing runs or waits there. */
+/** Thrown for a closed folder. As engines don't load it, no turn runs and no request waits there. */
 export class ClosedFolderError extends ApiError {
   constructor(reason: string, path: string) {
     super(409, "workspace_closed", reason, { path });
@@ -24,17 +24,17 @@ export const folderLook = perConfig<LookIntoFolder>();
 export interface GuardedOptions {
   /** The folder that is meant by a request without one. */
   startedIn?: string;
-  /** Of the second generation, all of whose routes lie below "/api". */
+  /** True for an engine of the second generation, whose routes all lie below "/api". */
   isSecond?: boolean;
 }
 
 interface GuardedEngine extends GuardedOptions {
   config: ServerConfig;
-  /** The folders that the engine has loaded. It goes on with what it found there then. */
+  /** Folders that the engine has loaded. By itself, it doesn't read them again. */
   loaded: Set<string>;
   /** The loaded folders in which a turn has begun. */
   turned: Set<string>;
-  /** By id, the folder to which a session has proved to belong. */
+  /** The folders of sessions, by the session's id. Only those that were checked. */
   sessions: Map<string, string>;
   looks: Map<string, Promise<void>>;
   /** Counts the requests by which the engine may have dropped a folder. */
@@ -63,7 +63,7 @@ export function guardEngine(config: ServerConfig, url: string, options: GuardedO
   };
   engines.set(origin, engine);
   return () => {
-    // Another engine may have taken its port.
+    // Another engine may have the port by now.
     if (engines.get(origin) === engine) engines.delete(origin);
   };
 }
@@ -85,7 +85,7 @@ export function requireOpenFolder(
   return look(engine, folder);
 }
 
-/** Costs next to nothing for a folder that the engine has loaded. */
+/** Sends the request once the folder was examined. For a loaded folder, this costs next to nothing. */
 export function passGate(request: EngineRequest, send: SendToEngine): Promise<Response> {
   const engine = engines.get(originOf(request.url));
   if (!engine) return send(request);
@@ -102,7 +102,10 @@ export function passGate(request: EngineRequest, send: SendToEngine): Promise<Re
   );
 }
 
-/** A session of another folder is none for whoever asks here, as long as that folder is closed. */
+/**
+ * Returns false if the session belongs to another folder, and that is closed. Clients then get the same answer as for a
+ * missing session.
+ */
 async function mayReachSession(
   engine: GuardedEngine,
   folder: string,
@@ -146,8 +149,9 @@ async function load(
 }
 
 /**
- * The first generation loads skills and tools only when it needs them, with the first turn at the latest, and for its
- * routes below "/api" it loads the folder once more.
+ * Whether the engine can answer without loading anything more of the folder. The first generation loads skills and
+ * tools only when they are needed, at the latest for a turn. For its routes below "/api", it loads the whole folder
+ * again.
  */
 function isKept(engine: GuardedEngine, folder: string, facts: EngineRequestFacts): boolean {
   if (engine.isSecond) return engine.loaded.has(folder);
@@ -155,13 +159,15 @@ function isKept(engine: GuardedEngine, folder: string, facts: EngineRequestFacts
   return (mayLoadMore(facts) ? engine.turned : engine.loaded).has(folder);
 }
 
-/** Wider than the list of what begins a turn: a route that nobody knows yet must not have a closed folder loaded. */
+/**
+ * Whether the engine may need skills and tools for the request. An unknown route counts, too, as it could begin a turn.
+ */
 function mayLoadMore({ method, plain }: EngineRequestFacts): boolean {
   if (/^\/(?:command|skill|experimental)(?:\/|$)/.test(plain)) return true;
   return method === "POST" && /^\/session\/[^/]+\/(?!abort$|permissions\/)/.test(plain);
 }
 
-/** All who ask at the same time wait for one look. */
+/** Examines the folder. Requests that come at the same time share one examination. */
 function look(engine: GuardedEngine, folder: string): Promise<void> {
   const known = engine.looks.get(folder);
   if (known) return known;
@@ -172,7 +178,10 @@ function look(engine: GuardedEngine, folder: string): Promise<void> {
   return looking;
 }
 
-/** After such a request the engine loads the folder anew, and may find something else there. */
+/**
+ * Sends a request that makes the engine drop the folder. The folder is examined again before the next one, as something
+ * else may lie there by then.
+ */
 async function drop(
   engine: GuardedEngine,
   folder: string | undefined,
@@ -195,11 +204,11 @@ async function drop(
     if (failure) throw failure;
   }
   forget();
-  // Once more after the answer: a request that came meanwhile may have been answered from the old state.
+  // Forget once more after the answer: a request that came meanwhile may have been answered from the old state.
   return send().finally(forget);
 }
 
-/** Undefined for what is about the whole engine. */
+/** Returns the folder that the request is about, or undefined if it is about the whole engine. */
 function folderOf(request: EngineRequest, { startedIn }: GuardedEngine): string | undefined {
   const named = request.headers.get("x-opencode-directory");
   if (named !== undefined) return decoded(named);
@@ -209,7 +218,7 @@ function folderOf(request: EngineRequest, { startedIn }: GuardedEngine): string 
   return /^\/(?:global|auth)(?:\/|$)/.test(request.facts.plain) ? undefined : startedIn;
 }
 
-/** A folder with other than ASCII letters is sent escaped. */
+/** Decodes a folder from a header, which holds the name escaped if it isn't plain ASCII. */
 function decoded(folder: string): string {
   if (!folder.includes("%")) return folder;
   try {

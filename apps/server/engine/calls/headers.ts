@@ -63,7 +63,8 @@ export function scopeWorkspaceOpencodeRequest(
 let last = namedFolder("");
 
 function namedFolder(directory: string) {
-  // Only the server's own calls come here with such a folder. Escaped, its name at least leads to no other one.
+  // Escape a name that the engine would misread, so that it at least leads to no other folder. Only the server's own
+  // calls come here with such a name.
   const named = isMisreadByEngine(directory) ? encodeURIComponent(directory) : directory;
   const parameter = String(new URLSearchParams({ directory: named }));
   return { directory, header: buildOpencodeDirectoryHeader(named), parameter };

@@ -11,20 +11,23 @@ export interface EngineRequestFacts {
   method: string;
   /** Whether the method only reads. */
   isRead: boolean;
-  /** As received, from the engine's mount on, or from where the engine's own path begins. */
+  /** The path as received, with the engine's mount if it came through one. */
   path: string;
   /** The engine's own path without closing slashes, with its escapes as received. */
   text: string;
-  /** The same as the most lenient engine could read it: one spelling for all that reach the same route. */
+  /**
+   * `text` as the most lenient engine reads it. All spellings that reach the same route give the same value, so access
+   * is decided by this one.
+   */
   plain: string;
-  /** Below "/api". */
+  /** Whether the path lies below "/api". */
   isScoped: boolean;
-  /** Below "/api/experimental", whose calls reach the same things under the same names. */
+  /** Whether the path lies below "/api/experimental", where the same names reach the same things. */
   isExperimental: boolean;
   sessionId: string | undefined;
   /** What follows the session's id; without a session, all that follows "/" or "/api". */
   rest: readonly string[];
-  /** The path names one session or another, depending on who reads it. */
+  /** True if different engines could find different session ids in the path. */
   isAmbiguous: boolean;
   /** The turn that the request begins. */
   turn: RequestedTurn | undefined;
@@ -32,7 +35,7 @@ export interface EngineRequestFacts {
 
 const MOUNT = /^\/opencode(?:2(?=\/|$))?/;
 
-/** What follows one of these is an id, whose letter case counts. */
+/** Names that are followed by an id. Only in ids does the letter case count. */
 const BEFORE_ID = new Set(["session", "message", "permission", "question", "form", "auth", "provider"]);
 
 /** `path` begins with the engine's mount or with the engine's own path, and has no query. */
@@ -77,7 +80,7 @@ function plainPath(text: string): string {
   return names.join("/");
 }
 
-/** As an engine reads it that splits the path first and decodes the id afterwards. */
+/** Returns the session's id as read by an engine that splits the path first, and decodes the id afterwards. */
 function literalSessionId(text: string): string | undefined {
   const id = /^\/+(?:api\/+(?:experimental\/+)?)?session\/+([^/]+)/i.exec(text)?.[1];
   return id && decoded(id);

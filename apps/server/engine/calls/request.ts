@@ -52,8 +52,8 @@ const DROPPED_HEADERS = new Set<string>([
 ]);
 
 /**
- * Resolves once the engine has answered with headers, whatever the status; fails when it cannot be reached, and
- * with the signal's reason. The signal then still ends the body. There is no time limit but the request's own.
+ * Resolves once the engine has answered with headers, whatever the status. Throws if the engine can't be reached, and
+ * the signal's reason if that fires. The signal also ends the body. Without `timeoutMs`, there is no time limit.
  */
 export function requestEngine(request: EngineRequest): Promise<Response> {
   return passGate(request, dispatchRequest);
@@ -90,7 +90,7 @@ function dispatchRequest(request: EngineRequest): Promise<Response> {
   });
 }
 
-/** Nearly every request goes to the same engine as the one before. */
+/** The last answer, as nearly every request goes to the same engine as the one before. */
 let last = { origin: "", isHere: false };
 
 function isOnThisComputer(origin: string): boolean {
@@ -108,35 +108,35 @@ function sendAgain(read: LocalRequest, exchange: Exchange): void {
 }
 
 /**
- * An engine may close an idle connection while the next request is on its way. If it closes a new connection, it has a
- * reason, and the request is not repeated.
+ * Whether the connection may have been idle before this request. An engine may close an idle one just when the next
+ * request is sent, so that request is repeated. If it closes a new connection, it has a reason.
  */
 function mayHaveWaited(error: Error): boolean {
   if (error instanceof errors.SocketError) return !!error.socket?.bytesRead;
   return ["ECONNRESET", "EPIPE"].includes(errorCode(error) ?? "");
 }
 
-/** Ends the answer of an engine that nobody will read. */
+/** Ends an answer that nobody will read. */
 export function discardBody(response: Response): void {
   const payload = response instanceof DirectResponse ? response.payload : undefined;
   if (payload instanceof Readable) payload.destroy();
   else if (payload === undefined) response.body?.cancel().catch(() => {});
 }
 
-/** The body for a reader inside the server. */
+/** Returns the whole body as a text. */
 export async function readText(response: Response): Promise<string> {
   const payload = response instanceof DirectResponse ? response.payload : undefined;
   return payload instanceof Uint8Array ? new TextDecoder().decode(payload) : response.text();
 }
 
-/** The same piece by piece. Leaving the loop early ends the answer. */
+/** Returns the body piece by piece. Leaving the loop early ends the answer. */
 export function chunksOf(response: Response): AsyncIterable<Uint8Array> | Uint8Array[] {
   const payload = response instanceof DirectResponse ? response.payload : undefined;
   if (payload === undefined) return response.body ?? [];
   return payload instanceof Readable ? payload : [Buffer.from(payload)];
 }
 
-/** Calls back once the body has been read, or nobody reads on. */
+/** Calls `done` once the body was read to its end, or given up. */
 export function whenRead(response: Response, done: () => void): void {
   const payload = response instanceof DirectResponse ? response.payload : undefined;
   if (payload instanceof Readable) payload.once("close", done);
@@ -207,8 +207,8 @@ class Exchange implements Dispatcher.DispatchHandler {
       this.#resolve(new Response(null, init));
       return;
     }
-    // One microtask later all that came together with the headers is here, which often is the whole answer. A promise
-    // costs less than queueMicrotask, which also notes its caller.
+    // Wait for one microtask. By then all that came together with the headers is here, which often is the whole answer.
+    // A promise costs less than queueMicrotask, which also notes its caller.
     void Promise.resolve().then(() => {
       if (!this.#failure) this.#resolve(new DirectResponse(this.#payload(encoding), init));
     });

@@ -1,21 +1,21 @@
-// What a person sends along with a command. The engine puts it into the command's text, and only then looks there for
-// marks, whose programs it runs and whose files it reads. So it gets the words in a form that can hold no mark; the
-// plugin with the ground rules puts them into the finished text as they were.
+// Protects the words that a person sends along with a command. The engine puts them into the command's text, and only
+// then looks there for marks, whose programs it runs and whose files it reads. So the engine gets the words in a form
+// that can't hold a mark. The plugin `ground-rules` puts them back into the finished text.
 import { isRecord, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 
-/** For "$1", "$2" and so on. Whatever follows the last of these words stays with it. */
+/** Number of words that a command can use as "$1", "$2" and so on. The last one keeps all that follows. */
 const MAX_WORDS = 20;
 
-/** With the blanks before it. Quotes hold several words together. */
+/** Matches a word with the blanks before it. Quotes hold several words together. */
 const WORD = /\s*(?:"[^"]*"(?!\S)|'[^']*'(?!\S)|\S+)/y;
 const INERT = /( ?)\{tidewell-(\d+):([\w-]*)\}/g;
-/** What the engine fills in as it stands, and can take for nothing else. */
+/** Matches a text without any sign that could belong to a mark. Such a text is sent as it is. */
 const PLAIN = /^(?:(?:[\p{L}\p{N}.,_-]+ )*[\p{L}\p{N}.,_-]+)?$/u;
 
-/** Tells a file that was sent along from one that the engine has found named in a text. */
+/** Id of parts that the person has sent along. It tells them from parts that the engine makes for names in the text. */
 const SENT_FILE = "prt_sent";
 
-/** The body of a request that runs a command, as an engine with our plugins is to get it. */
+/** Returns the body of a command's request, in the form for engines with our plugins. */
 export function withInertWords(body: Uint8Array | undefined): Uint8Array | undefined {
   const command = body && parseJsonOrNothing(new TextDecoder().decode(body));
   if (!isRecord(command) || typeof command.arguments !== "string") return body;
@@ -32,7 +32,7 @@ function marked(part: unknown): unknown {
   return isRecord(part) ? { id: SENT_FILE, ...part } : part;
 }
 
-/** Whether the engine would have put the part there by itself. Takes the mark away that tells it. */
+/** Whether the engine has made the part for a name in the text. Takes our id away from parts that were sent along. */
 export function isFoundInText(part: JsonRecord): boolean {
   const { id } = part;
   if (id === SENT_FILE) delete part.id;
@@ -57,7 +57,7 @@ export function inertWords(text: string): string {
     .join(" ");
 }
 
-/** Neighbours keep the blanks that stood between them. */
+/** Puts the words back into the finished text. Words that still stand side by side keep the blanks between them. */
 export function wordsAsSent(text: string): string {
   let next = { index: 0, offset: -1 };
   return text.replace(INERT, (inert, blank: string, number: string, code: string, offset: number) => {

@@ -12,7 +12,10 @@ const NEWEST = "/session?limit=100";
 const ALL = "/experimental/session?archived=true&limit=1000000";
 const LOGIN_AND_FOLDER = ["authorization", "x-opencode-directory"];
 
-/** Undefined for a session that the engine doesn't know. `request` is the one that names it. */
+/**
+ * Returns undefined for a session that the engine doesn't know. Address and login are those of the request that names
+ * the session.
+ */
 export async function folderOfSession(
   sessionId: string,
   { url, headers, signal, reader }: Omit<EngineRequest, "facts">,
@@ -37,8 +40,8 @@ export async function folderOfSession(
 const ID_PERIOD_MS = 2 ** 36;
 
 /**
- * The sessions that were there when this one was made, the newest first. Its id begins with 48 bits, all of them turned
- * round: the time in ms, and 12 bits that count within it. Archived sessions are missing.
+ * Returns the address of a short list that has this session near its beginning. The id begins with 48 inverted bits
+ * that hold the time of its making: 36 for the ms, and 12 that count within one. The list lacks archived sessions.
  */
 function listFrom(sessionId: string): string {
   const bits = 2 ** 48 - 1 - Number.parseInt(sessionId.slice("ses_".length, "ses_".length + 12), 16);

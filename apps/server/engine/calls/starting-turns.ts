@@ -7,7 +7,10 @@ import type { ServerConfig } from "../../platform/model/types.ts";
 
 /** Nobody waits longer for a turn to begin, or for a stopped turn to end. */
 const LONGEST_START_MS = 30_000;
-/** With photographs the engine may need a minute and more to make its message; a stop holds until then. */
+/**
+ * How long a stop is kept for a turn that hasn't begun. With photographs, the engine may need more than a minute to
+ * store the message.
+ */
 const LONGEST_MAKING_MS = 600_000;
 /** The first turn in a folder takes some seconds to begin. */
 const USUAL_START_MS = 10_000;
@@ -43,7 +46,10 @@ export function notePrompt(config: ServerConfig, sessionId: string): void {
   starting.set(sessionId, { sentAt: performance.now(), ...(accepted && { accepted }) });
 }
 
-/** Returns what to call if the engine refuses the prompt, or answers when the turn is over: no turn will begin. */
+/**
+ * Returns a function to call when no turn will begin any more: the engine has refused the prompt, or has answered only
+ * after the turn.
+ */
 export function notePromptSent(config: ServerConfig, sessionId: string): () => void {
   const { starting } = current(config);
   const turn = starting.get(sessionId) ?? { sentAt: 0 };
@@ -54,7 +60,10 @@ export function notePromptSent(config: ServerConfig, sessionId: string): () => v
   };
 }
 
-/** For a prompt that an engine of our own has accepted: resolves when its turn has begun, or is not going to. */
+/**
+ * Resolves when the turn of an accepted prompt has begun, or never will. Only for engines that this server has started,
+ * as their events tell.
+ */
 export async function turnBegun(
   config: ServerConfig,
   sessionId: string,
@@ -75,7 +84,7 @@ export async function turnBegun(
   return begun;
 }
 
-/** One promise for each turn that is about to begin in the folder. It resolves as that of `turnBegun`. */
+/** Returns a promise for each turn that is about to begin in the folder. Each resolves like that of `turnBegun`. */
 export function turnsStartingIn(config: ServerConfig, directory: string | null): Promise<void>[] {
   return [...current(config).starting.values()].flatMap(({ accepted }) =>
     accepted?.directory === directory ? [accepted.begun] : [],
@@ -106,7 +115,10 @@ export async function lastPromptSettled(config: ServerConfig, sessionId: string)
   await turn?.stop?.ended;
 }
 
-/** Also to be called if a turn failed to begin. For a stopped turn, returns what to call once the turn has ended. */
+/**
+ * Must also be called if a turn failed to begin. For a stopped turn, returns a function to call once that turn has
+ * ended.
+ */
 export function noteTurnBegun(config: ServerConfig, sessionId: string): (() => void) | undefined {
   const { starting } = current(config);
   const turn = starting.get(sessionId);

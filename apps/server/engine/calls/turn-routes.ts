@@ -2,11 +2,11 @@
 
 interface TurnRoute {
   /**
-   * After a crash the agent is told to go on: the answer comes before the work is done, so whoever sent the request
-   * wouldn't learn that it was cut off.
+   * True if the agent is told to go on after a crash. Such a request is answered before the work is done, so its sender
+   * wouldn't learn that the work was cut off.
    */
   isResumed?: boolean;
-  /** The second generation gets the session's instructions and skills anew before. */
+  /** True if the second generation must get the current instructions and skills before the turn. */
   isPrepared?: boolean;
 }
 
@@ -14,7 +14,7 @@ export interface RequestedTurn extends TurnRoute {
   sessionId: string;
 }
 
-/** By what follows the session's id in the path of a POST. */
+/** The routes, by the part of the path that follows the session's id. All of them are POST requests. */
 const TURN_ROUTES = new Map<string, TurnRoute>([
   ["prompt_async", { isResumed: true }],
   ["prompt", { isResumed: true, isPrepared: true }],
@@ -35,6 +35,6 @@ export function requestedTurn(
 ): RequestedTurn | undefined {
   const route = method === "POST" && TURN_ROUTES.get(rest[0] ?? "");
   if (!route || sessionId === undefined) return undefined;
-  // What else is said of a route holds for nothing below it.
+  // The members of a route don't hold for the paths below it.
   return rest.length > 1 ? { sessionId } : { sessionId, ...route };
 }

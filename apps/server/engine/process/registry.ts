@@ -1,11 +1,11 @@
 // Records every engine process that a server has started, so that a later server can find engines whose own server is
 // gone.
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { jsonFileText, writeFileAtOnce } from "@tidewell/base/files.ts";
 import { parseUrl } from "@tidewell/base/http-url.ts";
+import { readTextAtOnce } from "@tidewell/base/own-files.ts";
 import { processAlive } from "@tidewell/base/process-alive.ts";
-import { isRecord, nonBlank, parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { isRecord, nonBlank, parseJsonOrNothing, textOrEmpty } from "@tidewell/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { withFileLockAtOnce } from "../../platform/store/file-lock.ts";
@@ -115,17 +115,9 @@ async function mutateRegistry(
 
 /** Reads the registry. An unreadable file counts as empty, as it must not keep a server from starting. */
 function readRegistryFile(path: string): EngineRegistryRecord[] {
-  const content = parseJsonOrNothing(readText(path));
+  const content = parseJsonOrNothing(readTextAtOnce(path));
   if (!isRecord(content) || !Array.isArray(content.entries)) return [];
   return content.entries.flatMap((entry) => parseEntry(entry) ?? []);
-}
-
-function readText(path: string): string {
-  try {
-    return readFileSync(path, "utf8");
-  } catch {
-    return "";
-  }
 }
 
 function parseEntry(entry: unknown): EngineRegistryRecord | undefined {
@@ -155,8 +147,4 @@ function integerWithin(value: unknown, max: number): number | undefined {
   if (typeof value !== "number" && typeof value !== "string") return undefined;
   const number = Number(value);
   return Number.isInteger(number) && number > 0 && number <= max ? number : undefined;
-}
-
-function textOrEmpty(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

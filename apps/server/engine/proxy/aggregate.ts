@@ -18,7 +18,7 @@ import type { EngineConnection } from "../process/pool/types.ts";
 import type { EngineAggregateKind } from "./request-kinds.ts";
 
 const READ_TIMEOUT_MS = 5000;
-/** On a busy machine an engine takes long to load a folder, and all that time it is there. */
+/** Limit while the engine still loads the folder, which takes long on a busy machine. */
 const LOADING_TIMEOUT_MS = 60_000;
 
 export interface FanOutInput {
@@ -104,12 +104,12 @@ async function listInstead(
   return readListing(config, address, plain, ACTIVITY_PROBE).catch(() => undefined);
 }
 
-/** A client that only looks on must have a dead engine replaced as well. */
+/** Reports a failure to the pool, so that a dead engine is replaced even if clients only read. */
 export function reportFailure(input: FanOutInput, { baseUrl }: EngineConnection, error: unknown): void {
   if (input.workspace) input.pool.reportRequestFailure(baseUrl, error, input.workspace);
 }
 
-/** What an older engine still works on counts there, so later answers win. */
+/** Merges the engines' lists of states. Later answers win, as an older engine knows best what it still works on. */
 function mergedStatuses(payloads: unknown[]): Record<string, unknown> {
   return Object.fromEntries(payloads.filter(isRecord).flatMap((payload) => Object.entries(payload)));
 }

@@ -13,7 +13,7 @@ import { noteEngineUse } from "./engine-use.ts";
 export interface EngineClientOptions {
   /** For calls about a stored session: they go to the engine that answers clients about it. */
   sessionId?: string;
-  /** Sends the calls in place of the direct way. Diagnostics limit by it how much they read. */
+  /** Sends the requests in place of the usual client. Diagnostics use this to limit how much they read. */
   fetch?: Transport;
 }
 
@@ -31,7 +31,7 @@ type ClientCall = (path: string, options?: EngineCallOptions) => Promise<EngineR
 /** Large enough for a whole conversation with its attachments. A remote host may send without end. */
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 
-/** Pinned to the workspace's folder. There is no time limit but the signal of a call. */
+/** Calls about the workspace's folder. Nothing but a call's own signal limits its time. */
 export interface EngineClient {
   get: ClientCall;
   post: ClientCall;
@@ -70,7 +70,7 @@ export function createWorkspaceOpencodeClient(
   return { get: call("GET"), post: call("POST"), delete: call("DELETE") };
 }
 
-/** The data, or a 502 that tells what came instead. `path` is only the caller's label. */
+/** Returns the data, or throws a 502 that tells what came instead. `path` only names the call in the error. */
 export function unwrapOpencodeResult(result: EngineResult, path: string): unknown {
   const { data, error, response } = result;
   if (data !== undefined && data !== null) return data;

@@ -1,4 +1,4 @@
-// Where a workspace's engine is, when no pool tells.
+// Finds the engine of a workspace that no pool of this server looks after.
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";

@@ -136,7 +136,7 @@ export function mergedEventBody(input: {
     // The primary ends its streams when it rebuilds the folder. Events of an older engine must go on meanwhile.
     const isLasting = performance.now() - begin > SHORTEST_STREAM_MS;
     if (join && sources > 1 && isLasting) return followNext(join);
-    // The client comes back, and reads what it missed.
+    // End the client's stream. The client opens a new one, and reads what it missed.
     close();
   }
 
@@ -151,7 +151,7 @@ export function mergedEventBody(input: {
 
   async function followNext(open: NonNullable<typeof join>): Promise<void> {
     const stream = await open();
-    // The client comes back, and hears why there is none.
+    // End the client's stream. When the client opens a new one, it hears what is wrong.
     if (!stream) return close();
     if (stopped) return discardBody(stream.response);
     streams.push(stream);

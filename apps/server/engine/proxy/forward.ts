@@ -1,4 +1,4 @@
-// From an accepted request to the engine that answers it, and back.
+// Sends an admitted request to the engine that answers it, and hands the answer back.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensureWritable } from "../../platform/http/http.ts";
@@ -51,7 +51,7 @@ export interface ProxyInput {
   url: URL;
   /** Missing only when the server has no workspace at all. */
   workspace?: WorkspaceInfo;
-  /** Ends the engine's call whatever the method is. */
+  /** Ends the engine's call, whatever the method. Set for requests that task recovery sends by itself. */
   recoverySignal?: AbortSignal;
 }
 
@@ -75,7 +75,7 @@ interface Forward extends ChosenEngine {
   workspace: WorkspaceInfo | undefined;
   /** The workspace's folder. */
   directory: string | null;
-  /** The same, if this server has to keep the request to it; else null. */
+  /** The workspace's folder if this server must keep the request to it, else null. */
   ownFolder: string | null;
   baseUrl: string;
   facts: EngineRequestFacts;
@@ -109,7 +109,7 @@ async function forwardRequest(input: ProxyInput, ownFolder: string | null): Prom
   }
   const promptedSession = facts.turn && (await prepareTurn(input, facts.turn.sessionId));
 
-  // From the last choice on nothing is waited for until `noteRequest`: the pool could close the engine meanwhile.
+  // Don't wait between the last choice and `noteRequest`, as the pool could close the engine meanwhile.
   let engine = chooseEngine(input);
   for (let wait = obstacleToTurn(input, engine); wait; wait = obstacleToTurn(input, engine)) {
     await wait;
@@ -120,7 +120,7 @@ async function forwardRequest(input: ProxyInput, ownFolder: string | null): Prom
   return facts.method === "GET" ? sendRead(forward, input) : sendWrite(forward, input, promptedSession);
 }
 
-/** Answers the session, or undefined if no turn will begin: a prompt can also have its message stored only. */
+/** Returns the session, or undefined if no turn will begin: some prompts only have their message stored. */
 async function prepareTurn(input: ProxyInput, sessionId: string): Promise<string | undefined> {
   const { config, request, workspace } = input;
   const isTurn = !(await storesMessageOnly(request));
@@ -214,7 +214,7 @@ async function sendWrite(
   try {
     const received = await engineRequestBody(request);
     const body = ownFolder !== null && placesSession(facts) ? placedSession(received, ownFolder) : received;
-    // A client that has given up its message offers it to the person again: carried out too, it would run twice.
+    // Don't send a message whose client has left. The client offers it to the person again, so it would run twice.
     const beforeSending = facts.turn && (() => throwIfClientLeft(request));
     // The server of a workspace on another computer gives the acknowledgement itself.
     if (isSessionCommand(facts) && !(workspace && isHosted(workspace))) {
@@ -235,7 +235,7 @@ async function sendWrite(
   }
 }
 
-/** Tells the pool of a request. Answers what to call once the engine has answered. */
+/** Tells the pool of a request. Returns a function to call once the engine has answered. */
 function noteRequest({ pool, target, facts }: Forward): () => void {
   return (target && pool?.beginRequest(target, facts)) ?? (() => {});
 }

@@ -19,7 +19,10 @@ export function assertAboutOneFolder({ plain }: EngineRequestFacts): void {
   throw new ApiError(403, "forbidden", "This would show more than one workspace");
 }
 
-/** Limits the lists of sessions: `scope` and `path` would widen one, the cursor of the other names its folder. */
+/**
+ * Limits the lists of sessions to the folder. In "/session", `scope` and `path` would widen the list. In
+ * "/api/session", the cursor names a folder.
+ */
 export function ownFolderSearch({ plain }: EngineRequestFacts, search: string, directory: string): string {
   if (plain !== "/session" && plain !== "/api/session") return search;
   const query = new URLSearchParams(search);
@@ -34,7 +37,9 @@ function placedCursor(cursor: string, directory: string): string {
   return Buffer.from(JSON.stringify({ ...fields, directory })).toString("base64url");
 }
 
-/** Below "/api", engines of both generations take a new session's folder from the body alone. */
+/**
+ * Whether the request makes a session below "/api". There, engines take the new session's folder from the body alone.
+ */
 export function placesSession({ method, isScoped, rest }: EngineRequestFacts): boolean {
   return method === "POST" && isScoped && rest.length === 1 && rest[0] === "session";
 }

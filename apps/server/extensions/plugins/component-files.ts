@@ -28,11 +28,11 @@ export interface FilePlan {
   warnings: string[];
 }
 
-/** What others have in a workspace. */
+/** What lies in a workspace and doesn't belong to the plugin. */
 interface Others {
   /** Whether a folder or a file of theirs is there. */
   has(path: string): Promise<boolean>;
-  /** By kind. */
+  /** Names that are taken, by the kind of component. */
   names: ReadonlyMap<string, ReadonlySet<string>>;
 }
 
@@ -47,7 +47,7 @@ export async function planFiles(
   return planBeside({ has, names: await namesOfOthers(root, ownPaths) }, resolved);
 }
 
-/** As in an empty workspace. */
+/** Returns the files as they would be in an empty workspace, where no name is taken. */
 export async function plainFiles(resolved: CloudPluginResolved): Promise<PlacedFile[]> {
   const { files } = await planBeside({ has: async () => false, names: new Map() }, resolved);
   return [...files.values()];

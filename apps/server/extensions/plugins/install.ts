@@ -149,7 +149,7 @@ async function install(installation: PluginInstallation): Promise<InstallationRe
   const servers = planAllServers(resolved.memberships);
   const added = planned.map(({ path }) => path).filter((path) => !copied.has(path));
   const trace = {
-    // What was there before stays when this comes to nothing.
+    // Leave out the files that came with a copied folder, so that they stay if the installation fails.
     paths: [...new Set([...before.paths, ...added])],
     texts: { ...before.texts, ...textsOf(planned, before.texts) },
     mcp: await expectedFingerprints(installation, entriesOf(servers), before.mcp),

@@ -39,7 +39,7 @@ export interface CloudProviderSyncStatus {
   providers: MaterializedProviderStatus[];
   reloadPending: boolean;
   skippedProviders: SkippedCloudProvider[];
-  /** Undefined if there are none. */
+  /** Values that the engine would refuse. Undefined if there are none. */
   refusedSettings?: RefusedProviderValue[];
 }
 

@@ -104,7 +104,7 @@ class WorkspaceWatcher {
       this.#watchFolders();
       for (const file of this.#files) {
         const current = await fingerprint(file);
-        // What is about to be taken as known is no news.
+        // Report nothing if a new baseline is due: the file's present content then counts as known.
         if (this.#isClosed || this.#baselinesDue > 0 || current === this.#baseline.get(file)) continue;
         this.#baseline.set(file, current);
         // Removed files are not reported.
@@ -121,8 +121,8 @@ class WorkspaceWatcher {
   }
 
   /**
-   * One after another, so that a report of an older change never meets a newer baseline. Each waits for the drive: to
-   * begin to watch a folder takes the thread that serves everybody.
+   * Runs the steps one after another, so that a report of an older change never meets a newer baseline. Each waits
+   * until the drive answers, as a look at a silent one would stop the whole server.
    */
   #next(step: () => Promise<void>): Promise<void> {
     this.#steps = this.#steps.then(async () => {
@@ -179,7 +179,7 @@ async function fingerprint(path: string): Promise<string> {
   try {
     return hash("sha256", await readBoundedRegularFile(path, { maxBytes: MAX_CONFIG_BYTES }));
   } catch (error) {
-    // Nobody reads what is larger.
+    // The engine's settings are never read from a larger file, so all of these count as the same.
     return errorCode(error) === "FILE_TOO_LARGE" ? "too large" : ABSENT;
   }
 }

@@ -85,7 +85,8 @@ export async function adoptWorkspaceEngineConfig(
 /** Returns the files, older ones first: those that wait for a decision, then those in the workspace. */
 function filesToMove(workspaceRoot: string): string[] {
   const waiting = waitingFolder({ workspaceRoot });
-  // As a rule nothing waits, and nearly every request asks. It lies beside the user's own settings, not in a workspace.
+  // Look for the waiting folder first: mostly there is none, and nearly every request comes here. It lies beside the
+  // user's own settings, not in a workspace.
   const folders = existsSync(waiting) ? [waiting, workspaceRoot] : [workspaceRoot];
   return folders.flatMap((folder) => workspaceOpencodeConfigCandidates(folder));
 }
@@ -115,7 +116,7 @@ async function moveIntoGlobal(candidate: string, move: Move): Promise<boolean> {
       const inForce = await settingsIn(globalPath);
       const { settings, refused, effects } = settingsForAll(value, move.workspaceRoot, inForce);
       decision = decide({ content, effects });
-      // It can't leave a folder that can only be read. There the engine reads it, for that folder alone.
+      // The file can't be taken out of a read-only folder. So the engine reads it there, for that folder alone.
       if (decision === "use" && !(await canRemove(candidate))) return false;
       if (decision === "wait") return await putAside(candidate, content, move);
       if (decision === "use") values.push(...refused);
@@ -141,7 +142,10 @@ async function moveIntoGlobal(candidate: string, move: Move): Promise<boolean> {
   return true;
 }
 
-/** What can't be examined, a link to any other text for one, gets a name under which the engine reads nothing. */
+/**
+ * Reads a settings file of the folder. One that can't be examined, such as a link to any other text, is renamed, so
+ * that the engine doesn't read it.
+ */
 async function readCandidate(path: string, { refused }: Move): Promise<Buffer | undefined> {
   try {
     await requireEngineConfigFile(path);
