@@ -25,7 +25,7 @@ export interface PdfText {
   files: EmbeddedFiles;
   /** Texts from page 1 on. */
   pages: string[];
-  /** Those of the first pages that have large pictures. */
+  /** Pages with large pictures. Looked for among the first pages only. */
   picturedPages: number[];
   budgetExhausted: boolean;
   loadError: string | null;

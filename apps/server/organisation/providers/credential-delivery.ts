@@ -48,7 +48,7 @@ export interface ManagedProviderAuthInput {
 /** The result, as lists of provider ids. A failed removal is repeated next time. */
 export interface ManagedProviderAuthResult {
   delivered: string[];
-  /** Those of `delivered` whose value is new to the engines since the server's start. */
+  /** Providers among `delivered` whose value the engines have got only since the server's start. */
   rotated: string[];
   /** Providers whose present value the engine has already. */
   unchanged: string[];
