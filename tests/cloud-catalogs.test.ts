@@ -107,7 +107,7 @@ it("a connection that an administrator exposes comes and goes as a tool of the a
     const found = await exposedTools();
     return found.length > 0 && found;
   });
-  expect(tools).toContainEqual(expect.stringMatching(/^tidewell-direct-linear-eng-[0-9a-f]{6}_show$/));
+  expect(tools).toContainEqual(expect.stringMatching(/^tidewell-direct-linea-[0-9a-f]{6}_show$/));
   expose(false);
   await reconcile({ mode: "refresh_catalog" });
   await expect(exposedTools()).resolves.toEqual([]);

@@ -115,7 +115,7 @@ it("shows the agent a connection as long as the organisation exposes it", async 
     expect(connectCatalogDiagnostic).toBe("ready");
   };
   const isShown = async (workspace = first) =>
-    (await connectedServers(program, workspace)).some((name) => name.startsWith("tidewell-direct-linear"));
+    (await connectedServers(program, workspace)).some((name) => name.startsWith("tidewell-direct-linea"));
   expect(await isShown()).toBe(false);
   await expose(true);
   await until(() => isShown());

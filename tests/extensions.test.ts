@@ -549,6 +549,13 @@ describe("an extension action", () => {
     const cat = "artifacts/tidewell-image";
     expect(await pathsOf(...cats)).toEqual([`${cat}-2.png`, `${cat}-3.png`, `${cat}.png`]);
     expect(await pathsOf({ filename: "A red house" })).toEqual([path]);
+    const year = "artifacts/2026";
+    expect(await pathsOf({ filename: "猫 2026" }, { filename: "犬 2026" })).toEqual([
+      `${year}-2.png`,
+      `${year}.png`,
+    ]);
+    const long = "long ".repeat(12);
+    expect(new Set(await pathsOf({ filename: `${long} a` }, { filename: `${long} b` })).size).toBe(2);
 
     cloud.control("forget");
     await symlink("a-red-house.png", join(server.folder, "artifacts/link.png"));
@@ -566,7 +573,7 @@ describe("an extension action", () => {
     expect(refused.body.message).toMatch(/^Wrong key (?!sk-)/);
     cloud.control("fail", { path: "/openai/v1/images/generations", status: 200, body: { data: [] } });
     expect((await generate({ filename: "other" })).status).toBe(502);
-    expect(await treeOf(join(server.folder, "artifacts"))).toHaveLength(7);
+    expect(await treeOf(join(server.folder, "artifacts"))).toHaveLength(11);
   });
 });
 

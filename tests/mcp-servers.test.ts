@@ -145,6 +145,8 @@ test("a server that was away at the engine's start is used as soon as it is back
   const { find, useTool } = clientOf(await startProgram({ env: AUTO, home: first.home }));
   await until(async () => (await find("open")).engine?.status === "failed");
   cloud.control("release");
+  // Slow answers are answers, too.
+  cloud.control("hold", { method: "HEAD", path: "/open/mcp", times: 0, ms: 6000 });
   await until(async () => (await find("open")).engine?.status === "connected");
   expect(await useTool("open_echo", { text: "back again" })).toContain("back again");
 });

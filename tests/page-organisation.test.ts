@@ -163,6 +163,11 @@ test("an organisation's connection bears its own name, and is nobody's own serve
 
   await click(page, "Organisation");
   await shows(page, "Mail (Support)\nThis server doesn't let you in.");
+  // The engine itself still calls this one connected.
+  cloud.control("fail", { path: "/mcp/agent/connections/conn_1", status: 403, times: 0 });
+  await click(page, "Models");
+  await click(page, "Organisation");
+  await shows(page, "Linear (Engineering)\nThis server doesn't let you in.");
 });
 
 test("once the organisation's tools are let in, nobody hears that there are no skills", async () => {

@@ -132,8 +132,11 @@ export type RuntimeBootResult =
 export interface AutomationActivity {
   /** The Automation that runs now. */
   running: { sessionId: string; workspaceId: string; name: string } | null;
-  /** The last one, where it could not even begin, so that no conversation tells of it. */
-  unbegun: { name: string; reason: string } | null;
+  /**
+   * The last run that could not even begin, so that no conversation tells of it. It stays until the same Automation
+   * begins.
+   */
+  unbegun: { runId: string; name: string; reason: string } | null;
   /** The last credential is refused, by the control plane or by this app, and no other has come. */
   needsSignIn: boolean;
 }

@@ -101,6 +101,29 @@ describe("a credential", () => {
   });
 });
 
+it("tells of an Automation that could not begin until the same one does", async () => {
+  const assignments = [
+    { runId: "r1", automationName: "Evening", workspaceId: "gone" },
+    { runId: "r2", automationName: "Morning" },
+    { runId: "r3", automationName: "Evening" },
+  ].map((assignment) => ({ attempt: 1, instructions: "Sum up", timeoutMs: 60_000, ...assignment }));
+  const world = createWorld({
+    "/claim": () => {
+      world.work.shift();
+      return { assignment: assignments.shift() };
+    },
+  });
+  const { runner, connect } = startRunner(world);
+  connect();
+  const told: unknown[] = [];
+  for (const { runId } of [...assignments]) {
+    world.work.push({ runId });
+    await pass(60_000);
+    told.push(runner.activity().unbegun?.runId);
+  }
+  expect(told).toEqual(["r1", "r1", undefined]);
+});
+
 it("is woken to ask at once, but never beside what it does already", async () => {
   const world = createWorld();
   const { runner, connect } = startRunner(world);

@@ -254,17 +254,18 @@ class Runner implements DesktopAutomationRunner {
     }
     const assignment = readAutomationAssignment(answer, id);
     if (!assignment) return undefined;
+    const { runId, automationName: name } = assignment;
     let own: AutomationActivity["running"] = null;
     const onThread = (thread: Thread | undefined) => {
       // A run that was given up may end after the next one has begun.
       if (!thread && this.#running !== own) return;
-      own = thread ? { ...thread, name: assignment.automationName } : null;
+      own = thread ? { ...thread, name } : null;
       this.#running = own;
-      if (thread) this.#unbegun = null;
+      if (thread && this.#unbegun?.name === name) this.#unbegun = null;
       this.#options.onActivity?.();
     };
     const onUnbegun = (reason: string) => {
-      this.#unbegun = { name: assignment.automationName, reason };
+      this.#unbegun = { runId, name, reason };
       this.#options.onActivity?.();
     };
     return (cancellation: AbortController) =>

@@ -25,7 +25,7 @@ export interface PermissionWords {
 }
 
 export function describePermission(request: PermissionRequest): PermissionWords {
-  const { permission, patterns, changes, input } = request;
+  const { permission, of, patterns, changes, input } = request;
   const scope = request.always.join() === "*" ? "all requests of this kind" : request.always.join(", ");
   const always = scope && `"Always allow" holds for ${scope}, in all conversations of this workspace.`;
   // A server's tool can have the name of an engine's own. Only servers' tools ask for "*", so those get no title of the
@@ -38,7 +38,8 @@ export function describePermission(request: PermissionRequest): PermissionWords 
   }
   const given = Object.keys(input).length > 0 ? [JSON.stringify(input, null, 2)] : [];
   const details = isForAnything ? given : [...patterns, ...given];
-  return { title: `The agent wants to use "${permission}"`, details, always };
+  const tool = of ? `"${of.tool}" of ${plainName(of.connection)}` : `"${permission}"`;
+  return { title: `The agent wants to use ${tool}`, details, always };
 }
 
 function detailsOf({ permission, patterns, command, changes, input }: PermissionRequest): string[] {

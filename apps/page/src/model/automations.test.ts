@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { Automations } from "./automations.ts";
 import { createStore } from "./state.ts";
 
@@ -8,7 +8,7 @@ test("programs can connect Automations of this computer alone, and only to an ap
   const automationRunner = { onCredentialRejected: () => () => {} };
   // biome-ignore lint/suspicious/noExplicitAny: a stand-in for all commands
   const invokeDesktop = async (...call: unknown[]): Promise<any> =>
-    call[0] === "appBuildInfo" ? build : void calls.push(call);
+    call[0] === "appBuildInfo" ? build : { unbegun: null, calls: calls.push(call) };
   const desktop = { invokeDesktop, automationRunner, meta: { distribution: null } };
   const automations = new Automations(desktop, createStore());
   const connect = (baseUrl: string) => automations.connect({ baseUrl, token: "t", runnerId: "r" });
@@ -29,4 +29,31 @@ test("programs can connect Automations of this computer alone, and only to an ap
   build.tidewellDevMode = false;
   expect(await connect("http://127.0.0.1:8791")).toBe(false);
   expect(calls).toEqual([]);
+});
+
+test("what the person has dismissed doesn't come back with the next news of other Automations", async () => {
+  vi.stubGlobal("window", new EventTarget());
+  const activity = {
+    running: null,
+    unbegun: { runId: "r1", name: "Evening", reason: "" },
+    needsSignIn: false,
+  };
+  const automationRunner = { onCredentialRejected: () => () => {} };
+  // biome-ignore lint/suspicious/noExplicitAny: a stand-in for all commands
+  const invokeDesktop = async (): Promise<any> => structuredClone(activity);
+  const store = createStore();
+  new Automations({ invokeDesktop, automationRunner }, store).watch();
+  const shown = () => store.get().automations.unbegun?.runId;
+  await vi.waitFor(() => expect(shown()).toBe("r1"));
+  store.set({ automations: { ...store.get().automations, unbegun: null } });
+  const news = async () => {
+    window.dispatchEvent(new Event("tidewell:automation-runner:activity"));
+    await new Promise((done) => setTimeout(done));
+  };
+  await news();
+  expect(shown()).toBeUndefined();
+  activity.unbegun.runId = "r2";
+  await news();
+  expect(shown()).toBe("r2");
+  vi.unstubAllGlobals();
 });

@@ -15,6 +15,8 @@ type AutomationBridge = Pick<DesktopBridge, "invokeDesktop" | "automationRunner"
 export class Automations {
   readonly #desktop: AutomationBridge;
   readonly #store: Store;
+  /** The run of which the person was told last. They may have dismissed the notice since. */
+  #toldOf: string | undefined;
 
   constructor(desktop: AutomationBridge, store: Store) {
     this.#desktop = desktop;
@@ -51,6 +53,10 @@ export class Automations {
   }
 
   async #read(): Promise<void> {
-    this.#store.set({ automations: await this.#desktop.invokeDesktop("automationRunnerActivity") });
+    const found = await this.#desktop.invokeDesktop("automationRunnerActivity");
+    const isTold = found.unbegun !== null && found.unbegun.runId === this.#toldOf;
+    const unbegun = isTold ? this.#store.get().automations.unbegun : found.unbegun;
+    this.#toldOf = found.unbegun?.runId;
+    this.#store.set({ automations: { ...found, unbegun } });
   }
 }

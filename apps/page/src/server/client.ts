@@ -2,6 +2,7 @@
 
 import { portableFileName } from "@tidewell/base/file-name.ts";
 import { announcePath } from "@tidewell/types/attached-path.ts";
+import { connectionToolFinder } from "./connection-tools.ts";
 import { write } from "./own-writes.ts";
 import { type ModelOffer, readOffer, USABLE_PROVIDERS } from "./providers.ts";
 import { readMessage } from "./read-message.ts";
@@ -235,6 +236,9 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
   const message = (id: string, messageId: string) =>
     `${session(id)}/message/${encodeURIComponent(messageId)}`;
   const calls = new Map<string, ToolCall>();
+  const findConnectionTool = connectionToolFinder(() =>
+    ask(address, "GET", `/workspace/${encodeURIComponent(workspaceId)}/mcp`),
+  );
   const history = async (id: string, limit: number, cursor = ""): Promise<History> => {
     const query = new URLSearchParams({ limit: String(limit), ...(cursor && { before: cursor }) });
     const path = `${mount}${session(id)}/message?${query}`;
@@ -293,8 +297,15 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
       return reloadPending && !isPutOff ? "yes" : isRunning ? "maybe" : "no";
     },
     stop: async (id) => void (await post(`${session(id)}/abort`)),
-    permissions: async () =>
-      readPermissionRequests(await get("/permission"), (id, messageId) => get(message(id, messageId)), calls),
+    async permissions() {
+      const readCall = (id: string, messageId: string) => get(message(id, messageId));
+      const requests = await readPermissionRequests(await get("/permission"), readCall, calls);
+      const withTool = async (request: PermissionRequest) => {
+        const of = await findConnectionTool(request.permission);
+        return of ? { ...request, of } : request;
+      };
+      return Promise.all(requests.map(withTool));
+    },
     reply: async (id, reply) => void (await post(`/permission/${encodeURIComponent(id)}/reply`, { reply })),
     questions: async () => list(await get("/question")).flatMap(readQuestion),
     answer: async ({ id }, answers) =>

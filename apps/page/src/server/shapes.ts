@@ -1,5 +1,6 @@
 // Types of what the page shows, and functions that read them from the JSON of server and engine.
 import type { MissingTools } from "@tidewell/types/missing-servers.ts";
+import type { ConnectionTool } from "./connection-tools.ts";
 import { type JsonRecord, list, number, record, text, texts } from "./values.ts";
 
 export interface Workspace {
@@ -103,6 +104,8 @@ export interface PermissionRequest {
   id: string;
   conversationId: string;
   permission: string;
+  /** Set if a tool of an organisation's connection asks. */
+  of?: ConnectionTool;
   patterns: string[];
   always: string[];
   /** The whole command line, if a command asks. */

@@ -8,18 +8,20 @@ it("has rules for a connection's former name hold for its present one, and leave
     [`${former}_search`]: "allow",
     "tidewell-direct-google-workspace*": "ask",
     "tidewell-direct-google-work*": "allow",
-    "tidewell-direct-google-wor-2ad756*": "deny",
+    "tidewell-direct-google-wor-2ad756_list": "deny",
+    "tidewell-direct-googl-2ad756*": "deny",
     "tidewell-direct-mail-2ad756_a-long-name-abcdef": "deny",
     "tidewell-direct-*": "ask",
   };
   const config = { permission: rules, agent: { mine: { permission: rules }, other: {} } };
   keepFormerNames(config);
   const present = [
-    ["tidewell-direct-google-wor-2ad756_*", "deny"],
-    ["tidewell-direct-google-wor-2ad756_search", "allow"],
-    ["tidewell-direct-google-wor*", "ask"],
+    ["tidewell-direct-googl-2ad756_*", "deny"],
+    ["tidewell-direct-googl-2ad756_search", "allow"],
+    ["tidewell-direct-googl*", "ask"],
     ["tidewell-direct-google-work*", "allow"],
-    ["tidewell-direct-google-wor-2ad756*", "deny"],
+    ["tidewell-direct-googl-2ad756_list", "deny"],
+    ["tidewell-direct-googl-2ad756*", "deny"],
     ["tidewell-direct-mail-2ad756_a-long-name-abcdef", "deny"],
     ["tidewell-direct-*", "ask"],
   ];

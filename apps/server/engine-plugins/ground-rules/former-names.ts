@@ -3,9 +3,9 @@
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 
 /** Matches a whole former name. Its beginning and the digest at its end make up the present name. */
-const WHOLE = /^(tidewell-direct-[a-z\d-]{10})[a-z\d-]+(-[\da-f]{6})(?=$|[_*?])/;
+const WHOLE = /^(tidewell-direct-[a-z\d-]{5})[a-z\d-]+(-[\da-f]{6})(?=$|[_*?])/;
 /** Matches a pattern that ends within a connection's former name. */
-const CUT = /^(tidewell-direct-[a-z\d-]{10})[a-z\d-]+(?<!-[\da-f]{6})(?=[*?])/;
+const CUT = /^(tidewell-direct-[a-z\d-]{5})[a-z\d-]+(?<!-[\da-f]{6})(?=[*?])/;
 
 export function keepFormerNames(config: JsonRecord): void {
   const agents = Object.values(ensurePlainObject(config.agent)).filter(isRecord);

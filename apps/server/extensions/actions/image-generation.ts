@@ -114,14 +114,21 @@ async function generateOpenAiImageArtifact(
   const image = await fetchOpenAiImage(apiKey, prompt);
   // One after the other: if two pictures are ready together, the second must see the first one's name.
   const path = await storing.run(root, async () => {
-    const isChosen = given !== undefined && slugOf(given) !== "";
-    const path = isChosen ? pathOf(name) : await freePath(root, name);
+    const path = isWholeName(given, name) ? pathOf(name) : await freePath(root, name);
     await refuseLinks(root, path);
     await noteWriting(config, workspace, join(root, path));
     await replaceWithContent({ root, path: join(root, path) }, image);
     return path;
   });
   return { path, bytes: image.length, model: OPENAI_IMAGE_MODEL, workspaceId: workspace.id };
+}
+
+/**
+ * Whether the name stands for exactly what the agent has chosen, so that the picture may replace the one before. Two
+ * long names may begin alike, and of two in another script only the same digits may be left.
+ */
+function isWholeName(given: string | undefined, name: string): boolean {
+  return given !== undefined && /^[ -~]*$/.test(given) && slugOf(given) === name;
 }
 
 const pathOf = (name: string): string => `artifacts/${name}.png`;

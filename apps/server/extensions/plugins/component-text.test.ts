@@ -15,7 +15,8 @@ it.each([
   ["description: Use when: asked\r", "Use when: asked"],
   ['description: "quoted" and more', '"quoted" and more'],
   ["description: >\n  Over two\n  lines\nargument-hint: [a] [b]", "Over two lines\n"],
-])("takes a line that is no YAML for text: %j", (head, description) => {
+  ["description: Use it:\n\n<example>\nuser: Hi\n</example>\nuser: Ho\nmodel: sonnet", "Use it: <example>"],
+])("takes what is no YAML for text: %j", (head, description) => {
   const { data, body } = parseFrontmatter(commandText(source(head)));
   expect(data).toEqual({ name: "one", description });
   expect(body).toBe("Body: x\n");

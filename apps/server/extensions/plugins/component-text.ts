@@ -14,25 +14,35 @@ export interface ComponentSource {
 
 const MAX_DESCRIPTION_LENGTH = 1024;
 
-/** The authors' own tool takes a line for text that is no YAML, such as "argument-hint: [number] [priority]". */
+/**
+ * Reads a component as its authors' own tool does, which takes front matter that is no YAML: a line such as
+ * "argument-hint: [number] [priority]", or a description that goes on in lines of examples.
+ */
 export function parseComponent(text: string): ReturnType<typeof parseFrontmatter> {
   try {
     return parseFrontmatter(text);
   } catch {
-    const end = text.indexOf("\n---");
-    const lines = text.slice(0, end).split("\n").map(quotedUnlessYaml);
-    return parseFrontmatter(lines.join("\n") + text.slice(end));
+    const end = text.indexOf("\n---") + 1;
+    const [start = "", ...entries] = text.slice(0, end).split(ENTRY_START);
+    // Of two entries with the same key, the first one counts. The other belongs to an example.
+    const byKey = new Map(
+      entries.reverse().map((entry) => [entry.split(":", 1)[0], quotedUnlessYaml(entry)]),
+    );
+    return parseFrontmatter(start + [...byKey.values()].join("") + text.slice(end));
   }
 }
 
-function quotedUnlessYaml(line: string): string {
-  const [, key, value] = /^([\w-]+):\s+(\S.*?)\s*$/.exec(line) ?? [];
-  if (!key || !value) return line;
+const ENTRY_START = /^(?=[\w-]+:\s)/m;
+
+function quotedUnlessYaml(entry: string): string {
   try {
-    parseFrontmatter(`---\n${line}\n---\n`);
-    return line;
+    parseFrontmatter(`---\n${entry}---\n`);
+    return entry;
   } catch {
-    return `${key}: ${JSON.stringify(value)}`;
+    // Indented lines are meant as YAML. What their mistake hides can't be guessed.
+    if (/\n[ \t]+\S/.test(entry)) return entry;
+    const value = entry.slice(entry.indexOf(":") + 1).trim();
+    return `${entry.split(":", 1)[0]}: ${JSON.stringify(value.replace(/\s+/g, " "))}\n`;
   }
 }
 

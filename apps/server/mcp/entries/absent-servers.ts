@@ -22,17 +22,20 @@ const FIRST_PAUSE_MS = 1000;
 const MAX_PAUSE_MS = 30_000;
 /** A longer pause for a server that answers, but that the engine still can't use. */
 const MAX_PAUSE_AT_FAULT_MS = 10 * 60_000;
-const ANSWER_MS = 5000;
+/** As patient as the engine itself: a server that answers slowly is there. */
+const ANSWER_MS = 30_000;
 
 const guardedFetch = createLocalManagedMcpGuardedFetch();
 
 export class AbsentMcpServers {
   readonly #config: ServerConfig;
   readonly #engineMcpState: EngineMcpServerState;
-  /** When to ask each server next, and how long to wait after that. The key is made of workspace and name. */
+  /**
+   * When to ask each server next, and how long to wait after that. The key is made of workspace and name. While a server
+   * is being asked, the time is infinite.
+   */
   readonly #waiting = new Map<string, { askAt: number; pauseMs: number }>();
   #timer: NodeJS.Timeout | undefined;
-  #round: Promise<unknown> | undefined;
 
   constructor(config: ServerConfig, engineMcpState: EngineMcpServerState) {
     this.#config = config;
@@ -40,25 +43,26 @@ export class AbsentMcpServers {
   }
 
   start(): void {
-    const look = () => {
-      this.#round ??= this.#askAll().finally(() => {
-        this.#round = undefined;
-      });
-    };
-    this.#timer = setInterval(look, FIRST_PAUSE_MS).unref();
+    this.#timer = setInterval(() => this.#askAll(), FIRST_PAUSE_MS).unref();
   }
 
   stop(): void {
     clearInterval(this.#timer);
   }
 
-  async #askAll(): Promise<void> {
+  #askAll(): void {
     const failed = [...this.#failedEntries()];
     const keys = new Set(failed.map(keyOf));
-    for (const key of this.#waiting.keys()) if (!keys.has(key)) this.#waiting.delete(key);
+    for (const [key, { askAt }] of this.#waiting) {
+      if (askAt !== Infinity && !keys.has(key)) this.#waiting.delete(key);
+    }
     const now = performance.now();
-    const due = failed.filter((server) => (this.#waiting.get(keyOf(server))?.askAt ?? 0) <= now);
-    await Promise.all(due.map((server) => this.#ask(server)));
+    for (const server of failed) {
+      const { askAt = 0, pauseMs = FIRST_PAUSE_MS } = this.#waiting.get(keyOf(server)) ?? {};
+      if (askAt > now) continue;
+      this.#waiting.set(keyOf(server), { askAt: Infinity, pauseMs });
+      void this.#ask(server, pauseMs);
+    }
   }
 
   /** Finds the entries that have failed according to the engine itself. */
@@ -70,14 +74,13 @@ export class AbsentMcpServers {
     }
   }
 
-  async #ask(server: AbsentServer): Promise<void> {
+  async #ask(server: AbsentServer, pauseMs: number): Promise<void> {
     const workspace = this.#config.workspaces.find(({ id }) => id === server.workspaceId);
     const answers = workspace && (await this.#answers(workspace, server.name).catch(() => false));
     if (answers) {
       await takeGatewayEntries(this.#config, workspace.id).catch(() => {});
       await pushMcpEntry(this.#config, this.#engineMcpState, workspace, server.name);
     }
-    const pauseMs = this.#waiting.get(keyOf(server))?.pauseMs ?? FIRST_PAUSE_MS;
     const longest = answers ? MAX_PAUSE_AT_FAULT_MS : MAX_PAUSE_MS;
     const next = { askAt: performance.now() + pauseMs, pauseMs: Math.min(2 * pauseMs, longest) };
     this.#waiting.set(keyOf(server), next);

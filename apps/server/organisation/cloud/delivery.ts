@@ -2,9 +2,11 @@
 
 import { sleep } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { createWorkspaceOpencodeClient, type EngineResult } from "../../engine/proxy/client.ts";
 import {
   type RuntimeMcpSyncResult,
+  runtimeMcpEntries,
   syncRuntimeMcpToOpencodeEngine,
 } from "../../engine/sync/mcp/mcp-registration.ts";
 import type { EngineMcpServerState, EngineMcpSyncFailure } from "../../engine/sync/mcp/mcp-state.ts";
@@ -216,6 +218,21 @@ export function register(
  */
 export function registerInBackground(target: CloudMcpDeliveryTarget, names: string[]): void {
   if (names.length > 0) register(target, target.workspace, names).catch(() => {});
+}
+
+/**
+ * Registers the connections again. One that lets nobody in any more gets a new client: the engine calls the old one
+ * connected, and nobody would hear why each use of its tools fails.
+ */
+export async function renewConnections(target: CloudMcpDeliveryTarget, names: string[]): Promise<void> {
+  const { config, workspace } = target;
+  registerInBackground(target, names);
+  const renew = async ([name, entry]: [string, unknown]) => {
+    if (!(await isRefused(ensurePlainObject(entry)))) return;
+    await disconnect(target, workspace, name);
+    registerInBackground(target, [name]);
+  };
+  await Promise.all((await runtimeMcpEntries(config, workspace, names)).map(renew));
 }
 
 const SETTLED_STATUSES = ["disabled", "needs_auth", "needs_client_registration", "failed"];

@@ -10,7 +10,7 @@ import {
   disconnect,
   reconcileConnectMcpCatalog,
   register,
-  registerInBackground,
+  renewConnections,
 } from "./delivery.ts";
 import {
   extractDesiredMetadata,
@@ -142,7 +142,7 @@ export async function refreshTidewellCloudMcpCatalog(
   const entry = await readPersistedDesiredConfig(config, workspace.id);
   if (!entry || entry.enabled === false) return report;
   const { diagnostic, directNames } = await reconcileConnectMcpCatalog(target, entry);
-  registerInBackground(target, directNames);
+  void renewConnections(target, directNames).catch(() => {});
   return { ...report, connectCatalogDiagnostic: diagnostic };
 }
 

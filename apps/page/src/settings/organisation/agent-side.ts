@@ -58,7 +58,10 @@ export async function readAgentSide(
     hasTools: usable === true,
     // An engine that still prepares the folder gives no answer. One that is gone is reported elsewhere.
     areComing:
-      !usable && (record(delivery).state === "registering" || code === "opencode_engine_unreachable"),
+      !usable &&
+      (record(delivery).state === "registering" ||
+        isConnecting(health) ||
+        code === "opencode_engine_unreachable"),
     problem: isStored && usable !== true ? explainToolFailure(text(code), text(message)) : "",
     isUnseen: text(probe.code) === "probe_unreachable",
     // The list of skills is also empty if it could not be read.
@@ -66,6 +69,11 @@ export async function readAgentSide(
     automations: isRecord(index) ? names(index.automations) : isStored ? undefined : [],
     hasRules: isRecord(rules) && Object.keys(rules).length > 0,
   };
+}
+
+/** Whether the engine has the tools' address and waits for the cloud, which may take its time. */
+export function isConnecting(health: unknown): boolean {
+  return record(record(health).engine).status === "connecting";
 }
 
 function names(value: unknown): string[] {

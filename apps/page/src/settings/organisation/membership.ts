@@ -4,6 +4,7 @@ import { SIGN_IN_NEXT } from "../../model/connect-links.ts";
 import { reason, record, text, texts } from "../../server/values.ts";
 import { startCrashReports } from "../app/crash-reports.tsx";
 import type { SettingsNeeds } from "../entry.ts";
+import { isConnecting } from "./agent-side.ts";
 import { forgetSignIn } from "./forget-sign-in.ts";
 import { type HandOver, type KnownOrganisation, keepHandOver, recallOrganisation } from "./hand-over.ts";
 import { checkNewSession, countSignOuts, requireSignIn, whileSigning } from "./required-sign-in.ts";
@@ -33,7 +34,8 @@ async function enter(needs: SettingsNeeds, handOver: HandOver): Promise<string[]
   const attempt = async (what: string, act: () => Promise<unknown>) => {
     const problem = await act().then((answer) => {
       const { code, message, aliases } = record(record(answer).firstFailure);
-      return texts(aliases).includes(HELD_BACK) ? "" : explainToolFailure(text(code), text(message));
+      const isOnItsWay = texts(aliases).includes(HELD_BACK) || isConnecting(answer);
+      return isOnItsWay ? "" : explainToolFailure(text(code), text(message));
     }, reason);
     if (problem) problems.push(`${what}: ${problem}`);
   };

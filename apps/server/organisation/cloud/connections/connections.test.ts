@@ -222,9 +222,9 @@ it.each([
 
 it.each([
   ["Mail", /^tidewell-direct-mail-[0-9a-f]{6}$/],
-  ["Google Workspace for the Marketing Department", /^tidewell-direct-google-wor-[0-9a-f]{6}$/],
+  ["Google Workspace for the Marketing Department", /^tidewell-direct-googl-[0-9a-f]{6}$/],
   ["東京", /^tidewell-direct-[0-9a-f]{6}$/],
-  [`${"x".repeat(9)} y`, /^tidewell-direct-x{9}--[0-9a-f]{6}$/],
+  ["Jira Cloud", /^tidewell-direct-jira--[0-9a-f]{6}$/],
 ])("names the entry of %s", (name, expected) => {
   expect(connectDirectMcpRuntimeName({ name, connectionId: "c" })).toMatch(expected);
 });

@@ -40,10 +40,11 @@ export interface ConnectCatalogRefresh {
 }
 
 /**
- * The length of a connection's name in its entry. Rules for tools use this name, too:
- * `engine-plugins/ground-rules/former-names.ts` knows the longer names of earlier versions.
+ * The length of a connection's name in its entry. It leaves 35 characters for the name of a tool, which public servers
+ * do need. Rules for tools use this name, too: `engine-plugins/ground-rules/former-names.ts` knows the longer names of
+ * earlier versions.
  */
-const DIRECT_SLUG_LENGTH = 10;
+const DIRECT_SLUG_LENGTH = 5;
 
 const UNAVAILABLE: ConnectCatalogRefresh = {
   status: "unavailable",
