@@ -25,18 +25,20 @@ test("the example holds a conversation, and each route of the tables is there", 
 
   const [{ id }] = (await program.call("GET", `${here}/opencode/session`)).body;
   const [ofEngine = "", ofServer = ""] = manual.split("These are the server's own:");
-  const routesIn = (tables: string) => [...tables.matchAll(/^\| `([A-Z]+) ([^`]+)`/gm)];
+  const routesIn = (tables: string) => [...tables.matchAll(/^\| `([A-Z]+) ([^`]+)` \| (?:`(\{[^`]+)`)?/gm)];
   for (const [, method = "", path = ""] of routesIn(ofEngine)) {
     if (method !== "GET" || path === "/event") continue;
     const answer = await program.call(method, `${here}/opencode${path.replace("<id>", id)}`);
     expect([path, answer.status, typeof answer.body]).toEqual([path, 200, "object"]);
   }
   expect(routesIn(ofServer).length).toBeGreaterThan(5);
-  for (const [, method = "", path = ""] of routesIn(ofServer)) {
+  for (const [, method = "", path = "", json] of routesIn(ofServer)) {
     const target = path.replace("/workspace/<id>", here).replace("<id>", "none");
-    const { body } = await program.call(method, target, {
+    const { status, body } = await program.call(method, target, {
       as: path.startsWith("/tokens") ? "host" : "client",
+      body: json && JSON.parse(json.replaceAll("…", "words")),
     });
     expect(body?.code, `${method} ${path}`).not.toBe("not_found");
+    if (json) expect(status, `${method} ${path} ${json}`).toBeLessThan(300);
   }
 });
