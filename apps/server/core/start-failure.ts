@@ -41,6 +41,8 @@ export function describeStartFailure(failure: unknown, config: ServerConfig | un
     const address = `${config.host}, port ${config.port}`;
     return `The server can't listen on ${address} (${code}); name others with --host and --port.`;
   }
+  if (callOf(failure) === "uv_os_homedir")
+    return "There is no home folder; set HOME to a folder of your own.";
   if (callOf(failure).startsWith("spawn")) {
     if (path === "opencode" && code === "ENOENT") return describeMissingEngine();
     const fault = code === "ENOENT" ? "isn't there" : `can't be started (${code})`;

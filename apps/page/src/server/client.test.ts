@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { createClient } from "./client.ts";
+import { isOutage } from "./request.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -56,4 +57,19 @@ test("two pictures of one name that are dropped together don't replace each othe
   vi.mocked(Date.now).mockRestore();
   const paths = asked.flatMap(({ body }) => (body instanceof FormData ? [body.get("path")] : []));
   expect(new Set(paths).size).toBe(2);
+});
+
+test("what a proxy says in the server's place is no answer of the server", async () => {
+  const failure = async (status: number, body: string) => {
+    vi.stubGlobal("fetch", async () => new Response(body, { status }));
+    const { engine } = createClient({ baseUrl: "http://127.0.0.1:1", token: "t" });
+    return engine("ws")
+      .prompt("a", "msg_1", { text: "Hello" })
+      .catch((error) => error);
+  };
+  // The message may have arrived, so the page looks for it before it gives it back.
+  for (const status of [502, 503, 504])
+    expect(isOutage(await failure(status, "<html>Bad Gateway"))).toBe(true);
+  expect(isOutage(await failure(502, '{"code":"unknown","message":"No"}'))).toBe(false);
+  expect((await failure(413, "<html>Too Large")).message).toContain("too large for the proxy");
 });

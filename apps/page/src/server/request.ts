@@ -157,15 +157,17 @@ export async function send(
   return response;
 }
 
+const SILENT = "The local server took too long to answer.";
+const AWAY = "The local server can't be reached.";
+
 function explainSilence(error: unknown): never {
-  if (error instanceof DOMException && error.name === "TimeoutError") {
-    throw new Unreachable("The local server took too long to answer.");
-  }
-  throw new Unreachable("The local server can't be reached.");
+  throw new Unreachable(error instanceof DOMException && error.name === "TimeoutError" ? SILENT : AWAY);
 }
 
 async function readRefusal(response: Response): Promise<Refusal | Unreachable> {
   const answer = parseJsonOrNothing(await response.text().catch(() => ""));
+  const byProxy = isRecord(answer) ? undefined : proxyFailure(response.status);
+  if (byProxy) return byProxy;
   // The engine puts its message into `data`.
   const { code, data, message = record(data).message, details } = record(answer);
   // The engine's answer may come as it is, or inside the server's own refusal.
@@ -175,4 +177,13 @@ async function readRefusal(response: Response): Promise<Refusal | Unreachable> {
     serverText(text(code), text(message), details) || `The local server refused (${response.status}).`;
   if (code === "remote_workspace_unreachable") return new Unreachable(told, true);
   return new Refusal(response.status, text(code), told);
+}
+
+/** What a proxy answers in the server's place. The server itself always answers in JSON. */
+function proxyFailure(status: number): Refusal | Unreachable | undefined {
+  if (status === 413) {
+    return new Refusal(status, "", "This is too large for the proxy in front of the server.");
+  }
+  if (status === 504) return new Unreachable(SILENT);
+  return status === 502 || status === 503 ? new Unreachable(AWAY) : undefined;
 }

@@ -1,8 +1,9 @@
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { HAS_DRIVES } from "../../../../tests/support/drive.ts";
 import { MarkShell } from "./mark-shell.ts";
 
 let folder = "";
@@ -39,4 +40,22 @@ test("a shell that isn't there gives way to one that is", () => {
   const shell = new MarkShell();
   shell.configure({ shell: "fish-that-is-missing" });
   expect(shell.path).toMatch(/\/bash$|\/sh$/);
+});
+
+test.runIf(HAS_DRIVES)("commands run where the folder of the settings allows no program", () => {
+  vi.stubEnv("SHELL", "/bin/sh");
+  execFileSync("mount", ["-t", "tmpfs", "-o", "noexec", "tmpfs", folder]);
+  try {
+    const config = { shell: "" };
+    const shell = new MarkShell();
+    for (let reload = 0; reload < 2; reload++) shell.configure(config);
+    expect(shell.path).toBe("/bin/sh");
+    const env: object = { ...process.env, ...shell.environment() };
+    expect(execFileSync(config.shell, ["-c", "echo run"], { env: { ...env }, encoding: "utf8" })).toBe(
+      "run\n",
+    );
+    rmSync(dirname(config.shell), { recursive: true });
+  } finally {
+    execFileSync("umount", [folder]);
+  }
 });

@@ -1,7 +1,16 @@
 // Keeps the engine from running the !`…` marks in a command's finished text, which anybody may have written. No hook
 // can prevent that, but the engine runs them by the shell of its settings. The shell made here passes the agent's
 // commands on to the real shell, and prints each mark unchanged.
-import { accessSync, constants, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
 import { basename, delimiter, dirname, isAbsolute, join } from "node:path";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 
@@ -16,6 +25,9 @@ if [ -n "$${VARIABLE}" ]; then
 fi
 printf '!\`%s\`' "$2"
 `;
+
+/** For this engine alone, made if no program may run beside the settings: some home folders allow none. */
+let spareFolder: string | undefined;
 
 /** The shell for one folder's settings. */
 export class MarkShell {
@@ -34,11 +46,18 @@ export class MarkShell {
     if (!settings) return;
     const folder = join(dirname(settings), "shells");
     const wanted = [asText(config.shell), asText(process.env.SHELL), "bash", "sh"];
-    const found = wanted.filter((name) => dirname(name) !== folder).map(findProgram);
+    const found = wanted.filter((name) => ![folder, spareFolder].includes(dirname(name))).map(findProgram);
     this.path = found.find((path) => path !== undefined) ?? this.path;
     // Keep the real shell's name, which the model is told.
-    config.shell = writeProgram(join(folder, basename(this.path)));
+    const name = basename(this.path);
+    const program = writeProgram(join(folder, name));
+    config.shell = isExecutable(program) ? program : writeProgram(join(makeSpareFolder(), name));
   }
+}
+
+function makeSpareFolder(): string {
+  spareFolder ??= mkdtempSync(join(tmpdir(), "tidewell-shells-"));
+  return spareFolder;
 }
 
 function writeProgram(path: string): string {

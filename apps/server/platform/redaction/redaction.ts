@@ -3,6 +3,7 @@
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { isCredentialName, redactSecretShapes } from "./secret-shapes.ts";
+import { looksLikeGenericSecretValue } from "./secret-signals.ts";
 
 const REDACTED = "[redacted]";
 
@@ -46,7 +47,10 @@ export function redactBearerTokens(text: string): string {
 type Hiding = "none" | "credentials" | "all";
 
 function redact(value: unknown, path: readonly string[], hiding: Hiding): unknown {
-  if (typeof value === "string") return redactText(value, hiding);
+  if (typeof value === "string") {
+    const shown = redactText(value, hiding);
+    return path.at(-1) === "url" ? redactAddress(shown) : shown;
+  }
   if (Array.isArray(value)) {
     return value.map((item, index) => {
       const hidden = hiding === "none" && followsCredentialOption(value, index) ? "all" : hiding;
@@ -75,6 +79,16 @@ function hidingBelow(key: string, path: readonly string[], hiding: Hiding): Hidi
 function redactText(text: string, hiding: Hiding): string {
   if (hiding === "all" || (hiding === "credentials" && !PERMISSIONS.has(text))) return REDACTED;
   return redactHeaderLine(redactSecretShapes(redactBearerTokens(text), REDACTED));
+}
+
+/** Hides keys in the path of an address. At some services, whoever knows the address of an MCP server may use it. */
+function redactAddress(url: string): string {
+  return url.replace(/(?<=^\w+:\/\/[^/?#]*\/)[^?#]+/, (path) =>
+    path
+      .split("/")
+      .map((name) => (looksLikeGenericSecretValue(name) ? REDACTED : name))
+      .join("/"),
+  );
 }
 
 /**
