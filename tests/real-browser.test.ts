@@ -61,8 +61,9 @@ test("the agent signs in to a wiki, changes one word and no other, and reads a l
   const editor = await call("open", { url: wiki.url });
   const read = [...editor.text.matchAll(/^ *\| ?(.*)$/gm)].map(([, line]) => line).join("\n");
   const typed = await call("type", { ...element(editor, "Article"), text: read.replace("Monday", "Friday") });
-  await call("click", element(typed, "Save"));
-  expect(wiki.article).toBe(ARTICLE.replace("Monday", "Friday"));
+  const again = await call("type", { ...element(typed, "Article"), replaces: "green  tea", text: "mint" });
+  await call("click", element(again, "Save"));
+  expect(wiki.article).toBe(ARTICLE.replace("Monday", "Friday").replace("green  tea", "mint"));
 
   let piece = await call("navigate", { url: `${wiki.url}/long` });
   let whole = piece.text;

@@ -109,9 +109,12 @@
   };
   const isOfEditor = (node, element) =>
     editor?.field === element && editor.surfaces.some((surface) => isWithin(node, surface));
+  /** Tells whether `node` is the knob that a site draws around the real slider, which is cut away. */
+  const isKnob = (node, element) => element.type === "range" && node === element.parentElement;
   /** Tells whether a press on `node` counts for the element, because it hits its label or something within it. */
   const isFor = (node, element) =>
     isHidden(node, element) ||
+    isKnob(node, element) ||
     isOfEditor(node, element) ||
     [element, ...(element.labels ?? [])].some((one) => isWithin(node, one) || lendsText(node, one));
 
@@ -243,18 +246,85 @@
     return isTaken;
   });
 
+  const isTextField = (element) => element.matches("textarea, input") && !WITHOUT_TEXT.test(element.type);
+  /** Returns the element whose lines a text node shares. */
+  const blockOf = (node) => {
+    let block = node.parentElement;
+    while (getComputedStyle(block).display.startsWith("inline") && block.parentElement) block = block.parentElement;
+    return block;
+  };
+  /** Returns the text of a document line by line, with the place of each text node in it. */
+  const textOf = (element) => {
+    const pieces = [];
+    let text = "";
+    let block;
+    const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+    for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+      const isText = node instanceof Text;
+      if (isText ? block && blockOf(node) !== block : node.localName === "br") text += "\n";
+      if (!isText) continue;
+      block = blockOf(node);
+      pieces.push({ node, start: text.length });
+      text += node.data;
+    }
+    return { text, pieces };
+  };
+  /** Returns where a pattern begins and ends in a text, or undefined unless it is there exactly once. */
+  const findOnce = (text, pattern) => {
+    const [only, other] = text.matchAll(new RegExp(pattern, "g"));
+    return only && !other ? [only.index, only.index + only[0].length] : undefined;
+  };
+  /** Finds a part of the element's text. The result can be handed to the function that marks it. */
+  const findPart = (element, part) => {
+    // The hidden field of an editor of code holds something else than the editor.
+    if (editor?.field === element || !part.trim()) return undefined;
+    if (isTextField(element))
+      return element.selectionStart === null ? undefined : findOnce(element.value, RegExp.escape(part));
+    const { text, pieces } = textOf(element);
+    // The agent reads a document without its exact blanks.
+    const [before, after] = [/^\s/, /\s$/].map((blank) => (blank.test(part) ? "\\s" : ""));
+    const words = part.trim().split(/\s+/).map(RegExp.escape).join("\\s+");
+    const found = findOnce(text, before + words + after);
+    if (!found) return undefined;
+    const placeOf = (index) => {
+      const { node, start } = pieces.findLast((piece) => piece.start <= index) ?? pieces[0];
+      return [node, Math.min(index - start, node.length)];
+    };
+    const [last, at] = placeOf(found[1] - 1);
+    return [...placeOf(found[0]), last, Math.min(at + 1, last.length)];
+  };
+  shell.on("holds", (part, element) => findPart(element, part) !== undefined);
+  /** Editors put back their own selection when they get the keyboard, and learn of another one a moment later. */
+  const EDITOR_MS = 150;
+  /** Marks a part of the element's text. Returns whether it is marked. */
+  const markPart = async (element, part) => {
+    const pause = () => new Promise((resolve) => setTimeout(resolve, EDITOR_MS));
+    if (element.isContentEditable) await pause();
+    const found = findPart(element, part);
+    if (!found) return false;
+    if (!element.isContentEditable) {
+      element.setSelectionRange(...found);
+      return true;
+    }
+    getSelection().setBaseAndExtent(...found);
+    await pause();
+    const letters = (text) => text.replace(/[\s\u200b]/g, "");
+    return letters(String(getSelection())) === letters(part);
+  };
+
   /**
-   * Gives the element the keyboard and returns where text will go. "field": in place of the field's text. "over": in
-   * place of the marked text. "end": to the end of a document, which a key has to find, as the page may hold only a
-   * part of the document. "editor": wherever the editor has its cursor.
+   * Gives the element the keyboard and returns where text will go. "field": in place of the field's text, or of `part`
+   * of it. "over": in place of the marked text. "end": to the end of a document, which a key has to find, as the page
+   * may hold only a part of the document. "editor": wherever the editor has its cursor.
    */
-  shell.on("begin-typing", (_, element) => {
+  shell.on("begin-typing", async (part, element) => {
     const isEditor = editor?.field === element;
-    const isField = !isEditor && element.matches("textarea, input") && !WITHOUT_TEXT.test(element.type);
+    const isField = !isEditor && isTextField(element);
     if (isField ? element.readOnly || element.disabled : !isEditor && !element.isContentEditable) return null;
     const isMarking = focused(element.getRootNode()) === element && getSelection().type === "Range";
     element.focus({ preventScroll: true });
     if (!isWithin(focused(element.getRootNode()), element)) return null;
+    if (part) return (await markPart(element, part)) ? (isField ? "field" : "over") : null;
     if (isEditor) return "editor";
     if (!isField) return isMarking ? "over" : "end";
     element.select();

@@ -100,7 +100,10 @@ export class ScreencastView implements TabView {
       }),
       // After a reload, the window's page has to be told the place again.
       window.page.on("loaded", () => void this.#tellPlace().catch(() => {})),
-      window.page.on("zoom", () => void this.#tellPlace().catch(() => {})),
+      window.page.on("zoom", () => {
+        void this.#tellPlace().catch(() => {});
+        if (this.#bounds) void this.#resize(this.#bounds);
+      }),
       window.on("scale", () => this.#bounds && void this.#resize(this.#bounds)),
       page.on("screencast", (picture) => {
         this.#pictures.show(picture);
@@ -164,12 +167,16 @@ export class ScreencastView implements TabView {
   }
 
   /**
-   * Sets the page's size. Tries until this works or another size is wanted, as a wrong size would stretch the picture.
+   * Sets the page's size, in pixels that grow with the window's zoom. Tries until this works or another size is wanted,
+   * as a wrong size would stretch the picture.
    */
   async #resize({ width, height }: Bounds): Promise<void> {
-    const isWanted = () => this.#bounds?.width === width && this.#bounds.height === height;
+    const { page, scale } = this.#window;
+    const { zoom } = page;
+    const isWanted = () =>
+      this.#bounds?.width === width && this.#bounds.height === height && page.zoom === zoom;
     while (isWanted() && !this.page.destroyed) {
-      const isDone = await this.page.setSize(width, height, this.#window.scale).then(
+      const isDone = await this.page.setSize(width / zoom, height / zoom, scale * zoom).then(
         () => true,
         () => false,
       );
@@ -191,10 +198,8 @@ export class ScreencastView implements TabView {
       pictures: { address, key: this.#pictures.key },
       left: x / zoom,
       top: y / zoom,
-      shownWidth: width / zoom,
-      shownHeight: height / zoom,
-      width,
-      height,
+      width: width / zoom,
+      height: height / zoom,
     });
   }
 

@@ -53,7 +53,7 @@ const READINGS: [html: string, ...lines: string[]][] = [
   ["<pre><div>one</div><div><br></div><div>  two</div></pre>", "- text:", "  | one", "  |", "  |   two"],
   // Editors of code draw their lines like this: only their position tells them apart.
   [
-    "<div contenteditable><pre role=none>one</pre><pre role=none><i>&#8203;</i></pre><pre role=none>  two</pre></div>",
+    "<div contenteditable><pre role=none>one</pre><pre role=none><i>&#8203;&#65279;</i></pre><pre role=none>  two</pre></div>",
     "- textbox [e]",
     "  - text:",
     "    | one",
@@ -81,10 +81,26 @@ const READINGS: [html: string, ...lines: string[]][] = [
     "    - cell",
     "      - textbox [e] (filled)",
   ],
+  [
+    "<table role=grid><tr><th aria-sort=none>Age<th>City<tr onclick=1><td>12<td><button>Buy</button></table>",
+    "- grid",
+    "  - row",
+    '    - columnheader "Age" [e]',
+    '    - columnheader "City"',
+    "  - row",
+    '    - gridcell "12" [e]',
+    "    - gridcell",
+    '      - button "Buy" [e]',
+  ],
   ["<input type=number value=123456789>", "- spinbutton [e]: 123456789"],
   ["<input role=spinbutton aria-label=None>", '- spinbutton "None" [e]'],
   ["<input type=password aria-label=Key placeholder=Yours value=1>", '- textbox "Key" [e] (filled)'],
   ["<label style=cursor:pointer><input type=checkbox> Agree<i></i></label>", '- checkbox "Agree" [e]'],
+  [
+    "<div onclick=1><div onclick=1><b>42</b></div><div>Tea</div></div>",
+    '- clickable "42" [e]',
+    "- text: Tea",
+  ],
   [
     "<div style=cursor:pointer><img alt=Shoe width=200 height=200><button>Buy</button></div>",
     '- clickable "Buy" [e]',
@@ -94,6 +110,7 @@ const READINGS: [html: string, ...lines: string[]][] = [
   ["<a href=/ aria-label=Tea>4.20</a>", '- link "Tea" [e]', "  - text: 4.20"],
   ["<input type=checkbox role=button aria-label=Menu style=opacity:0>", '- button "Menu" [e]'],
   ["<select style=opacity:0><option>Tea</select>", "- combobox [e]: Tea"],
+  ["<div>Tea<input role=combobox style=opacity:0></div>", "- text: Tea", "- combobox [e]"],
   ["<p style=font-size:0>HIDDEN<span style=font-size:9px>Seen</span></p>", "- text: Seen"],
   [
     "<h1 style=color:transparent>HIDDEN</h1><p style=color:transparent;background:red;background-clip:text>Seen</p>",
@@ -124,15 +141,24 @@ const READINGS: [html: string, ...lines: string[]][] = [
   ],
 ];
 
-/** Records that open with a click, each with a button of its own in the middle. */
-const RECORDS = `<style>tr:hover { cursor: pointer }</style><table>${["Ann", "Bob", "Cy"]
-  .map(
-    (name) =>
-      `<tr onclick="document.title ||= '${name}'"><td>${name}<td><button onclick="document.title = 'gone'">Delete`,
-  )
+/**
+ * Records that open with a click, each with a button of its own in the middle. The site listens at the rows, at the
+ * table, or at the whole page.
+ */
+const RECORDS = `<style>tr:hover { cursor: pointer }</style>${["", "tbody", "grid"]
+  .map((place) => {
+    const open = "document.title ||= event.target.closest('tr').id";
+    const record = (name: string) =>
+      `<tr id="${name}" ${place ? "" : `onclick="${open}"`}><td>${name}<td><button onclick="document.title = 'gone'">Delete</button>`;
+    const names = ["Ann", "Bob", "Cy"].map((name) => name + place);
+    const whole = `<tbody ${place === "tbody" ? `onclick="${open}"` : ""}>${names.map(record).join("")}`;
+    return place === "grid"
+      ? `<div onclick="${open}"><table role=grid>${whole}</table></div>`
+      : `<table>${whole}</table>`;
+  })
   .join(
     "",
-  )}</table><div role=textbox contenteditable aria-label=Letter onpaste="pasted = event.clipboardData.getData('text/plain')"></div>
+  )}<div role=textbox contenteditable aria-label=Letter onpaste="pasted = event.clipboardData.getData('text/plain')"></div>
   <select aria-label=Country style="width: 200px"><option>France<option>United Arab Emirates<option>United Kingdom</select>`;
 
 /** Built like an editor of code: an unseen field, lines only for what is in view, and a marking of its own. */
@@ -201,6 +227,10 @@ beforeAll(async () => {
     "/other": "<title>Other</title><button>Stay</button>",
     "/rows": ROWS,
     "/records": RECORDS,
+    // The editor puts back its own selection, as many do.
+    "/letters": `<div id=letter contenteditable aria-label=Letter><h2>Two</h2><p>Here: <b>two&nbsp; wo</b><b>rds and</b> more<br>words</p></div>
+      <textarea id=plain aria-label=Plain>  a b\n\na\tb  \n</textarea>
+      <script>letter.onfocus = () => setTimeout(() => getSelection().collapse(letter, 0), 20)</script>`,
     // The button's end lies beneath the scroll bar.
     "/edge": `<body style=margin:0><p style="margin:0;width:3000px;height:calc(100vh - 14px)"></p>
       <button style="height:14px;padding:0" onclick="document.title = 'met'">Edge</button>
@@ -215,7 +245,9 @@ beforeAll(async () => {
     "/odd": `<p style="height:2000px"><li style="cursor:pointer" onclick="document.title = 'row'">Row</li>
       <details><summary>More</summary>Inside</details>
       <input type=date aria-label=Day onchange="document.title = value"> <input type=color aria-label=Ink>
-      <select aria-label=Tea><option>Green<option>Black</select><p style="height:2000px">`,
+      <select aria-label=Tea><option>Green<option>Black</select>
+      <i style="display:inline-block;position:relative;width:20px;height:20px"><input type=range aria-label=Volume
+        style="position:absolute;width:100%;height:100%;clip:rect(0,0,0,0)"></i><p style="height:2000px">`,
     "/restless": `<p>Around<iframe srcdoc="<body><script>setInterval(() => {
       const frame = document.body.appendChild(document.createElement('iframe'));
       setTimeout(() => frame.remove(), 20);
@@ -397,6 +429,7 @@ describe("what the agent does", () => {
     expect((await ask("observe")).text).not.toContain("Black");
     expect((await actOn("click", "Tea")).text).toContain('option "Black"');
     expect((await actOn("click", "Black")).text).toContain('"Tea" [e5]: Black');
+    expect((await actOn("type", "Volume", { text: "70" })).text).toContain('"Volume" [e6]: 70');
   });
 
   it("uses components, boxes that a site draws itself, lists and editors", async () => {
@@ -417,9 +450,36 @@ describe("what the agent does", () => {
     expect(browser.panel.tabs.get(openedTabId)?.opener).toBe(tab);
   });
 
-  it("opens a record of a table, whose row has buttons of its own", async () => {
-    await open("/records");
-    expect((await actOn("click", "Bob Delete")).title).toBe("Bob");
+  it.each([
+    ["Bob", /Row \[(e\d+)\]\s+- \w+ "Bob"/],
+    ["Bobtbody", /Row \[(e\d+)\]\s+- \w+ "Bobtbody"/],
+    ["Bobgrid", /gridcell "Bobgrid" \[(e\d+)\]/],
+  ])("opens the record %s of a table, whose row has buttons of its own", async (name, pattern) => {
+    const { text, page } = await open("/records");
+    const { observation } = await browser.ask("observe");
+    const ref = pattern.exec(text)?.[1];
+    expect(ref).toBeDefined();
+    await Promise.all([browser.ask("click", { observation, ref }), yes()]);
+    expect(await page.run("document.title")).toBe(name);
+  });
+
+  it("changes a part of a long text, and leaves the rest as it is", async () => {
+    const { page } = await open("/letters");
+    const change = (name: string, replaces: string, text: string) => actOn("type", name, { replaces, text });
+    await change("Letter", "two  words\nand", "one word and");
+    const shown = async () => String(await page.run("letter.innerText")).replaceAll("\u00a0", " ");
+    expect(await shown()).toBe("Two\n\nHere: one word and more\nwords");
+    expect(await page.run("letter.querySelector('b').innerText")).toBe("one word and");
+    await change("Letter", " more", "");
+    expect(await shown()).toBe("Two\n\nHere: one word and\nwords");
+    await change("Plain", "a\tb", "c");
+    expect(await page.run("plain.value")).toBe("  a b\n\nc  \n");
+    // What isn't there, or is there twice, is no place to write to.
+    const { observation } = await browser.ask("observe");
+    for (const replaces of ["word", "nothing"]) {
+      const typing = browser.ask("type", { observation, ref: "e1", replaces, text: "x" });
+      expect(await typing).toMatchObject({ code: "not_usable", dispatched: false });
+    }
   });
 
   it("moves the page until it meets its element, and gives a site the folder that the person picks", async () => {

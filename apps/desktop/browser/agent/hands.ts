@@ -26,6 +26,8 @@ const PRESS_TIMES = 5;
 const PRESS_AGAIN_MS = 100;
 const NO_SUCH_VALUE =
   'The field does not take this. Write a value as HTML does, such as "2026-12-24", "12:30" or "#ff0000".';
+const NOT_ONCE =
+  "The field doesn't hold the text of `replaces` exactly once. Take it as it was read, with more of what stands around it. Of an editor of which you see only what is in view, mark the text by keys.";
 /** A key event without a key, as keyboards on a screen send it. Some sites look at a field only when a key comes up. */
 const END_OF_TYPING: KeyInput = { type: "keyUp", key: "Unidentified", windowsVirtualKeyCode: 229 };
 /** Time within which an action's navigation begins. */
@@ -74,19 +76,31 @@ export async function click(page: Page, ref: ElementRef, before: Place, signal: 
   }
 }
 
+export interface Writing {
+  text: string;
+  /** The part of the present text that gives way to the new one. Empty for all of it. */
+  part: string;
+}
+
+/** Fails unless the element holds this part of a text, and only once. */
+export async function assertHolds(page: Page, { frame, element }: ElementRef, part: string): Promise<void> {
+  if (!(await page.tell(SHELL_WORLD, "holds", part, frame, { element })))
+    throw new TaskFailure("not_usable", NOT_ONCE);
+}
+
 /** Writes a text into an element. Nothing in the text is ever taken for a key. */
-export async function type(page: Page, ref: ElementRef, text: string, after: KeyInput[]): Promise<void> {
+export async function type(page: Page, ref: ElementRef, writing: Writing, after: KeyInput[]): Promise<void> {
   const { frame, element } = ref;
-  const isPicked = await page.tell(SHELL_WORLD, "pick", text, frame, { element });
+  const isPicked = await page.tell(SHELL_WORLD, "pick", writing.text, frame, { element });
   if (isPicked === false) throw new TaskFailure("not_usable", NO_SUCH_VALUE);
-  if (isPicked !== true && !(await write(page, ref, text))) throw new TaskFailure("stale_observation");
+  if (isPicked !== true && !(await write(page, ref, writing))) throw new TaskFailure("stale_observation");
   if (after.length === 0) return;
   if (!(await onlyFor(page, ref, () => press(page, after)))) throw new TaskFailure("partly_done");
 }
 
-async function write(page: Page, ref: ElementRef, text: string): Promise<boolean> {
+async function write(page: Page, ref: ElementRef, { text, part }: Writing): Promise<boolean> {
   const { frame, element } = ref;
-  const place = await page.tell(SHELL_WORLD, "begin-typing", null, frame, { element });
+  const place = await page.tell(SHELL_WORLD, "begin-typing", part, frame, { element });
   if (!place) throw new TaskFailure("not_usable");
   if (!text) {
     const clear = () =>

@@ -1,12 +1,13 @@
 // The operations that the agent can ask of the browser, and the arguments of each.
 import { sleep } from "@tidewell/base/deadline.ts";
-import { nonBlank } from "@tidewell/base/values.ts";
+import { asText, nonBlank } from "@tidewell/base/values.ts";
 import type { BrowserApproval, BrowserTabTask, BrowserTask } from "@tidewell/types";
 import type { Frame } from "../../shell/index.ts";
 import { AddressRefused, originOf, webAddress } from "../addresses.ts";
 import { type BrowserTab, currentUrl } from "../tabs.ts";
 import { TaskFailure, UNTRUSTED } from "./failure.ts";
 import {
+  assertHolds,
   assertSameKeyboard,
   click,
   findAgain,
@@ -152,17 +153,22 @@ async function typeText(task: TabTask): Promise<Answer> {
   if (typeof args.text !== "string") throw new TaskFailure("invalid_request", "`text` is missing.");
   const ref = await elementNow(task);
   const text = typeable(args.text);
+  const part = typeable(asText(args.replaces));
   const place = await locate(page, ref, true);
+  if (part) await assertHolds(page, ref, part);
+  const site = siteOf(tab, ref.frame);
   await task.confirm({
     title: args.submit === true ? "Allow this text, and Enter after it?" : "Allow this text?",
-    message: `Type this text into a field on ${siteOf(tab, ref.frame)}?`,
+    message: part
+      ? `Change this part of the text in a field on ${site}?`
+      : `Type this text into a field on ${site}?`,
     ...calledBySite("the field", ref),
-    detail: text,
+    detail: part ? `Now: ${part}\nThen: ${text}` : text,
   });
   const now = await elementNow(task);
   await findAgain(page, now, place);
   const after = args.submit === true ? (keyPress("Enter") ?? []) : [];
-  return act(task, () => type(page, now, text, after));
+  return act(task, () => type(page, now, { text, part }, after));
 }
 
 async function pressKey(task: TabTask): Promise<Answer> {

@@ -24,8 +24,8 @@ interface OpenText {
 }
 
 const GAP_PX = 2;
-/** Matches the invisible character that editors put into empty lines. */
-const INVISIBLE = /\u200b/g;
+/** Matches the invisible characters that editors put into empty lines. */
+const INVISIBLE = /[\u200b\ufeff]/g;
 
 export class OutlineLines {
   readonly #lines: Line[] = [];

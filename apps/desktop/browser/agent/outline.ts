@@ -52,12 +52,13 @@ const USABLE = new Set([
 ]);
 /** Roles that sites make buttons of, by a script and the shape of the pointer. */
 const PRESSABLE = new Set(
-  "generic LabelText paragraph heading image listitem row cell gridcell LayoutTableRow LayoutTableCell".split(
-    " ",
-  ),
+  (
+    "generic LabelText paragraph heading image listitem row cell gridcell columnheader LayoutTableRow " +
+    "LayoutTableCell"
+  ).split(" "),
 );
-/** Roles that may be hidden and still count: sites draw their own boxes over the invisible real ones. */
-const OFTEN_REDRAWN = new Set(["checkbox", "radio", "switch"]);
+/** Roles that may be hidden and still count: sites draw their own boxes and knobs over the invisible real ones. */
+const OFTEN_REDRAWN = new Set(["checkbox", "radio", "switch", "slider", "combobox"]);
 const STATES = ["checked", "pressed", "selected", "expanded", "disabled", "required", "readonly"];
 const MAX_DEPTH = 400;
 const MAX_LABEL = 200;
@@ -73,6 +74,7 @@ class FrameOutline {
   readonly #tree: FrameTree;
   readonly #lines: OutlineLines;
   readonly #byId: ReadonlyMap<string, AccessibleNode>;
+  #isWithinPressable = false;
 
   constructor(tree: FrameTree, lines: OutlineLines) {
     this.#tree = tree;
@@ -106,6 +108,14 @@ class FrameOutline {
     for (const child of this.#childrenOf(node)) this.#add(child, depth, isSaid);
   }
 
+  /** Adds the content of a holder. What lies in something that can be pressed is no such thing of its own. */
+  #addHeld(node: AccessibleNode, depth: number, isSaid: boolean, isPressable: boolean): void {
+    const before = this.#isWithinPressable;
+    this.#isWithinPressable ||= isPressable;
+    this.#addChildren(node, depth, isSaid);
+    this.#isWithinPressable = before;
+  }
+
   #addText(node: AccessibleNode, depth: number): void {
     const own = this.#lookOf(node);
     // Text that a style sheet writes is no node of the document, and has the look of the element around it.
@@ -127,7 +137,8 @@ class FrameOutline {
     const editable = propertyOf(node, "editable");
     const isField = isFieldNode(node);
     // A text within a button is no button of its own.
-    const isPointed = look?.isPointed === true && PRESSABLE.has(role) && !isSaid && !isField;
+    const isPointed =
+      this.#isPointed(node, look) && PRESSABLE.has(role) && !isSaid && !this.#isWithinPressable && !isField;
     const isPressable = isPointed && !this.#isAroundOne(node);
     if (isPointed && !isPressable && WITHOUT_LINE.has(role)) {
       this.#addChildren(node, depth, true);
@@ -136,10 +147,6 @@ class FrameOutline {
     const isUsable = isPressable || isField || USABLE.has(role);
     const tellsNothing = role === "image" ? nameOf(node) === "" : role === "heading" && isSaid;
     if (!isUsable && (WITHOUT_LINE.has(role) || tellsNothing)) return false;
-    if (!isUsable && HOLDERS.has(role)) {
-      this.#lines.addHolder(depth, role, statesOf(node), () => this.#addChildren(node, depth + 1, isSaid));
-      return true;
-    }
     const ownRole = WITHOUT_LINE.has(role) ? "clickable" : role;
     const shownRole = isField && !USABLE.has(role) ? "textbox" : ownRole;
     const name = (isPressable && folded(this.#textIn(node, MAX_LABEL)).slice(0, MAX_LABEL)) || nameOf(node);
@@ -152,6 +159,11 @@ class FrameOutline {
       return this.#tree.refer(node.backendDOMNodeId ?? 0, facts);
     };
     const reference = isUsable ? ` [${refer()}]` : "";
+    if (HOLDERS.has(role) && !isField) {
+      const after = `${reference}${statesOf(node)}`;
+      this.#lines.addHolder(depth, role, after, () => this.#addHeld(node, depth + 1, isSaid, isPressable));
+      return true;
+    }
     const isFilled = look?.isFilled ?? (!!look?.hint && this.#textIn(node, 1).trim() !== "");
     // Of a secret, say no more than that there is one.
     const states = statesOf(node, look?.isPassword === true && isFilled);
@@ -171,6 +183,15 @@ class FrameOutline {
     }
     this.#lines.close();
     return true;
+  }
+
+  /**
+   * Tells whether people can press the element. Of a grid they press the cells, whatever the pointer shows: each does
+   * something of its own, or it opens its row.
+   */
+  #isPointed(node: AccessibleNode, look: ElementLook | undefined): boolean {
+    const isOfGrid = (one: AccessibleNode) => roleOf(one) === "gridcell";
+    return isOfGrid(node) || (look?.isPointed === true && !this.#childrenOf(node).some(isOfGrid));
   }
 
   /**

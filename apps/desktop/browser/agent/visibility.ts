@@ -158,7 +158,9 @@ function* nodesOf({ nodes, layout }: SnapshotDocument, texts: string[]): Generat
       box: at < 0 ? undefined : { x, y, width, height },
       room: roomOf(name, style, layout.scrollRects[at], layout.clientRects[at]),
       isFilled: fields.get(index),
-      isHeard: heard.has(index),
+      // The browser also names whatever can be edited, and the labels of fields.
+      isHeard:
+        heard.has(index) && name !== "label" && !style["-webkit-user-modify"]?.startsWith("read-write"),
     };
   }
 }
@@ -207,6 +209,7 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
   const surroundings: Surroundings[] = [];
   let lines = 0;
   const looks = new Map<number, ElementLook>();
+  const heardTexts = findHeardTexts(nodes);
   for (const node of nodes) {
     const { id, name, attributes, style, box } = node;
     const around = surroundings[node.parentIndex] ?? page;
@@ -227,8 +230,12 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
       isFilled: node.isFilled,
       isTickBox: name === "input" && /^(checkbox|radio)$/i.test(attributes.get("type") ?? ""),
       line: own.block.line,
-      // The rows of a table often show the hand only under the pointer.
-      isPointed: style.cursor === "pointer" || (node.isHeard && isRow(node)),
+      // Many tables show no hand, or only under the pointer, where a press opens a row, edits a cell or sorts.
+      isPointed:
+        style.cursor === "pointer" ||
+        attributes.has("aria-sort") ||
+        heardTexts.has(node) ||
+        (isRow(node) && isHeardRow(nodes, node)),
       isInVerbatim: isText && box ? isVerbatim(style) : around.isVerbatim,
       drawnText: undefined,
       hint: attributes.get("placeholder") ?? attributes.get("aria-placeholder") ?? "",
@@ -289,6 +296,28 @@ function isOffPage({ x, width }: Box, { room }: Surroundings): boolean {
 
 function isRow({ name, attributes }: DrawnNode): boolean {
   return name === "tr" || attributes.get("role") === "row";
+}
+
+/** Finds the elements on which the site listens for a press, and which hold a single text and no other such element. */
+function findHeardTexts(nodes: readonly DrawnNode[]): ReadonlySet<DrawnNode> {
+  const found = new Set<DrawnNode>();
+  /** Counts the texts and the heard elements within each node. */
+  const held = nodes.map(() => 0);
+  for (const [index, node] of [...nodes.entries()].reverse()) {
+    const count = held[index] ?? 0;
+    // The browser also names whatever can be edited, and the labels of fields.
+    const isEditable = node.style["-webkit-user-modify"]?.startsWith("read-write");
+    if (node.isHeard && count === 1 && !isEditable && node.name !== "label") found.add(node);
+    const own = node.isHeard || node.text.trim() !== "" ? 1 : 0;
+    if (node.parentIndex >= 0) held[node.parentIndex] = (held[node.parentIndex] ?? 0) + count + own;
+  }
+  return found;
+}
+
+/** Tells whether the site listens for a press on a row. Many sites listen at the table, once for all its rows. */
+function isHeardRow(nodes: readonly DrawnNode[], node: DrawnNode | undefined): boolean {
+  const isOfTable = node && (isRow(node) || /^t(body|able)$/.test(node.name));
+  return isOfTable === true && (node.isHeard || isHeardRow(nodes, nodes[node.parentIndex]));
 }
 
 function isVerbatim(style: Style): boolean {

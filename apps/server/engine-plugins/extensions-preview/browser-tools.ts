@@ -36,11 +36,17 @@ const OPERATIONS: Record<BrowserOperation, [description: string, args: z.ZodRawS
   ],
   click: ["Clicks on an element.", { ref, observation, tabId }],
   type: [
-    "Writes text into a field, in place of all that it holds: read a long one to its end first. In an editor of formatted text it replaces what is marked, or else adds at the end. An editor of which you see only what is in view may hold more, with tabs shown as blanks: there it writes where the cursor is, in place of what is marked.",
+    "Writes text into a field, in place of all that it holds: read a long one to its end first. Or name in `replaces` the part to change, and the rest stays as it is, formatting too. Without that, text in an editor of formatted text replaces what is marked, or else comes at the end. An editor of which you see only what is in view may hold more, with tabs shown as blanks: there it writes where the cursor is, in place of what is marked.",
     {
       ref,
       observation,
       text: z.string(),
+      replaces: z
+        .string()
+        .optional()
+        .describe(
+          "The part of the field's text that gives way, as you have read it. It must be there only once",
+        ),
       submit: z.boolean().optional().describe("Press Enter afterwards"),
       tabId,
     },
