@@ -109,6 +109,10 @@ async function droppedMessages(page: BrowserPage, program: RunningProgram) {
 }
 
 async function oddEnds(page: BrowserPage) {
+  await ask(page, "/odd Once is enough");
+  await shows(page, "Once is enough");
+  await rests(page);
+  expect([await answer(page), await texts(page, ".stopped")]).toEqual(["Once is enough", []]);
   await ask(page, "/run exit 3\n/run true\n/cut Half of it");
   await shows(page, "was cut off");
   expect(await texts(page, ".step .unseen")).toEqual(["failed", "done"]);

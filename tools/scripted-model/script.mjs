@@ -33,6 +33,8 @@ const STEPS = {
   think: (thought) => ({ pieces: [{ reasoning_content: thought }, { content: "I have thought about it." }] }),
   say: (words) => say(words),
   cut: (words) => ({ ...say(words), finish: "length" }),
+  // Some servers of models end with a word that no client knows.
+  odd: (words) => ({ ...say(words), finish: "eos" }),
   // After the refusal, the engine summarises the conversation, puts this question before the summary, and sends the
   // prompt again.
   overflow: (_rest, { messages }) =>

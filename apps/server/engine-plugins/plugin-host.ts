@@ -47,6 +47,8 @@ export interface EngineContext {
   replaceStored(part: JsonRecord): Promise<void>;
   /** Reads a path of the engine. Returns undefined when the engine refuses. */
   read(path: string): Promise<unknown>;
+  /** Sends a request without a body, which changes something. */
+  change(method: "post" | "delete", path: string): Promise<void>;
 }
 
 export interface CommandCall {
@@ -138,6 +140,10 @@ function contextOf({ directory, client }: JsonRecord): EngineContext {
       return typeof http.get === "function"
         ? ensurePlainObject(await http.get({ url: path })).data
         : undefined;
+    },
+    async change(method, url) {
+      const send = httpOf(client)[method];
+      if (typeof send === "function") await send({ url });
     },
     async replaceStored(part) {
       const http = httpOf(client);

@@ -15,7 +15,10 @@ const LONGEST_PAUSE_MS = 5_000;
  * their message.
  */
 const LONGEST_MS = 600_000;
-/** Wait after another engine has taken over: the one that was to store the message may have ended. */
+/**
+ * Wait after another engine has taken over, or the connection was lost: the engine that was to store the message may
+ * have ended.
+ */
 const AFTER_NEW_ENGINE_MS = 60_000;
 /**
  * Wait for a message that may not have been accepted. The server may just be restarting, or still handing the message
@@ -31,6 +34,9 @@ const AFTER_FAILURE_MS = 1_000;
 const MAKING = /\bcreateUserMessage\b/;
 /** Matches failures for want of something that a command needs before its message is made. */
 const BEFORE_COMMAND = /^(Model|Command|Agent) not found/;
+
+/** Type of the event after which a feed has no more. */
+export const LAST_EVENT = "feed.ended";
 
 export interface SentMessage {
   id: string;
@@ -56,7 +62,7 @@ export async function handOver(feed: Feed, message: SentMessage, post: () => Pro
   const told = new Promise<number>((resolve, reject) => {
     const failIn = (ms: number, error: Error) => setTimeout(() => reject(error), ms);
     stopListening = feed.listen(({ type, conversationId, stored, failure }) => {
-      if (type === "server.connected") failIn(AFTER_NEW_ENGINE_MS, notTaken());
+      if (type === "server.connected" || type === LAST_EVENT) failIn(AFTER_NEW_ENGINE_MS, notTaken());
       if (stored?.id === message.id) resolve(stored.created);
       if (failure && conversationId === message.conversationId && endsMessage(message, failure))
         failIn(AFTER_FAILURE_MS, new Dropped(failureText(failure)));

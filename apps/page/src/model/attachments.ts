@@ -1,7 +1,6 @@
 // Files that go with the next prompt of a conversation. They stay with the conversation while the person turns to
 // another one. Once they have arrived, they also survive a reload.
 import type { Inbox } from "./inbox.ts";
-import { likenessOf } from "./likeness.ts";
 import { type Memory, recallJson } from "./memory.ts";
 import type { Attachment, Store } from "./state.ts";
 
@@ -53,13 +52,11 @@ export class Attachments {
   async #bring(draft: string, file: File): Promise<void> {
     const coming: Attachment = { id: Math.random().toString(36), draft, name: file.name };
     this.#set([...this.#all, coming]);
-    const [arrived, likeness] = await Promise.all([this.#inbox.put(file), likenessOf(file)]);
+    const arrived = await this.#inbox.put(file);
     if (!arrived) return this.remove([coming]);
     // Take the file out again if the person has discarded it on its way.
     if (!this.#all.some(({ id }) => id === coming.id)) return this.#inbox.takeOut(arrived);
-    this.#set(
-      this.#all.map((one) => (one.id === coming.id ? { ...one, file: { ...arrived, ...likeness } } : one)),
-    );
+    this.#set(this.#all.map((one) => (one.id === coming.id ? { ...one, file: arrived } : one)));
   }
 
   #set(attachments: readonly Attachment[]): void {

@@ -16,6 +16,7 @@ it.each([
   ["UnknownError", "ENOSPC: no space left on device, write", /^The disk is full/],
   ["APIError", "getaddrinfo ENOTFOUND api.example", /^The model's provider can't be reached/],
   ["APIError", "Connection reset by server", /^The model's provider can't be reached/],
+  ["UnknownError", "SSE read timed out", /^The model's provider can't be reached/],
   ["UnknownError", "The disk is full", /^The disk is full$/],
   [
     "UnknownError",

@@ -18,7 +18,7 @@ const NAMED = new Map([
 
 const OVERLOADED = /rate.?limit|too many requests|overloaded/i;
 const UNREACHABLE =
-  /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|connection reset|fetch failed|(unable to|cannot) connect/i;
+  /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|timed out|connection reset|fetch failed|(unable to|cannot) connect/i;
 
 const CHOOSE = "choose another model below the message field";
 /** Shortest wait for which the words say when to try again. Providers name hours when a quota is used up. */
@@ -62,7 +62,7 @@ const SIGNS: readonly (readonly [signs: RegExp, words: string, help: Help])[] = 
   [/ENOSPC|no space left/i, "The disk is full. Make room, then try again.", "again"],
   [
     // The engine says no more about failures of its database.
-    /SqlError|^UnknownError Failed to execute statement/,
+    /SqlError|^UnknownError Failed (?:query|to execute statement)/,
     "The agent can't store its work. Look whether the disk with your conversations is full, then try again.",
     "again",
   ],

@@ -3,6 +3,7 @@ import type { AttachedFile } from "../server/client.ts";
 import { fileUrl } from "../server/values.ts";
 import type { Attempt } from "./attempt.ts";
 import type { Connection } from "./connection.ts";
+import { likenessOf } from "./likeness.ts";
 import { addressHolding, smallerPicture } from "./smaller-picture.ts";
 import type { Store } from "./state.ts";
 
@@ -20,15 +21,19 @@ export function createInbox(store: Store, connection: Pick<Connection, "client">
         const { workspaceId, workspaces } = store.get();
         const folder = workspaces.find(({ id }) => id === workspaceId)?.folder;
         if (!connection.client) throw new Error("The engine isn't ready yet.");
-        const [path, smaller] = await Promise.all([
+        const shrinking = smallerPicture(file);
+        const [path, smaller, likeness] = await Promise.all([
           connection.client.upload(workspaceId, file),
-          smallerPicture(file),
+          shrinking,
+          // Drawn from the smaller picture, as reading a photograph takes most of the time.
+          shrinking.then((small) => likenessOf(small ?? file)),
         ]);
         attached = {
           name: file.name,
           type: file.type || "application/octet-stream",
           url: fileUrl(`${folder}/.opencode/tidewell/inbox/${path}`),
           workspaceId,
+          ...likeness,
           ...(smaller && { smaller: () => addressHolding(smaller) }),
         };
       });

@@ -15,7 +15,7 @@ export interface Likeness {
 /** Pictures are read one after another, as each photograph takes 50 MB meanwhile. */
 let last: Promise<unknown> = Promise.resolve();
 
-export function likenessOf(file: File): Promise<Likeness> {
+export function likenessOf(file: Blob): Promise<Likeness> {
   if (!TYPES.has(file.type)) return Promise.resolve({});
   // After a failure the file goes along without a small picture.
   const likeness = last.then(() => draw(file)).catch(() => ({}));
@@ -23,7 +23,7 @@ export function likenessOf(file: File): Promise<Likeness> {
   return likeness;
 }
 
-async function draw(file: File): Promise<Likeness> {
+async function draw(file: Blob): Promise<Likeness> {
   const bitmap = await createImageBitmap(file).catch(() => undefined);
   if (!bitmap) return { isBroken: true };
   const { width, height } = bitmap;

@@ -62,7 +62,35 @@ test.each([
   expect(page.store.get().notice?.text).toEqual(told);
 });
 
-test("a message that arrives after the page was left leaves the draft with its files, which stay in the folder", async () => {
+test("a message that has arrived after all leaves the field into which it came back", async () => {
+  let arrives = false;
+  const page = openPage({
+    message: async (_, id) => (arrives ? { id, role: "user", parts: [] } : undefined),
+    async prompt() {
+      page.reconnect();
+      throw new Unreachable("Nobody is there.");
+    },
+  });
+  const draft = draftOf("", "one");
+  const sending = page.prompts.send({ text: "Good morning" });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await sending).toBe(false);
+  page.prompts.takeBack(draft, "Good morning", []);
+  const seen = () => [page.kept.get(draft), page.store.get().notice?.text];
+  expect(seen()).toEqual(["Good morning", expect.stringContaining("could not be sent")]);
+  arrives = true;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(seen()).toEqual(["", undefined]);
+});
+
+test("messages that were on their way when the page ended come back in their order", async () => {
+  const left = openPage({ prompt: () => new Promise(() => {}), message: async () => undefined });
+  for (const text of ["One", "Two", "Three"]) void left.prompts.send({ text });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(openPage({}, left.kept).kept.get(draftOf("", "one"))).toBe("One\n\nTwo\n\nThree");
+});
+
+test("a message that arrives after the page has ended leaves the draft with its files, which stay in the folder", async () => {
   let arrives = false;
   const engine: Partial<EngineClient> = {
     prompt: () => new Promise(() => {}),
@@ -71,11 +99,9 @@ test("a message that arrives after the page was left leaves the draft with its f
   const draft = draftOf("", "one");
   const file = { name: "photo.jpg", type: "image/jpeg", url: "file:///photo.jpg", workspaceId: "" };
   const left = openPage(engine);
-  const takeBack = () => left.prompts.takeBack(draft, "Look", [{ id: "1", draft, name: file.name, file }]);
-  void left.prompts.send({ text: "Look", files: [file] }, takeBack);
+  void left.prompts.send({ text: "Look", files: [file] });
   await vi.advanceTimersByTimeAsync(20_000);
   left.kept.set(draft, "And then?");
-  window.dispatchEvent(new Event("pagehide"));
 
   // The person discards the file before its message is known to have arrived. The file must not be deleted, as the
   // conversation needs it.

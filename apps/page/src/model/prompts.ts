@@ -4,7 +4,7 @@ import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { createMessageId, type Prompt } from "../server/client.ts";
 import { isOutage } from "../server/request.ts";
 import type { Attachments } from "./attachments.ts";
-import { type LeftMessage, noteLeft, settleLeft } from "./left-prompt.ts";
+import { type LeftMessage, noteOnTheWay, noteSettled, settleLeft, takeLeft } from "./left-prompt.ts";
 import { ListOrder } from "./list-order.ts";
 import { addToDraft, draftOf, type Memory, removeFromDraft } from "./memory.ts";
 import type { Models } from "./models.ts";
@@ -48,14 +48,14 @@ export class Prompts {
     this.#needs = needs;
     this.order = new ListOrder(needs.memory);
     this.#sent = new SentPrompts(needs.memory);
-    for (const { draft, prompt } of this.#sent.stranded) this.#takeBackPrompt(draft, prompt);
+    for (const left of takeLeft(needs.memory)) {
+      this.#noteNamedFiles(left);
+      this.#takeBackPrompt(left.draft, left.prompt);
+    }
   }
 
-  /**
-   * Sends a prompt. Returns false if it didn't reach the engine. `onLeave` is called if the page is left before that is
-   * known.
-   */
-  async send(prompt: Prompt, onLeave = () => {}): Promise<boolean> {
+  /** Sends a prompt. Returns false if it didn't reach the engine. */
+  async send(prompt: Prompt): Promise<boolean> {
     const { store, models } = this.#needs;
     const feed = this.#needs.feed();
     const id = createMessageId();
@@ -69,7 +69,7 @@ export class Prompts {
       store.set({ sending: [...store.get().sending, { id, conversationId, text, files }] });
       const draft = draftOf(workspaceId, conversationId);
       const after = messages.at(-1)?.created ?? 0;
-      const delivery = this.#beginDelivery({ id, conversationId, prompt, draft, after }, onLeave);
+      const delivery = this.#beginDelivery({ id, conversationId, prompt, draft, after });
       // Remember the present conversation and model now: the person may turn away while the message waits for its
       // model.
       const { blank } = this.#sent;
@@ -84,6 +84,10 @@ export class Prompts {
         })
         .catch((error: unknown) => {
           this.#noteNamedFiles(delivery);
+          if (delivery.sent) {
+            noteOnTheWay(this.#needs.memory, delivery, true);
+            this.settleLeft(feed, workspaceId);
+          }
           // Don't repeat an old failure to reach the server: by now it would read as if it were still so.
           const isBack = feed !== this.#needs.feed() && store.get().phase.name === "ready";
           throw isBack && isOutage(error) ? new Error(NOT_SENT) : error;
@@ -103,25 +107,16 @@ export class Prompts {
     return isSent;
   }
 
-  #beginDelivery(
-    about: Pick<Delivery, "id" | "conversationId" | "prompt" | "draft" | "after">,
-    onLeave: () => void,
-  ): Delivery {
-    const leave = () => {
-      this.#noteNamedFiles(delivery);
-      onLeave();
-      noteLeft(this.#needs.memory, delivery);
-    };
-    const onArrived = () => window.removeEventListener("pagehide", leave);
-    const delivery: Delivery = { ...about, isStopped: false, onArrived };
-    window.addEventListener("pagehide", leave);
+  #beginDelivery(about: Pick<Delivery, "id" | "conversationId" | "prompt" | "draft" | "after">): Delivery {
+    const { memory } = this.#needs;
+    const delivery: Delivery = { ...about, isStopped: false, onArrived: () => noteSettled(memory, about.id) };
     this.#coming.add(delivery);
-    // Don't remember the recovery prompt, which the person hasn't written.
-    if (about.prompt.text !== RECOVERY_PROMPT) this.#sent.remember(delivery);
+    // The draft is empty already, so this is the message's only copy.
+    noteOnTheWay(memory, delivery);
     return delivery;
   }
 
-  #noteNamedFiles({ sent, prompt: { files = [] } }: Delivery): void {
+  #noteNamedFiles({ sent, prompt: { files = [] } }: Pick<Delivery, "sent" | "prompt">): void {
     if (sent) for (const { url } of files) this.#namedFiles.add(url);
   }
 
@@ -213,20 +208,22 @@ export class Prompts {
     );
   }
 
-  /** Looks for messages that were on their way when the page was left. */
-  settleLeft(): void {
-    const feed = this.#needs.feed();
-    if (feed) settleLeft(this.#needs.memory, feed, (left) => this.#takeOut(left));
+  /** Looks for messages that are back in their drafts, though the engine may have them. */
+  settleLeft(feed = this.#needs.feed(), workspaceId = this.#needs.store.get().workspaceId): void {
+    const drafts = draftOf(workspaceId, "");
+    if (feed) settleLeft(this.#needs.memory, feed, drafts, (left) => this.#takeOut(left));
   }
 
   /** Takes a message out of its draft, as the engine has got it after all. */
-  #takeOut({ draft, message: { text }, files }: LeftMessage): void {
+  #takeOut({ draft, prompt: { text, files = [] } }: LeftMessage): void {
     const { store, memory, attachments } = this.#needs;
     removeFromDraft(memory, draft, text);
     const urls = new Set(files.map(({ url }) => url));
     attachments.remove(
       store.get().attachments.filter((one) => one.draft === draft && urls.has(one.file?.url ?? "")),
     );
+    const { notice } = store.get();
+    if (notice?.text === NOT_SENT || notice?.afterwards === NOT_SENT) store.set({ notice: undefined });
     this.#tellDraftsChanged();
   }
 

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { createClient } from "../server/client.ts";
 import type { EngineEvent } from "../server/events.ts";
 import { Unreachable } from "../server/request.ts";
-import type { Feed } from "./arrival.ts";
+import { type Feed, LAST_EVENT } from "./arrival.ts";
 import { SentPrompts } from "./sent-prompts.ts";
 
 afterEach(() => vi.useRealTimers());
@@ -13,8 +13,8 @@ interface Fate {
   failure?: string;
   /** The engine's event doesn't come through. */
   isUnheard?: true;
-  /** The engine ends, and another one takes over. */
-  isLeft?: true;
+  /** The engine ends. The event is of the one that takes over, or says that no more will come. */
+  isLeft?: "server.connected" | typeof LAST_EVENT;
   /** The connection breaks after the engine has got the prompt. */
   isUnanswered?: true;
 }
@@ -32,7 +32,7 @@ function setUp(fates: Fate[] = []) {
   engine.prompt = async (_, id) => {
     const { storedAfterMs, failure: message, isUnheard, isLeft, isUnanswered } = fates.shift() ?? {};
     if (message) tell({ failure: { name: "UnknownError", message } });
-    if (isLeft) tell({ type: "server.connected", conversationId: "" });
+    if (isLeft) tell({ type: isLeft, conversationId: "" });
     const store = () => {
       stored.push(id);
       if (!isUnheard) tell({ stored: { id, created: Date.now() } });
@@ -67,7 +67,6 @@ test.each<[string, Fate, string | RegExp]>([
   ["hears of the one before", { failure: `Model not found${STACK}`, storedAfterMs: 50_000 }, "msg_Two"],
   ["has arrived, though its answer got lost", { isUnanswered: true, storedAfterMs: 3000 }, "msg_Two"],
   ["is dropped", { failure: `It is of no use${MAKING}` }, /^It is of no use$/],
-  ["went to an engine that has ended", { isLeft: true }, /hasn't taken your message/],
   ["is lost without a word", {}, /hasn't taken your message/],
 ])("a prompt that %s is not overtaken", async (_, fate, outcome) => {
   const quick = { storedAfterMs: 1 };
@@ -77,6 +76,17 @@ test.each<[string, Fate, string | RegExp]>([
   await vi.runAllTimersAsync();
   expect(stored).toEqual(["msg_One", expect.stringMatching(outcome), "msg_Three"]);
 });
+
+test.each(["server.connected", LAST_EVENT] as const)(
+  "a prompt is given up a minute after the event %s, as its engine may have ended",
+  async (isLeft) => {
+    const { send } = setUp([{ isLeft }]);
+    const onFailure = vi.fn();
+    send("One").catch(onFailure);
+    await vi.advanceTimersByTimeAsync(61_000);
+    expect(onFailure).toHaveBeenCalledOnce();
+  },
+);
 
 test("a command whose model is gone has failed", async () => {
   const { send } = setUp([{ failure: "Model not found: a/b." }]);

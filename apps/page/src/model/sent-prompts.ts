@@ -4,6 +4,7 @@ import type { Prompt } from "../server/client.ts";
 import { isOutage, Refusal } from "../server/request.ts";
 import { Dropped, type Feed, handOver, hasArrived, type SentMessage } from "./arrival.ts";
 import { overlookedText } from "./failure-words.ts";
+import { forgetLeft, noteOnTheWay } from "./left-prompt.ts";
 import { type Memory, recallJson } from "./memory.ts";
 
 const TITLE_LENGTH = 60;
@@ -12,10 +13,9 @@ const KEPT_AS = "last-sent";
 const CONVERSATIONS_KEPT = 5;
 
 interface SentPrompt {
-  /** Id of the conversation. Empty until the prompt is on its way to it. */
+  /** Id of the conversation. */
   id: string;
   prompt: Prompt;
-  draft: string;
 }
 
 export interface Delivery {
@@ -93,8 +93,9 @@ export class SentPrompts {
     const { engine } = feed;
     const { id, prompt } = delivery;
     const message = { id, conversationId, text: prompt.text };
-    this.remember(delivery, conversationId);
+    this.#remember(conversationId, prompt);
     delivery.sent = message;
+    noteOnTheWay(this.#memory, delivery);
     const post = async () => {
       await engine.prompt(conversationId, id, prompt).catch(async (error) => {
         // After a lost connection, look for the message: only the answer may be missing.
@@ -118,19 +119,8 @@ export class SentPrompts {
     delivery.onArrived();
   }
 
-  /**
-   * Remembers a prompt. Without a conversation's id it is still on its way: then this is its only copy, as the draft is
-   * empty already.
-   */
-  remember({ prompt, draft }: Delivery, id = ""): void {
-    const isSame = (one: SentPrompt) =>
-      one.id ? one.id === id : one.draft === draft && one.prompt.text === prompt.text;
-    this.#sent = [{ id, prompt, draft }, ...this.#sent.filter((one) => !isSame(one))];
-  }
-
-  /** Prompts that were on their way when the app was killed. */
-  get stranded(): readonly SentPrompt[] {
-    return this.#sent.filter(({ id }) => !id);
+  #remember(id: string, prompt: Prompt): void {
+    this.#sent = [{ id, prompt }, ...this.#sent.filter((one) => one.id !== id)];
   }
 
   lastOf(conversationId: string): Prompt | undefined {
@@ -142,8 +132,9 @@ export class SentPrompts {
     this.#sent = this.#sent.filter(({ prompt }) => prompt.text !== text);
   }
 
-  /** Forgets the prompt of a deleted conversation. */
+  /** Forgets the prompts of a deleted conversation. */
   forgetConversation(conversationId: string): void {
+    forgetLeft(this.#memory, conversationId);
     this.#sent = this.#sent.filter(({ id }) => id !== conversationId);
   }
 

@@ -1,6 +1,13 @@
 import { expect, test } from "vitest";
 import type { Message } from "../server/shapes.ts";
-import { countChanging, findOpenEnd, forPeople, mergeMessages, withoutFirstParts } from "./transcript.ts";
+import {
+  countChanging,
+  findOpenEnd,
+  forPeople,
+  mergeMessages,
+  withMessage,
+  withoutFirstParts,
+} from "./transcript.ts";
 
 const message = (id: string, ...texts: string[]): Message => ({
   id,
@@ -30,6 +37,16 @@ test.each([
   const merged = mergeMessages({ messages: toMessages(known), hasEarlier: false }, toMessages(fresh), isAll);
   expect(ids(merged.messages)).toBe(expected);
   expect(merged.hasEarlier).toBe(hasEarlier);
+});
+
+test("a message that is read after later ones stands at its time", () => {
+  const at = (id: string, created: number): Message => ({ ...message(id), created });
+  const known = [at("a", 1), at("b", 3)];
+  expect([at("c", 2), at("d", 3), at("e", 0)].map((one) => ids(withMessage(known, one.id, one)))).toEqual([
+    "acb",
+    "abd",
+    "eab",
+  ]);
 });
 
 test("the first parts are cut across messages", () => {

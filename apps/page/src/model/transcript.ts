@@ -70,7 +70,7 @@ export function mergeMessages(known: Transcript, fresh: readonly Message[], isAl
   return { messages: [...known.messages.slice(0, seam), ...merged], hasEarlier: known.hasEarlier };
 }
 
-/** Replaces or adds one message, or removes it if it is gone. */
+/** Replaces one message, adds it at its time, or removes it if it is gone. */
 export function withMessage(
   messages: readonly Message[],
   id: string,
@@ -78,7 +78,11 @@ export function withMessage(
 ): readonly Message[] {
   const index = messages.findIndex((one) => one.id === id);
   if (!message) return index < 0 ? messages : messages.toSpliced(index, 1);
-  if (index < 0) return [...messages, message];
+  if (index < 0) {
+    // Messages of another window can be read late. At the end, the next look at the conversation would lose them.
+    const before = messages.findLastIndex(({ created = 0 }) => created <= (message.created ?? 0));
+    return messages.toSpliced(before + 1, 0, message);
+  }
   const now = reuse(messages[index], message);
   return now === messages[index] ? messages : messages.with(index, now);
 }

@@ -4,7 +4,7 @@ import { type EngineClient, type History, isGone } from "../server/client.ts";
 import { type EngineEvent, readEvents, type TextNews } from "../server/events.ts";
 import { createRefresher } from "../server/refresher.ts";
 import type { Activity, Conversation, Message } from "../server/shapes.ts";
-import type { SentMessage } from "./arrival.ts";
+import { LAST_EVENT, type SentMessage } from "./arrival.ts";
 import { EngineFailures } from "./engine-failures.ts";
 import { INTERRUPTED, LOST } from "./failure-words.ts";
 import { GrowingTexts } from "./growing-texts.ts";
@@ -112,6 +112,7 @@ export class WorkspaceFeed {
 
   end(): void {
     this.#ended.abort();
+    for (const listener of this.#listeners) listener({ type: LAST_EVENT, conversationId: "" });
   }
 
   async showEarlier(count = FIRST_MESSAGES): Promise<void> {
@@ -180,7 +181,10 @@ export class WorkspaceFeed {
     await this.#requests.now();
   }
 
-  /** Calls the listener with every event, except the pieces of growing texts. Returns the function that stops this. */
+  /**
+   * Calls the listener with every event, except the pieces of growing texts, and with a last one when no more will come.
+   * Returns the function that stops this.
+   */
   listen(listener: (event: EngineEvent) => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);

@@ -74,10 +74,9 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     const text = draft.trim();
     write("");
     attachments.remove(files);
-    const takeBack = () => workbench.prompts.takeBack(draftName, text, files);
     const prompt = { text, files: files.flatMap(({ file }) => file ?? []) };
     const questions = requestsHere(state.questions, state);
-    if (!(await workbench.prompts.send(prompt, takeBack))) return takeBack();
+    if (!(await workbench.prompts.send(prompt))) return workbench.prompts.takeBack(draftName, text, files);
     // A message also answers open questions. The agent reads it once it no longer waits for them.
     for (const question of questions) void workbench.answers.skipQuestion(question);
   };

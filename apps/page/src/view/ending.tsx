@@ -1,15 +1,20 @@
 // Stands below the last message: says that the agent works or tries again, or why nothing more comes.
+import { useRef } from "preact/hooks";
 import { failureText, helpFor, INTERRUPTED, LOST, retryText } from "../model/failure-words.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { STOPPED } from "../server/read-message.ts";
 import type { Failure, Retry } from "../server/shapes.ts";
 
+/** Mount it anew when the answer goes on. */
 export function Working({ retry }: { retry: Retry | undefined }) {
+  // Say further on why the agent tries again: a silent provider holds up each try for minutes.
+  const last = useRef(retry);
+  last.current = retry ?? last.current;
   return (
     <p class="working">
       <span class="working-dot" aria-hidden="true" />
-      <span aria-live="polite">{retry ? retryText(retry) : "Working"}</span>
+      <span aria-live="polite">{last.current ? retryText(last.current) : "Working"}</span>
     </p>
   );
 }

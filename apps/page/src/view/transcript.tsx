@@ -112,7 +112,12 @@ export function Transcript({ state, workbench, openModels }: Props) {
         {notYetThere(sending, state.messages).map(({ id, text, files }) => (
           <UserMessage key={id} text={text} files={files} />
         ))}
-        {isWorking && <Working retry={busy.get(conversationId)} />}
+        {isWorking && (
+          <Working
+            key={answer?.parts.at(-1)?.id ?? answer?.id ?? conversationId}
+            retry={busy.get(conversationId)}
+          />
+        )}
         {!isWorking && !isWaiting && (
           <Ending
             state={state}

@@ -14,6 +14,7 @@ function textsFor(rules: object[], ofSession: object[] = []) {
     directory: "/",
     canSeeImages: async () => true,
     replaceStored: async () => {},
+    change: async () => {},
     read: async (path) => answers[path],
   };
   const texts = new CommandTexts(engine, () => "/bin/sh");
@@ -55,7 +56,10 @@ test("where nothing was sent along, all of the text is the author's", async () =
 
 test("an engine that doesn't say what the author has written runs nothing", async () => {
   const read = vi.fn(async () => undefined);
-  const engine = { directory: "/", canSeeImages: async () => true, replaceStored: async () => {}, read };
+  const nothing = async () => {};
+  const engine = {
+    ...{ directory: "/", canSeeImages: async () => true, replaceStored: nothing, change: nothing, read },
+  };
   const parts = [{ ...EXPANDED }, { type: "file", filename: "a.md" }, { id: "prt_sent", type: "file" }];
   await new CommandTexts(engine, () => "/bin/sh").beforeCommand({ name: "own", words: "" }, parts);
   expect(parts).toEqual([EXPANDED, { type: "file" }]);

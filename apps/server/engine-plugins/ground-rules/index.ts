@@ -7,6 +7,7 @@ import { commandEnvironment, hideLogin } from "./command-environment.ts";
 import { CommandTexts } from "./command-texts.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { refuseEndlessFile } from "./endless-files.ts";
+import { EndlessTurns } from "./endless-turns.ts";
 import { keepFormerNames } from "./former-names.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
 import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
@@ -23,9 +24,12 @@ hideLogin();
 export function groundRules(engine: EngineContext): EnginePlugin {
   const shell = new MarkShell();
   const texts = new CommandTexts(engine, () => shell.path);
+  const turns = new EndlessTurns(engine);
   return {
     beforeCommand: (call, parts) => texts.beforeCommand(call, parts),
     beforeStoring: (parts, message) => texts.beforeStoring(parts, message),
+    beforeModel: (messages) => turns.beforeModel(messages),
+    onIdle: (sessionId) => turns.onIdle(sessionId),
     commandEnvironment: () => ({ ...commandEnvironment(), ...shell.environment() }),
     async beforeTool(tool, args) {
       if (tool === "task") texts.beforeTask(args);
