@@ -2,18 +2,20 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
+import { invoke, startDesktop } from "./support/desktop.ts";
 import { HAS_DRIVES, plugIn } from "./support/drive.ts";
+import { click, isReady, shows } from "./support/page.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
-import { temporaryFolder, until } from "./support/server.ts";
+import { call, temporaryFolder, until } from "./support/server.ts";
 
 const INACCESSIBLE = { status: 409, body: { code: "workspace_inaccessible" } };
 
 describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
   test("that hangs is inaccessible until the drive is back, and harms no other", async () => {
     const home = await temporaryFolder();
-    const folders = ["a", "drive", "b"].map((name) => join(home, name));
-    const [, folder = ""] = folders;
-    const drive = await plugIn(folder, "notes.md");
+    // The system knows the top of a drive without asking the drive.
+    const folders = ["a", "drive/work", "b"].map((name) => join(home, name));
+    const drive = await plugIn(join(home, "drive"), "work/");
     const args = folders.flatMap((path) => ["--workspace", path]);
     const start = () => startProgram({ home, args, env: { TIDEWELL_FOLDER_ANSWER_MS: "8000" } });
     const program = await start();
@@ -49,6 +51,29 @@ describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
     expect(await again.call("GET", `/workspace/${id}/commands`)).toMatchObject(INACCESSIBLE);
     again.kill("SIGTERM");
     expect(await again.exit).toBe(0);
+  });
+
+  test("that hangs while the window shows it keeps nobody from opening another folder", async () => {
+    const place = await temporaryFolder();
+    const drive = await plugIn(join(place, "drive"), "work/");
+    const answers = [{ kind: "open-dialog", answer: [join(place, "drive/work")] }];
+    const page = await (await startDesktop({ answers })).page();
+    await isReady(page);
+    await click(page, "Velmora Chat");
+    await click(page, "Open a folder");
+    await shows(page, "What shall we do in work?");
+    await isReady(page);
+    const { baseUrl, ownerToken, hostToken } = Object(await invoke(page, "tidewellServerInfo"));
+    await drive.hang();
+    const ask = (method: string, path: string, body?: object) =>
+      call(`${baseUrl}${path}`, method, {
+        as: ownerToken,
+        headers: { "X-TideWell-Host-Token": hostToken },
+        body,
+      });
+    const { activeId } = (await ask("POST", "/workspaces/local", { folderPath: join(place, "new") })).body;
+    expect(await ask("GET", `/workspace/${activeId}/opencode/session`)).toMatchObject({ status: 200 });
+    drive.goOn();
   });
 
   test("that was unplugged is not served from the folder that is left, unless it is opened anew", async () => {

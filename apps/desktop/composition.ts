@@ -1,7 +1,7 @@
 // Puts the app together: makes every component once, in the order in which they need each other.
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { canonicalPath } from "@tidewell/base/contain.ts";
+import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { envText } from "@tidewell/base/env.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { buildSettings, DESKTOP_POLICY_ENFORCEMENT_ENABLED, replaceBuildSettings } from "@tidewell/types";
@@ -50,6 +50,9 @@ import { createWorkspaceStore, firstWorkspaceFolder, followFolder } from "./work
 
 const { env } = process;
 
+/** A folder that the person works in answers sooner. One that hangs must not keep the others waiting. */
+const SHOWN_MS = 1_000;
+
 export type Components = Awaited<ReturnType<typeof composeApp>>;
 
 export async function composeApp({ installation, identity, app }: Beginning) {
@@ -77,7 +80,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     isShown: async (path) => {
       const { workspaces, selectedId } = await workspaceStore.readWorkspaceState();
       const shown = workspaces.find(({ id }) => id === selectedId)?.path;
-      return shown !== undefined && (await canonicalPath(shown)) === path;
+      return shown !== undefined && (await realFolder(shown, SHOWN_MS)) === path;
     },
   });
   const workspaceStore = createWorkspaceStore({

@@ -4,7 +4,7 @@ import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "nod
 import { ApiError, errorCode } from "./errors.ts";
 
 /** As many links in a row as operating systems follow. */
-const MAX_LINKS = 40;
+export const MAX_LINKS = 40;
 
 /**
  * Joins the segments to the root's real path, and throws if the result lies outside. Links are followed for this check

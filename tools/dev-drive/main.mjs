@@ -1,12 +1,17 @@
 // Plays a drive with a few small files, by way of FUSE. While this program is stopped, the drive hangs as a network
-// drive does. Once the program has ended, all who wait for the drive get an error.
+// drive does. Once the program has ended, all who wait for the drive get an error. A name with a slash at
+// its end stands for an empty folder.
 //
-//   node tools/dev-drive/main.mjs <folder> <file name>…
+//   node tools/dev-drive/main.mjs <folder> <name>…
 import { spawn } from "node:child_process";
 import { openSync, read, writeSync } from "node:fs";
 
 const [mountPoint = "", ...names] = process.argv.slice(2);
-const files = names.map((name) => ({ name, content: Buffer.from(`This is ${name}.\n`) }));
+const files = names.map((given) => {
+  const isFolder = given.endsWith("/");
+  const name = isFolder ? given.slice(0, -1) : given;
+  return { name, isFolder, content: Buffer.from(isFolder ? "" : `This is ${name}.\n`) };
+});
 
 const OPERATION = {
   LOOKUP: 1,
@@ -94,8 +99,9 @@ function resultOf(operation, node, body) {
     case OPERATION.GETATTR:
       return Buffer.concat([Buffer.alloc(16), attributes(node)]);
     case OPERATION.LOOKUP: {
-      const place = names.indexOf(body.subarray(0, -1).toString());
-      if (place === -1) return ENOENT;
+      const wanted = body.subarray(0, -1).toString();
+      const place = files.findIndex(({ name }) => name === wanted);
+      if (node !== ROOT || place === -1) return ENOENT;
       return Buffer.concat([fields(40, { 0: place + FIRST_FILE }), attributes(place + FIRST_FILE)]);
     }
     case OPERATION.OPEN:
@@ -106,7 +112,9 @@ function resultOf(operation, node, body) {
       return files[node - FIRST_FILE].content.subarray(start, start + body.readUInt32LE(16));
     }
     case OPERATION.READDIR:
-      return body.readBigUInt64LE(8) === 0n ? Buffer.concat(names.map(entry)) : Buffer.alloc(0);
+      return node === ROOT && body.readBigUInt64LE(8) === 0n
+        ? Buffer.concat(files.map(entry))
+        : Buffer.alloc(0);
     case OPERATION.STATFS:
       return Buffer.alloc(80);
     case OPERATION.FLUSH:
@@ -127,14 +135,19 @@ function resultOf(operation, node, body) {
 }
 
 function attributes(node) {
-  const size = files[node - FIRST_FILE]?.content.length ?? 0;
-  return fields(88, { 0: node, 8: size, 60: node === ROOT ? 0o40755 : 0o100644, 64: 1 });
+  const { isFolder, content } = files[node - FIRST_FILE] ?? { isFolder: true, content: "" };
+  return fields(88, { 0: node, 8: content.length, 60: isFolder ? 0o40755 : 0o100644, 64: 1 });
 }
 
-function entry(name, place) {
+function entry({ name, isFolder }, place) {
   const text = Buffer.from(name);
-  const REGULAR_FILE = 8;
-  const head = { 0: place + FIRST_FILE, 8: place + 1, 16: text.length, 20: REGULAR_FILE };
+  const [FOLDER, REGULAR_FILE] = [4, 8];
+  const head = {
+    0: place + FIRST_FILE,
+    8: place + 1,
+    16: text.length,
+    20: isFolder ? FOLDER : REGULAR_FILE,
+  };
   return Buffer.concat([fields(24, head), text, Buffer.alloc(-text.length & 7)]);
 }
 

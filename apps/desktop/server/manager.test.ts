@@ -167,6 +167,19 @@ it("takes nothing over from the last run that is gone: the page's token, a renam
   expect(await readdir(home)).toContain("a");
 });
 
+it("restarts for the other folders when the active one is gone", async () => {
+  const { home, manager } = await setUp();
+  const [gone, other] = [join(home, "a"), join(home, "b")];
+  await manager.engineStart(gone, { workspacePaths: [other] });
+  await rename(gone, join(home, "renamed"));
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  expect(await manager.engineRestart()).toMatchObject({ running: true });
+  const { baseUrl, ownerToken } = await manager.tidewellServerInfo();
+  const { items } = (await call(`${baseUrl}/workspaces`, "GET", { as: ownerToken ?? "" })).body;
+  expect(items).toMatchObject([{ path: gone }, { path: other }]);
+  expect(await readdir(home)).not.toContain("a");
+});
+
 it("gives the engine the variables that the user has stored, as they are at its start", async () => {
   const { home, manager, engineStarts } = await setUp();
   const env = new EnvService();

@@ -116,7 +116,8 @@ class InProcessRuntime implements RuntimeManager {
     this.#options.consent.reconsider();
     return this.#change(async () => {
       await this.#clearWay();
-      if (this.#lastPaths) await this.#serve(this.#lastPaths);
+      // Start even if the active workspace's folder is gone or its drive hangs, as the others have to go on.
+      if (this.#lastPaths) await this.#run(this.#lastPaths);
     });
   }
 
@@ -252,10 +253,14 @@ class InProcessRuntime implements RuntimeManager {
       if (chosen !== undefined) await serveWorkspaces(running.server, paths);
     } else {
       await this.#clearWay();
-      const server = await this.#startServer(paths);
-      const ownerToken = await issueOwnerToken(server, `Desktop app, ${this.#options.userDataPath}`);
-      this.#running = { server, ownerToken };
+      await this.#run(paths);
     }
+  }
+
+  async #run(paths: string[]): Promise<void> {
+    const server = await this.#startServer(paths);
+    const ownerToken = await issueOwnerToken(server, `Desktop app, ${this.#options.userDataPath}`);
+    this.#running = { server, ownerToken };
   }
 
   async #startServer(workspaces: string[]): Promise<EmbeddedServerHandle> {

@@ -173,7 +173,7 @@ function noticeOfRemoved({ name }: Workspace): Notice {
 }
 
 function noticeOfMissing({ name }: Workspace): Notice {
-  const text = `${name} is not there now. Unless you have refused it, its folder may have been moved, or its drive is not plugged in.`;
+  const text = `${name} is not there now. Unless you have refused it, its folder may have been moved, or its drive is not plugged in. Once it is back, "Open a folder" shows it with its conversations.`;
   return { tone: "error", text };
 }
 

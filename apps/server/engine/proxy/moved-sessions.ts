@@ -1,8 +1,9 @@
 // The conversations of a project that was moved, with a link left in its place. The engine lists sessions by the text of
 // their folder, which still is the old one.
-
-import { join } from "node:path";
-import { realFolder } from "@tidewell/base/answering-folder.ts";
+import { readlink } from "node:fs/promises";
+import { dirname, join, relative, resolve } from "node:path";
+import { askFolder, realFolder } from "@tidewell/base/answering-folder.ts";
+import { MAX_LINKS, parentsOf } from "@tidewell/base/contain.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
@@ -34,14 +35,38 @@ async function movedSessions(
   workspace: WorkspaceInfo,
   url: URL,
 ): Promise<JsonRecord[]> {
-  const { path, namedPath = path } = workspace;
-  // The engine counts the path from the top of a repository, else from the root.
-  const place = (await exists(join(path, ".git"))) ? "" : namedPath.slice(1);
-  const query = { ...Object.fromEntries(url.searchParams), path: place };
-  const { data } = await createWorkspaceOpencodeClient(config, workspace).get("/session", { query });
-  const found = recordsIn(data).filter(({ directory }) => directory !== path);
+  const client = createWorkspaceOpencodeClient(config, workspace);
+  const search = Object.fromEntries(url.searchParams);
+  const list = async (path: string) =>
+    recordsIn((await client.get("/session", { query: { ...search, path } })).data);
+  const lists = await Promise.all((await formerPlaces(workspace)).map(list));
+  const found = lists.flat().filter(({ directory }) => directory !== workspace.path);
   const places = await Promise.all(found.map(({ directory }) => realFolder(String(directory))));
-  return found.filter((_, index) => places[index] === path);
+  return found.filter((_, index) => places[index] === workspace.path);
+}
+
+/** The engine counts a place from the top of a repository, which moves along, else from the root. */
+async function formerPlaces({ path, namedPath = path }: WorkspaceInfo): Promise<string[]> {
+  const levels = [path, ...parentsOf(path)];
+  const areTops = await Promise.all(levels.map((folder) => exists(join(folder, ".git"))));
+  const top = levels[areTops.indexOf(true)];
+  if (top !== undefined) return [relative(top, path)];
+  const isThere = (await askFolder(namedPath)).realPath === path;
+  return isThere ? (await namesThroughLinks(namedPath)).map((name) => name.slice(1)) : [];
+}
+
+/**
+ * Follows one link after another. Each of the names may have been the folder's real path before a link was left in its
+ * place.
+ */
+async function namesThroughLinks(name: string, linksLeft = MAX_LINKS): Promise<string[]> {
+  for (const part of [...parentsOf(name).reverse(), name]) {
+    const target = await readlink(part).catch(() => undefined);
+    if (target === undefined) continue;
+    const next = resolve(dirname(part), target, relative(part, name));
+    return linksLeft > 0 ? [name, ...(await namesThroughLinks(next, linksLeft - 1))] : [];
+  }
+  return [];
 }
 
 function recordsIn(value: unknown): JsonRecord[] {

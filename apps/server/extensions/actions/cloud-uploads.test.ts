@@ -1,4 +1,4 @@
-import { realpath, writeFile } from "node:fs/promises";
+import { mkdir, realpath, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { buildWorkspaceInfos } from "../../platform/model/workspace-records.ts";
@@ -69,4 +69,14 @@ test("a remote workspace's path opens no folder of this computer", async () => {
   };
   expect(await find("local")).toMatchObject({ root: await realpath(folder) });
   await expect(find("remote")).rejects.toMatchObject({ code: "file_not_found" });
+});
+
+test("a file of an authorised folder is found also where a link leads to that folder", async () => {
+  const { folder, config } = testHome();
+  await mkdir(join(folder, "disk"));
+  await writeFile(join(folder, "disk/a.txt"), "A");
+  await symlink("disk", join(folder, "link"));
+  const authorizedRoots = ["one", "two", "link"].map((name) => join(folder, name));
+  const found = resolveAuthorizedFile({ ...config, authorizedRoots }, {}, join(folder, "link/a.txt"));
+  expect(await found).toMatchObject({ root: join(await realpath(folder), "disk") });
 });

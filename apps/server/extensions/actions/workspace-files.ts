@@ -9,6 +9,7 @@ import { ifMissing } from "@tidewell/base/read-file.ts";
 import { asStored } from "@tidewell/base/stored-name.ts";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { pathAsNamed } from "../../platform/model/workspace-records.ts";
 
 /** Limit for each file, and for all files of one call together. */
 export const DIRECT_UPLOAD_MAX_BYTES = 4 * 1024 * 1024;
@@ -29,11 +30,7 @@ export async function resolveAuthorizedFile(
   context: JsonRecord,
   requested: string,
 ): Promise<AuthorizedFile> {
-  // The path of a remote workspace belongs to another computer.
-  const local = config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
-  const named = [...local.map(({ path }) => path), ...config.authorizedRoots].map(nonBlank);
-  const found = await Promise.all(named.filter((path) => path !== undefined).map(realFolder));
-  const roots = [...new Set(found)];
+  const roots = await authorizedFolders(config);
   if (roots.length === 0) {
     throw new ApiError(400, "invalid_payload", "No authorized workspace roots are available.");
   }
@@ -51,6 +48,17 @@ export async function resolveAuthorizedFile(
   }
   const message = "File was not found inside an authorized workspace root.";
   throw new ApiError(404, "file_not_found", message, { path: requested });
+}
+
+/** Returns the real paths of the folders whose files may be sent. */
+async function authorizedFolders({ workspaces, authorizedRoots }: ServerConfig): Promise<string[]> {
+  // The path of a remote workspace belongs to another computer.
+  const local = workspaces.filter(({ workspaceType, path }) => workspaceType !== "remote" && path.trim());
+  const known = new Set(local.map(pathAsNamed));
+  // Don't ask for the workspaces' own folders: the drive of one that hangs would keep all others waiting.
+  const others = authorizedRoots.filter((root) => root.trim() && !known.has(resolve(root)));
+  const found = await Promise.all(others.map((root) => realFolder(root)));
+  return [...new Set([...local.map(({ path }) => path), ...found])];
 }
 
 /** Treats a path that no file can have as missing, too. */
