@@ -58,6 +58,7 @@ test("a message waits for its files, and goes nowhere when the person turns away
   await until(() => page.evaluate("globalThis.isHeld"));
   await click(page, "New conversation");
   await until("the new conversation is open", async () => (await message(page)) === "");
+  await shows(page, "Your message isn't sent.");
   await page.evaluate("release()");
   await openFirst(page);
   await until("the file is there", () =>
@@ -405,6 +406,28 @@ test("however much waits for the person, the message and the way to stop stay in
   await click(page, "Stop");
   await until("the agent has stopped", () => page.evaluate("!__tidewellControl.snapshot().isWorking"));
   expect(await message(page)).toBe("Rather the other way");
+});
+
+test("a low window shows that a model is missing, and the message field", async () => {
+  const { page } = await openServedPage();
+  const source = `{
+    const { fetch } = globalThis;
+    const none = () => Response.json({ providers: [], default: {} });
+    globalThis.fetch = async (url, options) => (/\\/config\\/providers$/.test(url) ? none() : fetch(url, options));
+  }`;
+  await page.command("Page.enable", {});
+  await page.command("Page.addScriptToEvaluateOnNewDocument", { source });
+  await page.reload();
+  await shows(page, "no language model yet");
+  const size = { width: 590, height: 410, deviceScaleFactor: 1, mobile: false };
+  await page.command("Emulation.setDeviceMetricsOverride", size);
+  await until("they stand below each other", () =>
+    page.evaluate(`(() => {
+      const [bar, missing, field] = ["main header", ".missing-model", ".composer"].map((one) =>
+        document.querySelector(one).getBoundingClientRect());
+      return bar.bottom <= missing.top && missing.bottom <= field.top && field.bottom < innerHeight;
+    })()`),
+  );
 });
 
 test("a double click sends once and stops nothing; what has not arrived when the page is left is there again", async () => {

@@ -122,22 +122,29 @@ test("what doesn't fill the window has more come by itself, also after the next 
   await until("the question is there again", isQuestionThere);
 });
 
-test("words are found at the beginning of a conversation that is too long for the page", async () => {
-  const page = await openConversation([["/say Here it is"], [stepsOf(610)]], "no 609");
-  await press(page, "f", "ctrlKey: true");
-  await until("the search is there", () => page.evaluate(`document.activeElement?.type === "search"`));
-  // Search for a word that the agent's answer doesn't contain.
-  await page.type("/say here");
-  await until("it is in sight", () =>
-    page.evaluate(`(() => {
-      const [range] = CSS.highlights.get("found-here") ?? [];
-      const { top = -1 } = range?.getBoundingClientRect() ?? {};
-      return top > 0 && top < innerHeight;
-    })()`),
-  );
+test("words are found at the beginning of a conversation that is too long for the page, deep in an answer too", async () => {
+  const code = Array.from({ length: 900 }, (_, index) => `line ${index}.`).join("\n");
+  const page = await openConversation([[`/say \`\`\`\n${code}\n\`\`\``], [stepsOf(610)]], "no 609");
+  const findInSight = async (words: string) => {
+    await press(page, "f", "ctrlKey: true");
+    await until("the search is there", () => page.evaluate(`document.activeElement?.type === "search"`));
+    await page.type(words);
+    await until(`"${words}" is marked in sight`, () =>
+      page.evaluate(`(() => {
+        const [range] = CSS.highlights.get("found-here") ?? [];
+        const { top = -1 } = range?.getBoundingClientRect() ?? {};
+        return top > 0 && top < innerHeight && String(range) === "${words}";
+      })()`),
+    );
+  };
+  // The agent's answer lacks the first of these words.
+  await findInSight("/say");
+  await findInSight("line 700.");
+  await until("the answer is drawn", () => page.evaluate(`document.querySelector(".answer pre") !== null`));
+  await findInSight("line 700.");
 });
 
-test("the end stays in sight while the window gets other sizes", async () => {
+test("the end stays in sight while the window gets other sizes, and so does what the person reads", async () => {
   const { page, openLong } = await openLongConversation();
   await openLong();
   const below = `(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight)(
@@ -147,4 +154,21 @@ test("the end stays in sight while the window gets other sizes", async () => {
     await sizeTo(page, 500 + ((count * 331) % 900), 400 + ((count * 173) % 500));
   await sizeTo(page, 1180, 820);
   await until("the end is in sight", async () => Number(await page.evaluate(below)) < 2);
+
+  /** Lets the browser draw and measure what has come into sight. */
+  const rest = () =>
+    page.command("Runtime.evaluate", {
+      expression: "new Promise((rested) => setTimeout(() => requestAnimationFrame(rested), 300))",
+      awaitPromise: true,
+    });
+  await page.evaluate(`document.querySelectorAll(".prompt")[4].scrollIntoView()`);
+  await rest();
+  await page.evaluate(`document.querySelectorAll(".prompt")[4].scrollIntoView()`);
+  await rest();
+  const read = await topmost(page);
+  for (const width of [590, 1180, 500, 1180]) {
+    await sizeTo(page, width, 600);
+    await rest();
+    await until(`${read} is on top at ${width}`, async () => (await topmost(page)) === read);
+  }
 });

@@ -25,6 +25,8 @@
       const answer = (event, id) => {
         event.preventDefault();
         if (!event.isTrusted) return;
+        // Only an orderly end gives the focus back to where it was.
+        dialog.close();
         host.remove();
         resolve(id);
       };

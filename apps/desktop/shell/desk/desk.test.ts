@@ -185,6 +185,13 @@ describe("without a display", () => {
     await strike(page, "Escape", 27);
     expect(await answer).toBe(1);
     expect(await textsOf(page)).not.toContain("Read logins?");
+
+    await page.run("document.body.innerHTML = '<input>'; document.querySelector('input').focus()");
+    const next = askIn(window, box);
+    await isAsked();
+    await strike(page, "Enter", 13);
+    expect(await next).toBe(1);
+    expect(await page.run("document.activeElement.tagName")).toBe("INPUT");
   });
 
   it("takes an open box and its files away when the app quits", async () => {

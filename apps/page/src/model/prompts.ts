@@ -13,6 +13,7 @@ import type { Attachment, Store } from "./state.ts";
 import type { WorkspaceFeed } from "./workspace-feed.ts";
 
 const NOT_SENT = "Your message could not be sent. It is back in the field where you wrote it.";
+const STILL_UNSENT = "Your message isn't sent. It is still in the field where you wrote it.";
 
 interface Needs {
   store: Store;
@@ -180,6 +181,14 @@ export class Prompts {
    */
   moveOn(from: string, to: string): void {
     this.#successors.set(from, to);
+  }
+
+  /** Says that a message which was to be sent later isn't, as the person has left its field. */
+  tellUnsent(draft: string): void {
+    const { store, memory } = this.#needs;
+    // A draft goes or moves with its conversation.
+    const isThere = memory.recall(draft) !== "" || store.get().attachments.some((one) => one.draft === draft);
+    if (isThere) store.set({ notice: { tone: "info", text: STILL_UNSENT } });
   }
 
   /** Puts back into the draft what has not reached the engine. */

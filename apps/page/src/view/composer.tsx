@@ -67,6 +67,10 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     // Don't send the message by itself if the upload of a file has failed.
     if (files.length === awaited) void submit();
   }, [awaited, isHeldUp]);
+  const isAwaiting = awaited !== undefined;
+  const isLeftWaiting = useRef(false);
+  isLeftWaiting.current = isAwaiting;
+  useEffect(() => () => void (isLeftWaiting.current && workbench.prompts.tellUnsent(draftName)), []);
 
   const submit = async () => {
     if (isEmpty) return;
@@ -107,7 +111,6 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     event.preventDefault();
     add(pasted);
   };
-  const isAwaiting = awaited !== undefined;
   const isWorking = busy.has(conversationId) || sending.some((one) => one.conversationId === conversationId);
   const stop = () => {
     void workbench.conversations.stop();

@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "preact/ho
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import type { Message } from "../server/shapes.ts";
-import { markFound, unmarkFound } from "./found-words.ts";
+import { followFound, unmarkFound } from "./found-words.ts";
 import { withoutMarks } from "./without-marks.ts";
 
 interface Props {
@@ -32,8 +32,14 @@ export function FindBar({ messages, reveal, close }: Props) {
   useEffect(() => {
     if (current) reveal(current);
     // Wait until new messages are drawn.
-    const drawing = requestAnimationFrame(() => markFound(wanted, current));
-    return () => cancelAnimationFrame(drawing);
+    let end = () => {};
+    const drawing = requestAnimationFrame(() => {
+      end = followFound(wanted, current);
+    });
+    return () => {
+      cancelAnimationFrame(drawing);
+      end();
+    };
   }, [wanted, current]);
   useEffect(() => unmarkFound, []);
   const leave = () => {

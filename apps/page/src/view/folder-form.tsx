@@ -3,13 +3,17 @@ import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Icon } from "../cards/icons.tsx";
 import type { Workbench } from "../model/workbench.ts";
 
+/** Whether the system may have a dialog. It is asked for one only until it has shown none. */
+let hasDialog = true;
+
 export function FolderForm({ workbench, onDone }: { workbench: Workbench; onDone?: () => void }) {
-  const [canPick, setCanPick] = useState(workbench.workspaces.canPickFolder);
-  if (!canPick)
-    return <PathForm workbench={workbench} onDone={onDone} isAsked={workbench.workspaces.canPickFolder} />;
+  const [isAsked, setAsked] = useState(false);
+  if (!workbench.workspaces.canPickFolder || !hasDialog)
+    return <PathForm workbench={workbench} onDone={onDone} isAsked={isAsked} />;
   const pick = async () => {
-    if (await workbench.workspaces.pickFolder()) onDone?.();
-    else setCanPick(false);
+    if (await workbench.workspaces.pickFolder()) return onDone?.();
+    hasDialog = false;
+    setAsked(true);
   };
   return (
     <button type="button" class="open-folder" onClick={() => void pick()}>
@@ -32,7 +36,7 @@ function PathForm({ workbench, onDone, isAsked }: PathProps) {
   const [path, setPath] = useState(lastPath);
   const field = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => {
-    if (isAsked) field.current?.focus();
+    if (isAsked || lastPath) field.current?.select();
   }, []);
   const submit = async () => {
     if (!path.trim()) return;

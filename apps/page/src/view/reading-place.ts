@@ -9,6 +9,8 @@ const NEAR_BEGINNING_PX = 800;
 
 /** Longest time for earlier messages to arrive. */
 const SEARCH_MS = 10_000;
+/** Pictures in which the messages take their places in a view of another size. */
+const SETTLING_FRAMES = 4;
 
 interface Place {
   messageId: string;
@@ -105,6 +107,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
     if (!content.current || !shown) return;
     const watcher = new ResizeObserver(() => {
       if (isFollowing.current) toEnd();
+      else keepPlace(shown);
       look(shown);
       fill.current();
     });
@@ -125,11 +128,30 @@ export function useReadingPlace(options: Options): ReadingPlace {
     else follow();
   }, [beginning]);
 
+  /** Pictures until the messages have taken their places in a view of another size. */
+  const settling = useRef(0);
+  const settle = (frames: number) => {
+    settling.current = frames;
+    if (frames > 0) requestAnimationFrame(() => settle(frames - 1));
+  };
+  /**
+   * Goes back to the message that was in sight if another size of the view takes it away. The browser measures the
+   * messages near the view anew only afterwards, which moves it again.
+   */
+  const keepPlace = (shown: HTMLElement) => {
+    const { size, below, all } = sightOf(shown);
+    const isMoving = size !== seen.current.size || (settling.current > 0 && all !== seen.current.all);
+    // With more room, the end may be in sight, and the person follows again.
+    if (isMoving && below >= AT_END_PX) settle(SETTLING_FRAMES);
+    const { current } = place;
+    if (settling.current > 0 && current && placeIn(shown)?.messageId !== current.messageId)
+      goTo(shown, current);
+  };
   const look = (shown: HTMLElement) => {
     const before = seen.current;
     const now = sightOf(shown);
     seen.current = now;
-    if (performance.now() < seeksUntil.current) return;
+    if (settling.current > 0 || performance.now() < seeksUntil.current) return;
     const isAtEnd = now.below < AT_END_PX;
     // The end also moves away by new text, and everything moves with the window's size. Neither means that the person
     // has scrolled up.
