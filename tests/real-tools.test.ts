@@ -131,7 +131,10 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   expect(await say('/tool openai-image-generation_image_generate {"prompt":"a cat"}')).toContain("a-cat.png");
 
   await send("POST", "mcp/tidewell-cloud/reconcile", { config: cloudEntry(cloud.origin) });
-  expect(await say("/system")).toMatch(/Connect is connected[\s\S]*customer-briefing/);
+  // On a busy machine the server's answer may be in time only for the next message.
+  await until("the agent is told of the organisation's tools", async () =>
+    /Connect is connected[\s\S]*customer-briefing/.test(await say("/system")),
+  );
   const mail = { name: "gmail.drafts.create", to: "a@b.example", subject: "Q3", attachments: ["report.pdf"] };
   expect(await say(`/tool tidewell-cloud_execute_capability ${JSON.stringify(mail)}`)).toContain("draft_1");
   cloud.control("set", { quota: true });

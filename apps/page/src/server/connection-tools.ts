@@ -9,13 +9,18 @@ export interface ConnectionTool {
   tool: string;
 }
 
-const DIRECT = /^tidewell-direct-[a-z\d-]+(?=_)/;
+const DIRECT = /^(tidewell-direct-[a-z\d-]+)_/;
+
+/** Returns the name that the tool has at its connection. Other tools keep theirs. */
+export function nameAtConnection(tool: string): string {
+  return tool.replace(DIRECT, "");
+}
 
 /** Returns a function that finds it. `readServers` reads the MCP servers, and is only called for unknown names. */
 export function connectionToolFinder(readServers: () => Promise<unknown>) {
   let titles = new Map<string, string>();
   return async (name: string): Promise<ConnectionTool | undefined> => {
-    const [entry] = DIRECT.exec(name) ?? [];
+    const [, entry] = DIRECT.exec(name) ?? [];
     if (!entry) return undefined;
     if (!titles.has(entry)) {
       // Without an answer, the person still sees the name for programs.
@@ -27,6 +32,6 @@ export function connectionToolFinder(readServers: () => Promise<unknown>) {
       );
     }
     const connection = titles.get(entry);
-    return connection ? { connection, tool: name.slice(entry.length + 1) } : undefined;
+    return connection ? { connection, tool: nameAtConnection(name) } : undefined;
   };
 }

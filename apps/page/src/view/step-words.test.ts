@@ -27,6 +27,7 @@ it.each<[string, object, string]>([
     { input: { patchText: "…" }, metadata: { files: [{ filePath: "/a.md" }, { filePath: "/b.md" }] } },
     "Changed 2 files",
   ],
+  ["tidewell-direct-mail-2ad756_send", { input: { to: "ada@example.org" } }, "send ada@example.org"],
   ["bash", { input: { command: "ls", description: "List files" } }, "Ran a command List files"],
   ["bash", { input: { command: "ls" }, metadata: { exit: 2 } }, "A command failed ls"],
   [

@@ -1,4 +1,5 @@
 // Describes a step of the agent in words for people.
+import { nameAtConnection } from "../server/connection-tools.ts";
 import type { ToolPart } from "../server/shapes.ts";
 import { list, text } from "../server/values.ts";
 import { browserAnswer, browserSubject } from "./browser-answers.ts";
@@ -107,7 +108,7 @@ export function whyFailed(output: string): string {
 function deedOf({ tool, output }: ToolPart, status: ToolPart["status"]): string {
   const known = DEEDS.get(tool);
   // An unknown tool has only its name for programs, but the person who has set it up knows it by that.
-  if (!known) return tool;
+  if (!known) return nameAtConnection(tool);
   const [doing, done, deed] = known;
   if (status === "completed") return done;
   // A command that has run reports a fault by its exit code. Otherwise, the engine tells why it has not run.
