@@ -38,6 +38,8 @@ export async function folderOfSession(
 
 /** Ids hold the lowest 36 bits of the time in ms, so they repeat after two years. */
 const ID_PERIOD_MS = 2 ** 36;
+/** Longest time between the making of an id and the time that the engine notes for the session, on a busy computer. */
+const NOTED_WITHIN_MS = 1000;
 
 /**
  * Returns the address of a short list that has this session near its beginning. The id begins with 48 inverted bits
@@ -45,9 +47,9 @@ const ID_PERIOD_MS = 2 ** 36;
  */
 function listFrom(sessionId: string): string {
   const bits = 2 ** 48 - 1 - Number.parseInt(sessionId.slice("ses_".length, "ses_".length + 12), 16);
-  const now = Date.now() + 1;
+  const now = Date.now();
   const age = (now - Math.floor(bits / 2 ** 12)) % ID_PERIOD_MS;
-  const anchor = { id: "ses_", time: now - age + 1, direction: "next" };
+  const anchor = { id: "ses_", time: now - age + NOTED_WITHIN_MS, direction: "next" };
   const cursor = Buffer.from(JSON.stringify({ anchor })).toString("base64url");
-  return `/api/session?limit=10&cursor=${cursor}`;
+  return `/api/session?limit=20&cursor=${cursor}`;
 }
