@@ -47,7 +47,8 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
     of: async (path: string): Promise<Opened | undefined> => (await read()).get(path),
     /**
      * Returns the finds about which the person has to be asked. Only programs count in a folder that they have opened, and
-     * in one that belongs to a repository whose makers they trust.
+     * in one that belongs to a repository whose makers they trust. The person's own programs count in the latter, too:
+     * they load what lies there, which may have been unpacked in the repository.
      */
     async newIn(path: string, finds: readonly FolderFind[]): Promise<FolderFind[]> {
       const opened = await read();
@@ -58,10 +59,9 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
       const repository = finds.find(({ kind }) => kind === "repository")?.folder ?? "";
       const isTrusted = opened.get(repository)?.isTrusted ?? false;
       // What an archive is about to bring lies elsewhere, and is nobody's so far.
-      const isKnown = (folder: string) => opened.has(folder) || (isTrusted && liesWithin(folder, path));
-      return finds.filter(({ isProgram, name, folder }) =>
-        isProgram ? !programs.has(name) : !entry && !isKnown(folder),
-      );
+      const isKnown = ({ kind, folder }: FolderFind) =>
+        opened.has(folder) || (isTrusted && kind !== "started" && liesWithin(folder, path));
+      return finds.filter((find) => (find.isProgram ? !programs.has(find.name) : !entry && !isKnown(find)));
     },
     /** Notes that the folder was opened, with all that was found in it. */
     add: (path: string, finds: readonly FolderFind[], isTrusted: boolean) =>

@@ -122,6 +122,14 @@ it.each([
   else expect(await objection(consent(), later)).toBeDefined();
 });
 
+it("a late request doesn't open a folder again that is being forgotten", async () => {
+  const late = consent();
+  expect(await late.mayOpen(folder)).toBe(true);
+  await Promise.all([objection(late, folder, false), late.forget(folder)]);
+  await put("AGENTS.md");
+  expect(await objection(late)).toBeDefined();
+});
+
 it("opens a folder of documents also when the disk takes no note of it", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   onTestFinished(() => void vi.restoreAllMocks());
@@ -168,6 +176,11 @@ it("asks nothing more about the parts of a trusted repository, but for programs 
   await put("packages/inner/.opencode/plugins/a.js");
   expect(await mayOpen(inner)).toBe(false);
   expect(lines()).toEqual(["• Plugins: .opencode/plugins/a.js"]);
+  // A server of the person's own could load a file that was unpacked in the repository.
+  await put("unpacked/AGENTS.md");
+  vi.stubEnv("OPENCODE_CONFIG_CONTENT", '{ "mcp": { "time": { "command": ["python3"] } } }');
+  expect(await mayOpen(join(folder, "unpacked"))).toBe(false);
+  expect(lines()).toEqual(["• Started there by your own settings: the MCP server time"]);
   await put("packages/other/.git/HEAD", "packages/other/AGENTS.md");
   expect(await mayOpen(join(folder, "packages/other"))).toBe(false);
 });

@@ -144,11 +144,11 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
     guard: {
       async objection(folder, isListed) {
         const path = await realFolder(folder);
-        const { known, reason, finds, news } = await lookAt(path);
+        const { reason, finds, news } = await lookAt(path);
         if (reason !== undefined) return reason;
         if (news.length === 0) {
           // A late request for a folder that was just taken from the list must not open the folder again.
-          if (!(await exists(path)) || !(known || isListed())) return undefined;
+          if (!(await exists(path)) || !isListed()) return undefined;
           // Ignore a failure: with a full disk the person can still read here, and is only asked more often.
           await agreed.add(path, finds, false).catch((error) => console.warn(`[folders] ${path}`, error));
           return undefined;

@@ -18,6 +18,8 @@ test("no tool reads a device, nor beside one in a place of instructions", async 
   await symlink("/dev/zero", join(folder, "off/data.txt"));
   await expect(read("off/data.txt", "edit")).rejects.toThrow("off/data.txt is a pipe or a device");
   await read("off/data.txt", "bash");
+  const patchText = "*** Begin Patch\n*** Add File: new.txt\n+a\n*** Update File: off/data.txt\n@@\n-a\n+b\n";
+  await expect(refuseEndlessFile("apply_patch", { patchText }, folder)).rejects.toThrow("off/data.txt is");
   await symlink("/dev/zero", join(folder, "off/CLAUDE.md"));
   await expect(read(join(folder, "off/deep/a.txt"))).rejects.toThrow("off/CLAUDE.md is a pipe or a device");
 });

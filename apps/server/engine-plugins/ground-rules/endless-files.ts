@@ -10,17 +10,25 @@ import { isOrdinary } from "../../workspace/trust/engine-walk.ts";
 
 const READING = new Set(["read", "edit", "write"]);
 
+/** Names of the files in a patch. Some models change files by patches alone. */
+const PATCHED = /^\*\*\* \w+ File: (.+)$/gm;
+
 /** Throws if the tool would read such a file. The message tells the agent what to do instead. */
 export async function refuseEndlessFile(tool: string, args: JsonRecord, folder: string): Promise<void> {
-  if (!READING.has(tool)) return;
-  const path = resolve(folder, asText(args.filePath));
-  const around = parentsOf(path).filter((one) => liesWithin(folder, one));
+  const paths = namedFiles(tool, args).map((name) => resolve(folder, name));
+  const around = tool === "read" ? paths.flatMap(parentsOf).filter((one) => liesWithin(folder, one)) : [];
   const texts = around.flatMap((one) => ROOT_TEXTS.map((name) => join(one, name)));
-  for (const file of [path, ...texts]) {
+  for (const file of [...paths, ...texts]) {
     const found = await stat(file).catch(() => undefined);
     if (!found || isOrdinary(found)) continue;
     throw new Error(
       `This tool can't work here, as ${file} is a pipe or a device and has no end. Use a command, such as head.`,
     );
   }
+}
+
+function namedFiles(tool: string, { filePath, patchText }: JsonRecord): string[] {
+  if (tool === "apply_patch")
+    return [...asText(patchText).matchAll(PATCHED)].map(([, name = ""]) => name.trim());
+  return READING.has(tool) ? [asText(filePath)] : [];
 }

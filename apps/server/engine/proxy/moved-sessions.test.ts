@@ -1,6 +1,7 @@
 import { mkdir, symlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
+import { HAS_DRIVES, plugIn } from "../../../../tests/support/drive.ts";
 import { FakeEngine, sendJson, startProxyServer } from "./proxy.fixture.ts";
 
 /** `place` is how the engine has noted the former folder: from the top of its repository, else from the root. */
@@ -38,5 +39,22 @@ test.each([
   );
   const listed = await server.request("/workspace/a/opencode/session");
   expect(await listed.json()).toEqual(noted);
+  await server.stop();
+});
+
+test.runIf(HAS_DRIVES)("the list doesn't wait for another workspace's drive", async () => {
+  const engine = await FakeEngine.start();
+  const server = await startProxyServer(engine);
+  const path = join(server.folder, "drive/clone");
+  const drive = await plugIn(join(server.folder, "drive"), "clone/");
+  const [a, b] = server.config.workspaces.map((one) => ({ ...one, namedPath: join(server.folder, "link") }));
+  if (a && b) server.config.workspaces = [a, { ...b, path }];
+  await mkdir(join(server.folder, "a/.git"));
+  engine.on.set("/session", (_, response) => sendJson(response, [{ id: "other", directory: path }]));
+  await drive.hang();
+  const begin = performance.now();
+  await server.request("/workspace/a/opencode/session");
+  expect(performance.now() - begin).toBeLessThan(10_000);
+  await drive.unplug();
   await server.stop();
 });

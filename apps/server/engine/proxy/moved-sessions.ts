@@ -40,7 +40,9 @@ async function movedSessions(
   const list = async (path: string) =>
     recordsIn((await client.get("/session", { query: { ...search, path } })).data);
   const lists = await Promise.all((await formerPlaces(workspace)).map(list));
-  const found = lists.flat().filter(({ directory }) => directory !== workspace.path);
+  // Leave out conversations of served folders, also for their drives' sake: one that hangs would hold up this list.
+  const served = new Set<unknown>(config.workspaces.map(({ path }) => path));
+  const found = lists.flat().filter(({ directory }) => !served.has(directory));
   const places = await Promise.all(found.map(({ directory }) => realFolder(String(directory))));
   return found.filter((_, index) => places[index] === workspace.path);
 }
