@@ -68,7 +68,7 @@ test("what a proxy says in the server's place is no answer of the server", async
       .catch((error) => error);
   };
   // The message may have arrived, so the page looks for it before it gives it back.
-  for (const status of [502, 503, 504])
+  for (const status of [502, 503, 504, 524, 530])
     expect(isOutage(await failure(status, "<html>Bad Gateway"))).toBe(true);
   expect(isOutage(await failure(502, '{"code":"unknown","message":"No"}'))).toBe(false);
   expect((await failure(413, "<html>Too Large")).message).toContain("too large for the proxy");

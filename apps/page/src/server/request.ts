@@ -184,6 +184,7 @@ function proxyFailure(status: number): Refusal | Unreachable | undefined {
   if (status === 413) {
     return new Refusal(status, "", "This is too large for the proxy in front of the server.");
   }
-  if (status === 504) return new Unreachable(SILENT);
-  return status === 502 || status === 503 ? new Unreachable(AWAY) : undefined;
+  // Some proxies have statuses of their own above 504.
+  if (status === 504 || status === 524) return new Unreachable(SILENT);
+  return status > 501 ? new Unreachable(AWAY) : undefined;
 }

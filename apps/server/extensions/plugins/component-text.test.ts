@@ -29,3 +29,7 @@ it("gives an agent that names all tools no more than others have", () => {
     expect(allowedTools(agent.text)).toEqual([]);
   }
 });
+
+it("doesn't try the lines of endless front matter one by one", () => {
+  expect(() => commandText(source("a: b: c\n".repeat(10_000)))).toThrow("must not be longer");
+});

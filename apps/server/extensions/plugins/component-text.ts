@@ -1,4 +1,5 @@
 // Brings a component's text into the form that the engine reads. The body below the front matter stays as it is.
+import { errorCode } from "@tidewell/base/errors.ts";
 import { buildFrontmatter, parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { requireAcceptedSettings } from "../../engine/configuration/accepted-settings.ts";
@@ -21,7 +22,9 @@ const MAX_DESCRIPTION_LENGTH = 1024;
 export function parseComponent(text: string): ReturnType<typeof parseFrontmatter> {
   try {
     return parseFrontmatter(text);
-  } catch {
+  } catch (error) {
+    // Trying each of a thousand lines would hold up the whole server.
+    if (errorCode(error) === "front_matter_too_large") throw error;
     const end = text.indexOf("\n---") + 1;
     const [start = "", ...entries] = text.slice(0, end).split(ENTRY_START);
     // Of two entries with the same key, the first one counts. The other belongs to an example.

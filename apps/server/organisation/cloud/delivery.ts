@@ -1,5 +1,5 @@
 // Delivers the cloud's entry to the running engine of one workspace, and checks whether it works there.
-
+import { isDeepStrictEqual } from "node:util";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
@@ -229,6 +229,9 @@ export async function renewConnections(target: CloudMcpDeliveryTarget, names: st
   registerInBackground(target, names);
   const renew = async ([name, entry]: [string, unknown]) => {
     if (!(await isRefused(ensurePlainObject(entry)))) return;
+    // Leave the client alone if somebody has signed in anew meanwhile: the agent may be using it.
+    const [[, present] = []] = await runtimeMcpEntries(config, workspace, [name]);
+    if (!isDeepStrictEqual(present, entry)) return;
     await disconnect(target, workspace, name);
     registerInBackground(target, [name]);
   };

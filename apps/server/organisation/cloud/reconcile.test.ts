@@ -14,6 +14,7 @@ import { readGlobalRuntimeMcpConfig } from "../../platform/store/engine-config.t
 import { APP_HOST_AUTHORIZATION, cloudEntry, storeCloudEntry } from "./cloud.fixture.ts";
 import { writeTideWellConnectMcpAppHostAuthorization } from "./connections/app-host-credential.ts";
 import { ConnectionWatch } from "./connections/connection-watch.ts";
+import { renewConnections } from "./delivery.ts";
 import { cloudMcpDeliveryState } from "./entry/delivery-state.ts";
 import { readTidewellCloudMcpHealth } from "./health/health.ts";
 import { reconcilePersistedTidewellCloudMcp, reconcileTidewellCloudMcp } from "./reconcile.ts";
@@ -104,6 +105,37 @@ it("follows what an administrator changes about the connections, and asks no eng
   expose(true);
   await watch.look();
   expect(posted().filter((one) => one === name)).toHaveLength(1);
+});
+
+it("gives a connection a new client only if its present credential is refused", async () => {
+  vi.stubEnv("TIDEWELL_DEV_MODE", "1");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { config, workspace, engine, posted } = server;
+  const tokens = { tw_mcp_at_second: "active" };
+  cloud.control("set", { tokens, connections: { conn_1: { exposeDirectly: true } } });
+  await reconcile({ appHostAuthorization: APP_HOST_AUTHORIZATION });
+  await until(() => posted().length === 2);
+  const name = posted().at(-1) ?? "";
+  const renew = () => renewConnections({ config, workspace }, [name]);
+  const disconnects = () => engine.seen(`/mcp/${name}/disconnect`).length;
+  await renew();
+  expect(disconnects()).toBe(0);
+
+  const path = "/mcp/agent/connections/conn_1";
+  const asked = () => cloud.calls.filter((call) => call.path === path).length;
+  const before = asked();
+  cloud.control("hold", { path });
+  const renewed = renew();
+  await until(() => asked() > before);
+  cloud.control("set", { tokens: { tw_mcp_at_member: "revoked" } });
+  await reconcile({ config: cloudEntry(cloud.origin, "tw_mcp_at_second") });
+  cloud.control("release", { path });
+  await renewed;
+  expect(disconnects()).toBe(0);
+
+  cloud.control("set", { tokens: { tw_mcp_at_second: "revoked" } });
+  await renew();
+  expect(disconnects()).toBe(1);
 });
 
 it("stores nothing that is not sound", async () => {

@@ -3,7 +3,6 @@
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { isCredentialName, redactSecretShapes } from "./secret-shapes.ts";
-import { looksLikeGenericSecretValue } from "./secret-signals.ts";
 
 const REDACTED = "[redacted]";
 
@@ -47,10 +46,7 @@ export function redactBearerTokens(text: string): string {
 type Hiding = "none" | "credentials" | "all";
 
 function redact(value: unknown, path: readonly string[], hiding: Hiding): unknown {
-  if (typeof value === "string") {
-    const shown = redactText(value, hiding);
-    return path.at(-1) === "url" ? redactAddress(shown) : shown;
-  }
+  if (typeof value === "string") return redactAddress(redactText(value, hiding));
   if (Array.isArray(value)) {
     return value.map((item, index) => {
       const hidden = hiding === "none" && followsCredentialOption(value, index) ? "all" : hiding;
@@ -81,13 +77,17 @@ function redactText(text: string, hiding: Hiding): string {
   return redactHeaderLine(redactSecretShapes(redactBearerTokens(text), REDACTED));
 }
 
+/**
+ * Matches each change between small letters, capitals and digits. A key is full of changes, unlike a name that people
+ * chose, such as "google-workspace-2024". The signs behind a "%" don't count.
+ */
+const CHANGES = /(?<!%)(?:[a-z](?=[A-Z\d])|[A-Z](?=\d)|\d(?=[A-Za-z]))/g;
+const MAX_CHANGES = 3;
+
 /** Hides keys in the path of an address. At some services, whoever knows the address of an MCP server may use it. */
 function redactAddress(url: string): string {
   return url.replace(/(?<=^\w+:\/\/[^/?#]*\/)[^?#]+/, (path) =>
-    path
-      .split("/")
-      .map((name) => (looksLikeGenericSecretValue(name) ? REDACTED : name))
-      .join("/"),
+    path.replace(/[^/]+/g, (name) => ((name.match(CHANGES)?.length ?? 0) > MAX_CHANGES ? REDACTED : name)),
   );
 }
 

@@ -126,7 +126,7 @@ function assignsGenericKey(text: string): boolean {
 
 const CHARACTER_CLASSES = [/[a-z]/, /[A-Z]/, /[0-9]/, /[-_=+/.]/];
 
-export function looksLikeGenericSecretValue(text: string): boolean {
+function looksLikeGenericSecretValue(text: string): boolean {
   const value = text.trim();
   if (value.length < 16 || /\s/.test(value)) return false;
   if (detectSensitiveStringSignals(value).some((signal) => signal !== "key")) return true;
