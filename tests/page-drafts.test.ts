@@ -328,6 +328,20 @@ test("a conversation that begins late leaves the keys where the person is by the
   expect(await page.evaluate("document.activeElement.ariaLabel")).toBe("Title");
 });
 
+test("a message on its way stays out of the field of a tab that opens meanwhile", async () => {
+  const { page } = await openServedPage();
+  await hold(page, "/session");
+  await ask(page, "Tulips");
+  await until(() => page.evaluate("globalThis.isHeld"));
+  const expression = "void (globalThis.tab = open(location.origin))";
+  await page.command("Runtime.evaluate", { expression, userGesture: true });
+  await until("the tab is ready", () => page.evaluate(`tab.__tidewellControl?.snapshot().phase === "ready"`));
+  await page.evaluate("release()");
+  await shows(page, "You wrote: Tulips");
+  const inTab = await page.evaluate(`tab.document.querySelector(".composer textarea").value`);
+  expect([await message(page), inTab]).toEqual(["", ""]);
+});
+
 test("the list keeps its place below an open menu when a conversation appears on top", async () => {
   const { program, page } = await openServedPage();
   const sessions = `/workspace/${program.ids[0]}/opencode/session`;

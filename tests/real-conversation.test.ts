@@ -132,6 +132,9 @@ async function oddEnds(page: BrowserPage) {
     "Stopped",
     expect.stringContaining("summary"),
   ]);
+  const task = { description: "Look", prompt: "/odd All is well", subagent_type: "general" };
+  await ask(page, `/tool task ${JSON.stringify(task)}`);
+  await shows(page, "The tool answered: All is well");
 }
 
 async function longConversation(page: BrowserPage, program: RunningProgram) {

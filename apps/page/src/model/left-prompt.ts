@@ -8,17 +8,23 @@ import type { Delivery } from "./sent-prompts.ts";
 
 const NAME = "on-the-way";
 
+/** Name of the lock that this page holds as long as it lives. The tabs of a browser share their memory. */
+const PAGE = `page-${Math.random()}`;
+
 export interface LeftMessage extends Pick<Delivery, "id" | "draft" | "prompt" | "sent"> {
+  /** Name of the page that sends the message. */
+  page: string;
   /** True if the message is in its draft again, though the engine may have it. */
   isBack?: true;
 }
 
-export function noteOnTheWay(memory: Memory, { id, draft, prompt, sent }: LeftMessage, isBack?: true): void {
+export function noteOnTheWay(memory: Memory, { id, draft, prompt, sent }: Delivery, isBack?: true): void {
   // The person hasn't written this one.
   if (prompt.text === RECOVERY_PROMPT) return;
   const all = recall(memory);
   const place = all.findIndex((one) => one.id === id);
-  keep(memory, all.toSpliced(place < 0 ? all.length : place, 1, { id, draft, prompt, sent, isBack }));
+  const noted = { id, draft, prompt, sent, page: PAGE, isBack };
+  keep(memory, all.toSpliced(place < 0 ? all.length : place, 1, noted));
 }
 
 /** Forgets a message whose fate is known, unless it is back in its draft: then `settleLeft` looks for it. */
@@ -29,14 +35,30 @@ export function noteSettled(memory: Memory, id: string): void {
   );
 }
 
-/** Returns the messages that were on their way when the page before this one ended, the newest first. */
-export function takeLeft(memory: Memory): readonly LeftMessage[] {
+/**
+ * Calls `onLeft` with the messages that were on their way when their page ended, the newest first. Those of another tab
+ * come once that is closed.
+ */
+export function takeLeft(memory: Memory, onLeft: (left: readonly LeftMessage[]) => void): void {
+  // A page that came over plain HTTP from another computer has no locks.
+  const locks: LockManager | undefined = navigator.locks;
+  void locks?.request(PAGE, () => new Promise(() => {}));
+  for (const page of new Set(recall(memory).map((one) => one.page))) {
+    const take = () => onLeft(takeFrom(memory, page));
+    if (locks) void locks.request(page, take);
+    else take();
+  }
+}
+
+function takeFrom(memory: Memory, page: string): readonly LeftMessage[] {
   const all = recall(memory);
+  const left = all.filter((one) => one.page === page && !one.isBack);
+  const others = all.filter((one) => !left.includes(one) || one.sent);
   keep(
     memory,
-    all.filter(({ sent }) => sent).map((one) => ({ ...one, isBack: true })),
+    others.map((one) => (left.includes(one) ? { ...one, isBack: true } : one)),
   );
-  return all.filter(({ isBack }) => !isBack).toReversed();
+  return left.toReversed();
 }
 
 /** Forgets the messages to a deleted conversation. */

@@ -17,7 +17,7 @@ afterEach(() => {
 /** Opens a page that remembers what the one before has kept. */
 function openPage(engine: Partial<EngineClient>, kept = new Map<string, string>()) {
   vi.useFakeTimers();
-  vi.stubGlobal("window", new EventTarget());
+  vi.stubGlobal("navigator", {});
   const store = createStore();
   store.set({ phase: { name: "ready" }, conversationId: "one" });
   const memory = {

@@ -49,10 +49,15 @@ export class Prompts {
     this.#needs = needs;
     this.order = new ListOrder(needs.memory);
     this.#sent = new SentPrompts(needs.memory);
-    for (const left of takeLeft(needs.memory)) {
-      this.#noteNamedFiles(left);
-      this.#takeBackPrompt(left.draft, left.prompt);
-    }
+    takeLeft(needs.memory, (all) => {
+      for (const left of all) {
+        this.#noteNamedFiles(left);
+        this.#takeBackPrompt(left.draft, left.prompt);
+      }
+      // Another tab may have put them back first.
+      this.#tellDraftsChanged();
+      this.settleLeft();
+    });
   }
 
   /** Sends a prompt. Returns false if it didn't reach the engine. */

@@ -106,10 +106,14 @@ test("a new message is put together from its events, and an earlier one that cha
   const all = [message("a", "user"), message("b", "assistant")];
   const reads: string[] = [];
   let tell = (_: object) => {};
+  let cursor = "";
+  let slowLooks: Promise<void>[] = [];
   const engine: Partial<EngineClient> = {
     async history(_, limit) {
       reads.push(`the last ${limit}`);
-      return { messages: all.slice(-limit), cursor: "" };
+      const messages = all.slice(-limit);
+      await slowLooks.shift();
+      return { messages, cursor };
     },
     async message(_, id) {
       reads.push(id);
@@ -171,6 +175,33 @@ test("a new message is put together from its events, and an earlier one that cha
   await back;
   await pass();
   expect(shown().at(-1)).toBe("e: Begun elsewhere");
+
+  // The look from before the person turned away ends only after they are back.
+  const ends: (() => void)[] = [];
+  slowLooks = Array.from({ length: 2 }, () => new Promise((end) => ends.push(end)));
+  void feed.readMessages();
+  store.set({ conversationId: "two", messages: [] });
+  all.push(message("f", "assistant", "Begun elsewhere"));
+  store.set({ conversationId: "one", messages: [] });
+  void feed.readMessages();
+  ends[0]?.();
+  await pass();
+  say("f", "assistant", "elsewhere");
+  await pass();
+  ends[1]?.();
+  await pass();
+  say("f", "assistant", "elsewhere");
+  await pass();
+  expect(shown().at(-1)).toBe("f: Begun elsewhere");
+
+  // A change far above what is shown leaves no gap in the conversation.
+  const latest = [{ ...message("h", "assistant"), created: 5 }];
+  all.splice(0, all.length, { ...message("g", "user"), created: 4 }, ...latest);
+  cursor = "more";
+  store.set({ messages: latest, hasEarlier: true });
+  change("message.part.updated", { part: { id: "g-text", messageID: "g", type: "text", text: "" } });
+  await pass();
+  expect(shown()).toEqual(["h: "]);
   feed.end();
   vi.unstubAllGlobals();
   vi.useRealTimers();

@@ -141,7 +141,6 @@ export class WorkspaceFeed {
     this.#wantedMessages = 0;
     // Events of a conversation are taken only while it is shown, so some may have been missed.
     this.#joined = "";
-    this.#told.forgetAll();
     await this.#readEnd();
   }
 
@@ -301,9 +300,13 @@ export class WorkspaceFeed {
     const read = async (id: string) =>
       [id, this.#told.read(id) ?? (await this.engine.message(conversationId, id))] as const;
     const found = await Promise.all([...ids].map(read));
-    const { messages: before, conversationId: shown } = this.#store.get();
+    const { messages: before, hasEarlier, conversationId: shown } = this.#store.get();
     if (shown !== conversationId) return;
-    const changed = found.reduce((messages, [id, message]) => withMessage(messages, id, message), before);
+    // Leave out messages from above the first one that is shown: those between them are missing.
+    const first = hasEarlier ? (before[0]?.created ?? 0) : 0;
+    const changed = found
+      .filter(([, message]) => (message?.created ?? first) >= first)
+      .reduce((messages, [id, message]) => withMessage(messages, id, message), before);
     const messages = this.#growing.fill(changed);
     if (messages !== before) this.#set({ messages });
   }
@@ -320,6 +323,8 @@ export class WorkspaceFeed {
     if (now.conversationId !== conversationId || this.#ended.signal.aborted) return;
     if (!fresh) return this.#onGone(conversationId);
     this.#joined = conversationId;
+    // This look may follow events that were missed: of what was told until now, the beginning may be missing.
+    this.#told.forgetAll();
     if (this.#wantedMessages === wanted) this.#wantedMessages = 0;
     const merged = mergeMessages({ messages, hasEarlier }, fresh.messages, !fresh.cursor);
     merged.messages = this.#growing.fill(merged.messages);

@@ -12,10 +12,38 @@ test.each([
   const turns = new EndlessTurns({
     read: async () => [{ info: { id: "msg_2", parentID: "msg_0", ...begun } }],
     change: async (method, path) => void changes.push(`${method} ${path}`),
+    replaceStored: async () => {},
   });
   const info = { role: "assistant", id: "msg_1", parentID: "msg_0", sessionID: "ses_1", finish };
   await turns.beforeModel([{ info, parts: [{ type }] }]);
   turns.onIdle("ses_1");
   turns.onIdle("ses_1");
   expect(changes).toEqual(ends ? ["post /session/ses_1/abort", "delete /session/ses_1/message/msg_2"] : []);
+});
+
+test("the answer of a subagent whose turn was ended reaches the agent that waits for it", async () => {
+  const stored: unknown[] = [];
+  const turns = new EndlessTurns({
+    read: async () => [{ info: { id: "msg_2" } }],
+    change: async () => {},
+    replaceStored: async (part) => void stored.push(structuredClone(part)),
+  });
+  const answer = [
+    { type: "reasoning", text: "Hm" },
+    { type: "text", text: "It is blue." },
+    { type: "step-finish" },
+  ];
+  await turns.beforeModel([{ info: { sessionID: "ses_sub", finish: "unknown" }, parts: answer }]);
+
+  const cancelled = (sessionId: string) => ({
+    type: "tool",
+    state: { status: "error", error: "Task cancelled", input: {}, metadata: { sessionId } },
+  });
+  const parts = [cancelled("ses_sub"), cancelled("ses_stopped")];
+  for (const _ of ["first request", "second one"]) await turns.beforeModel([{ info: {}, parts }]);
+  expect(parts).toMatchObject([
+    { state: { status: "completed", output: "It is blue." } },
+    cancelled("ses_stopped"),
+  ]);
+  expect(stored).toEqual([parts[0]]);
 });

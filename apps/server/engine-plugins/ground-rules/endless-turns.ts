@@ -7,16 +7,19 @@ import type { EngineContext, PromptMessage } from "../plugin-host.ts";
 const GOES_ON = new Set<unknown>(["unknown", "tool-calls"]);
 
 export class EndlessTurns {
-  readonly #engine: Pick<EngineContext, "read" | "change">;
+  readonly #engine: Pick<EngineContext, "read" | "change" | "replaceStored">;
   /** Paths of the empty answers with which the engine had begun, by session. */
   readonly #begun = new Map<string, string>();
+  /** Texts of the last answers, by session. Of a subagent, the agent that waits for it has yet to get the text. */
+  readonly #answers = new Map<unknown, string>();
 
-  constructor(engine: Pick<EngineContext, "read" | "change">) {
+  constructor(engine: Pick<EngineContext, "read" | "change" | "replaceStored">) {
     this.#engine = engine;
   }
 
   /** Runs before each request to the model. */
   async beforeModel(messages: readonly PromptMessage[]): Promise<void> {
+    for (const { parts } of messages) for (const part of parts) await this.#giveAnswer(part);
     const last = messages.at(-1);
     if (!last || !GOES_ON.has(last.info.finish) || last.parts.some(({ type }) => type === "tool")) return;
     const sessionId = asText(last.info.sessionID);
@@ -25,7 +28,20 @@ export class EndlessTurns {
     // A summary is to follow any answer.
     if (begun.summary === true || begun.parentID !== last.info.parentID) return;
     this.#begun.set(sessionId, `${session}/message/${begun.id}`);
+    this.#answers.set(sessionId, asText(last.parts.findLast(({ type }) => type === "text")?.text));
     await this.#engine.change("post", `${session}/abort`);
+  }
+
+  /** Gives a delegated task its answer: the engine takes the task for cancelled, as its subagent's turn was ended. */
+  async #giveAnswer(part: JsonRecord): Promise<void> {
+    const { status, input, metadata, time } = ensurePlainObject(part.state);
+    const { sessionId } = ensurePlainObject(metadata);
+    const output = this.#answers.get(sessionId);
+    if (status !== "error" || output === undefined) return;
+    this.#answers.delete(sessionId);
+    const title = asText(ensurePlainObject(input).description);
+    part.state = { status: "completed", input, output, title, metadata, time };
+    await this.#engine.replaceStored(part);
   }
 
   /** Removes the empty answer, which would read as if the person had stopped the turn. */
