@@ -271,8 +271,9 @@
   };
   /** Returns where a pattern begins and ends in a text, or undefined unless it is there exactly once. */
   const findOnce = (text, pattern) => {
-    const [only, other] = text.matchAll(new RegExp(pattern, "g"));
-    return only && !other ? [only.index, only.index + only[0].length] : undefined;
+    // Look ahead only, to find places that overlap, too.
+    const [only, other] = text.matchAll(new RegExp(`(?=(${pattern}))`, "g"));
+    return only && !other ? [only.index, only.index + only[1].length] : undefined;
   };
   /** Finds a part of the element's text. The result can be handed to the function that marks it. */
   const findPart = (element, part) => {
@@ -294,19 +295,19 @@
     return [...placeOf(found[0]), last, Math.min(at + 1, last.length)];
   };
   shell.on("holds", (part, element) => findPart(element, part) !== undefined);
-  /** Editors put back their own selection when they get the keyboard, and learn of another one a moment later. */
-  const EDITOR_MS = 150;
+  /**
+   * Editors put back their own selection when they get the keyboard, and learn of another one a moment later. Many a
+   * plain field then selects all that it holds.
+   */
+  const SELECTION_MS = 150;
   /** Marks a part of the element's text. Returns whether it is marked. */
   const markPart = async (element, part) => {
-    const pause = () => new Promise((resolve) => setTimeout(resolve, EDITOR_MS));
-    if (element.isContentEditable) await pause();
+    const pause = () => new Promise((resolve) => setTimeout(resolve, SELECTION_MS));
+    await pause();
     const found = findPart(element, part);
     if (!found) return false;
-    if (!element.isContentEditable) {
-      element.setSelectionRange(...found);
-      return true;
-    }
-    getSelection().setBaseAndExtent(...found);
+    if (isTextField(element)) element.setSelectionRange(...found);
+    else getSelection().setBaseAndExtent(...found);
     await pause();
     const letters = (text) => text.replace(/[\s\u200b]/g, "");
     return letters(String(getSelection())) === letters(part);

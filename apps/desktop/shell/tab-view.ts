@@ -167,8 +167,8 @@ export class ScreencastView implements TabView {
   }
 
   /**
-   * Sets the page's size, in pixels that grow with the window's zoom. Tries until this works or another size is wanted,
-   * as a wrong size would stretch the picture.
+   * Sets the page's size, and makes the page grow with the window's zoom. Tries until this works or another size is
+   * wanted, as a wrong size would stretch the picture.
    */
   async #resize({ width, height }: Bounds): Promise<void> {
     const { page, scale } = this.#window;
@@ -176,7 +176,7 @@ export class ScreencastView implements TabView {
     const isWanted = () =>
       this.#bounds?.width === width && this.#bounds.height === height && page.zoom === zoom;
     while (isWanted() && !this.page.destroyed) {
-      const isDone = await this.page.setSize(width / zoom, height / zoom, scale * zoom).then(
+      const isDone = await this.page.setSize(width, height, scale, zoom).then(
         () => true,
         () => false,
       );

@@ -92,6 +92,15 @@ const READINGS: [html: string, ...lines: string[]][] = [
     "    - gridcell",
     '      - button "Buy" [e]',
   ],
+  [
+    "<table onclick=1><tr><td style=cursor:pointer>30<td><p style=cursor:pointer>31</p><td>Tea</table>",
+    "- LayoutTable",
+    "  - LayoutTableRow [e]",
+    '    - LayoutTableCell "30" [e]',
+    "    - LayoutTableCell",
+    '      - clickable "31" [e]',
+    '    - LayoutTableCell "Tea"',
+  ],
   ["<input type=number value=123456789>", "- spinbutton [e]: 123456789"],
   ["<input role=spinbutton aria-label=None>", '- spinbutton "None" [e]'],
   ["<input type=password aria-label=Key placeholder=Yours value=1>", '- textbox "Key" [e] (filled)'],
@@ -227,9 +236,10 @@ beforeAll(async () => {
     "/other": "<title>Other</title><button>Stay</button>",
     "/rows": ROWS,
     "/records": RECORDS,
-    // The editor puts back its own selection, as many do.
+    // The editor puts back its own selection, as many do. The plain field selects all that it holds.
     "/letters": `<div id=letter contenteditable aria-label=Letter><h2>Two</h2><p>Here: <b>two&nbsp; wo</b><b>rds and</b> more<br>words</p></div>
-      <textarea id=plain aria-label=Plain>  a b\n\na\tb  \n</textarea>
+      <textarea id=plain aria-label=Plain onfocus="setTimeout(() => plain.select())">  a b\n\na\tb  \n</textarea>
+      <input type=password aria-label=Secret value=hunter2>
       <script>letter.onfocus = () => setTimeout(() => getSelection().collapse(letter, 0), 20)</script>`,
     // The button's end lies beneath the scroll bar.
     "/edge": `<body style=margin:0><p style="margin:0;width:3000px;height:calc(100vh - 14px)"></p>
@@ -474,12 +484,17 @@ describe("what the agent does", () => {
     expect(await shown()).toBe("Two\n\nHere: one word and\nwords");
     await change("Plain", "a\tb", "c");
     expect(await page.run("plain.value")).toBe("  a b\n\nc  \n");
-    // What isn't there, or is there twice, is no place to write to.
+    // What isn't there, or is there twice, is no place to write to. No answer tells what a secret holds.
+    await page.run("plain.value = 'aaa'");
     const { observation } = await browser.ask("observe");
-    for (const replaces of ["word", "nothing"]) {
-      const typing = browser.ask("type", { observation, ref: "e1", replaces, text: "x" });
-      expect(await typing).toMatchObject({ code: "not_usable", dispatched: false });
-    }
+    const refuse = async (ref: string, replaces: string) => {
+      const answer = await browser.ask("type", { observation, ref, replaces, text: "x" });
+      expect(answer).toMatchObject({ code: "not_usable", dispatched: false });
+      return answer;
+    };
+    for (const replaces of ["word", "nothing"]) await refuse("e1", replaces);
+    await refuse("e2", "aa");
+    expect(await refuse("e3", "hunter")).toEqual(await refuse("e3", "nothing"));
   });
 
   it("moves the page until it meets its element, and gives a site the folder that the person picks", async () => {

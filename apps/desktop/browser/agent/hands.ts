@@ -28,6 +28,7 @@ const NO_SUCH_VALUE =
   'The field does not take this. Write a value as HTML does, such as "2026-12-24", "12:30" or "#ff0000".';
 const NOT_ONCE =
   "The field doesn't hold the text of `replaces` exactly once. Take it as it was read, with more of what stands around it. Of an editor of which you see only what is in view, mark the text by keys.";
+const ONLY_WHOLE = "Of a secret, no part can be replaced. Write all of it.";
 /** A key event without a key, as keyboards on a screen send it. Some sites look at a field only when a key comes up. */
 const END_OF_TYPING: KeyInput = { type: "keyUp", key: "Unidentified", windowsVirtualKeyCode: 229 };
 /** Time within which an action's navigation begins. */
@@ -82,8 +83,13 @@ export interface Writing {
   part: string;
 }
 
-/** Fails unless the element holds this part of a text, and only once. */
-export async function assertHolds(page: Page, { frame, element }: ElementRef, part: string): Promise<void> {
+/**
+ * Fails unless the element holds this part of a text, and only once. For a secret it always fails, as the answers would
+ * give that away letter by letter.
+ */
+export async function assertHolds(page: Page, ref: ElementRef, part: string): Promise<void> {
+  const { frame, element, isSecret } = ref;
+  if (isSecret) throw new TaskFailure("not_usable", ONLY_WHOLE);
   if (!(await page.tell(SHELL_WORLD, "holds", part, frame, { element })))
     throw new TaskFailure("not_usable", NOT_ONCE);
 }

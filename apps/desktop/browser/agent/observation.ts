@@ -20,6 +20,8 @@ export interface ElementRef {
   beside: string;
   /** True for a field whose editor draws the text elsewhere. */
   isEditor: boolean;
+  /** True for a field whose text the agent must not learn. */
+  isSecret: boolean;
 }
 
 export interface Observation {

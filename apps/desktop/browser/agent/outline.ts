@@ -25,7 +25,10 @@ export interface FrameTree {
   /** The frames within this one, by the browser's number of the element that holds each. */
   inner: ReadonlyMap<number, FrameTree>;
   /** Gives an element the name by which the agent refers to it. */
-  refer(element: number, facts: Pick<ElementRef, "role" | "name" | "reads" | "isEditor">): string;
+  refer(
+    element: number,
+    facts: Pick<ElementRef, "role" | "name" | "reads" | "isEditor" | "isSecret">,
+  ): string;
 }
 
 const WITHOUT_LINE = new Set(
@@ -108,7 +111,7 @@ class FrameOutline {
     for (const child of this.#childrenOf(node)) this.#add(child, depth, isSaid);
   }
 
-  /** Adds the content of a holder. What lies in something that can be pressed is no such thing of its own. */
+  /** Adds the content of a holder. Within one that can be pressed, an inherited pointer tells nothing. */
   #addHeld(node: AccessibleNode, depth: number, isSaid: boolean, isPressable: boolean): void {
     const before = this.#isWithinPressable;
     this.#isWithinPressable ||= isPressable;
@@ -137,8 +140,8 @@ class FrameOutline {
     const editable = propertyOf(node, "editable");
     const isField = isFieldNode(node);
     // A text within a button is no button of its own.
-    const isPointed =
-      this.#isPointed(node, look) && PRESSABLE.has(role) && !isSaid && !this.#isWithinPressable && !isField;
+    const isApart = !isSaid && (!this.#isWithinPressable || look?.isPointedApart === true);
+    const isPointed = this.#isPointed(node, look) && PRESSABLE.has(role) && isApart && !isField;
     const isPressable = isPointed && !this.#isAroundOne(node);
     if (isPointed && !isPressable && WITHOUT_LINE.has(role)) {
       this.#addChildren(node, depth, true);
@@ -155,7 +158,8 @@ class FrameOutline {
     const refer = () => {
       const text = isField ? "" : folded(this.#textIn(node, MAX_LABEL)).slice(0, MAX_LABEL);
       const reads = letters(name).includes(letters(text)) ? "" : text;
-      const facts = { role: shownRole, name, reads, isEditor: drawn !== undefined };
+      const isSecret = look?.isPassword === true;
+      const facts = { role: shownRole, name, reads, isEditor: drawn !== undefined, isSecret };
       return this.#tree.refer(node.backendDOMNodeId ?? 0, facts);
     };
     const reference = isUsable ? ` [${refer()}]` : "";

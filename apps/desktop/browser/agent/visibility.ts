@@ -20,6 +20,8 @@ export interface ElementLook {
   line: number;
   /** Whether the pointer shows that the element can be pressed. */
   isPointed: boolean;
+  /** Whether a press here does something of its own: the site listens here, or shows the hand here and not around. */
+  isPointedApart: boolean;
   /** Whether blanks and line breaks are shown as they are written, as in code. */
   isInVerbatim: boolean;
   /** The visible part of an editor's text, which is drawn elsewhere than in the field. */
@@ -236,6 +238,9 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
         attributes.has("aria-sort") ||
         heardTexts.has(node) ||
         (isRow(node) && isHeardRow(nodes, node)),
+      isPointedApart:
+        heardTexts.has(node) ||
+        (style.cursor === "pointer" && nodes[node.parentIndex]?.style.cursor !== "pointer"),
       isInVerbatim: isText && box ? isVerbatim(style) : around.isVerbatim,
       drawnText: undefined,
       hint: attributes.get("placeholder") ?? attributes.get("aria-placeholder") ?? "",
@@ -305,9 +310,7 @@ function findHeardTexts(nodes: readonly DrawnNode[]): ReadonlySet<DrawnNode> {
   const held = nodes.map(() => 0);
   for (const [index, node] of [...nodes.entries()].reverse()) {
     const count = held[index] ?? 0;
-    // The browser also names whatever can be edited, and the labels of fields.
-    const isEditable = node.style["-webkit-user-modify"]?.startsWith("read-write");
-    if (node.isHeard && count === 1 && !isEditable && node.name !== "label") found.add(node);
+    if (node.isHeard && count === 1) found.add(node);
     const own = node.isHeard || node.text.trim() !== "" ? 1 : 0;
     if (node.parentIndex >= 0) held[node.parentIndex] = (held[node.parentIndex] ?? 0) + count + own;
   }
