@@ -55,7 +55,7 @@ it("tells the agent's plugins what the cloud has, and keeps the switch", async (
   const { config, id, folder, call } = await startTestServer();
   const connect = (path: string) => call("GET", `/experimental/connect/${path}`);
   const nothing = { ok: true, schemaVersion: 1, instruction: "" };
-  expect((await connect("skills")).body).toEqual({ ...nothing, skills: [] });
+  expect((await connect("skills")).body).toEqual({ ...nothing, skills: [], isKnown: false });
   expect((await connect("automations")).body).toEqual({ ...nothing, index: null });
 
   await storeCloudEntry(config, cloudEntry(cloud.origin));

@@ -102,11 +102,11 @@ export class BrowserPlacement {
     await this.#view?.view.pick(field, onPick);
   }
 
-  /** Converts a point of the tab to the window's page. Both have the same pixels, which grow with the zoom. */
+  /** Converts a point of the tab to the window's page, in that page's own pixels. */
   pointInPage({ x, y }: { x: number; y: number }): { x: number; y: number } {
     const { x: left = 0, y: top = 0 } = this.#bounds ?? {};
     const zoom = this.#needs.getWindow()?.page.zoom ?? 1;
-    return { x: x + left / zoom, y: y + top / zoom };
+    return { x: (x + left) / zoom, y: (y + top) / zoom };
   }
 
   /** Brings the view up to date. Call this after whatever may change what is seen. */

@@ -19,8 +19,8 @@
     const box = view.canvas.getBoundingClientRect();
     send(view, "mouse", {
       type,
-      x: event.clientX - box.left,
-      y: event.clientY - box.top,
+      x: ((event.clientX - box.left) / box.width) * view.width,
+      y: ((event.clientY - box.top) / box.height) * view.height,
       modifiers: modifiersOf(event),
       buttons: event.buttons,
       ...more,
@@ -153,7 +153,7 @@
     const spoken = document.createElement("div");
     spoken.role = "document";
     root.append(field, spoken, canvas);
-    const view = { id, host, canvas, field, spoken };
+    const view = { id, host, canvas, field, spoken, width: 0, height: 0 };
     field.addEventListener("focus", () => refill(view));
     field.addEventListener("blur", () => {
       view.isDeaf = false;
@@ -201,9 +201,10 @@
   darkness.addEventListener("change", () => views.forEach(tellScheme));
   const find = (id) => [...views.values()].find((view) => view.id === id);
 
-  shell.on("tab-place", ({ left, top, width, height, ...facts }) => {
+  shell.on("tab-place", ({ left, top, shownWidth, shownHeight, width, height, ...facts }) => {
     const view = find(facts.id) ?? create(facts);
-    const style = { left, top, width, height };
+    Object.assign(view, { width, height });
+    const style = { left, top, width: shownWidth, height: shownHeight };
     for (const [name, value] of Object.entries(style)) view.host.style[name] = `${value}px`;
   });
   shell.on("tab-cursor", ({ id, cursor }) => {
@@ -251,7 +252,8 @@
     picker.attachShadow({ mode: "closed" }).append(field);
     Object.assign(field, facts, { tabIndex: -1, ariaHidden: "true" });
     const box = view.canvas.getBoundingClientRect();
-    const place = { left: box.left + x, top: box.top + y, width, height };
+    const scale = box.width / view.width;
+    const place = { left: box.left + x * scale, top: box.top + y * scale, width: width * scale, height: height * scale };
     Object.assign(field.style, { position: "fixed", opacity: "0", pointerEvents: "none", boxSizing: "border-box" });
     for (const [name, length] of Object.entries(place)) field.style[name] = `${length}px`;
     field.addEventListener("input", () => send(view, "picked", field.value));

@@ -186,11 +186,8 @@ export interface Page extends Notices<PageEvents> {
   readonly zoom: number;
   /** Sets the zoom of all pages in this partition. It also holds for the partition's next start. */
   setZoom(factor: number): Promise<void>;
-  /**
-   * Sets the page's size. `scale` is the number of device pixels for a CSS pixel; the display's own when absent. With a
-   * `magnification`, the page is drawn that much larger, and less of it fits into this size.
-   */
-  setSize(width: number, height: number, scale?: number, magnification?: number): Promise<void>;
+  /** Sets the page's size. `scale` is the number of device pixels for a CSS pixel; the display's own when absent. */
+  setSize(width: number, height: number, scale?: number): Promise<void>;
   /**
    * Starts a screencast, or changes the kind of a running one. Exact pictures have every pixel of the display, quick
    * ones one for each CSS pixel at most.

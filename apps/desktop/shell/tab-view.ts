@@ -100,10 +100,7 @@ export class ScreencastView implements TabView {
       }),
       // After a reload, the window's page has to be told the place again.
       window.page.on("loaded", () => void this.#tellPlace().catch(() => {})),
-      window.page.on("zoom", () => {
-        void this.#tellPlace().catch(() => {});
-        if (this.#bounds) void this.#resize(this.#bounds);
-      }),
+      window.page.on("zoom", () => void this.#tellPlace().catch(() => {})),
       window.on("scale", () => this.#bounds && void this.#resize(this.#bounds)),
       page.on("screencast", (picture) => {
         this.#pictures.show(picture);
@@ -167,16 +164,12 @@ export class ScreencastView implements TabView {
   }
 
   /**
-   * Sets the page's size, and makes the page grow with the window's zoom. Tries until this works or another size is
-   * wanted, as a wrong size would stretch the picture.
+   * Sets the page's size. Tries until this works or another size is wanted, as a wrong size would stretch the picture.
    */
   async #resize({ width, height }: Bounds): Promise<void> {
-    const { page, scale } = this.#window;
-    const { zoom } = page;
-    const isWanted = () =>
-      this.#bounds?.width === width && this.#bounds.height === height && page.zoom === zoom;
+    const isWanted = () => this.#bounds?.width === width && this.#bounds.height === height;
     while (isWanted() && !this.page.destroyed) {
-      const isDone = await this.page.setSize(width, height, scale, zoom).then(
+      const isDone = await this.page.setSize(width, height, this.#window.scale).then(
         () => true,
         () => false,
       );
@@ -198,8 +191,10 @@ export class ScreencastView implements TabView {
       pictures: { address, key: this.#pictures.key },
       left: x / zoom,
       top: y / zoom,
-      width: width / zoom,
-      height: height / zoom,
+      shownWidth: width / zoom,
+      shownHeight: height / zoom,
+      width,
+      height,
     });
   }
 

@@ -23,8 +23,10 @@ export function registerConnectRoutes(route: AddRoute, { config }: ServerService
   route("GET /experimental/connect/state", ({ url }) => snapshot(snapshotOptions(url.searchParams)));
 
   route("GET /experimental/connect/skills", async () => {
-    const skills = await readTideWellConnectSkillCatalog(config);
-    return connectAnswer({ skills, instruction: renderTideWellConnectSkillInstruction(skills) });
+    const found = await readTideWellConnectSkillCatalog(config);
+    const skills = found ?? [];
+    const instruction = renderTideWellConnectSkillInstruction(skills);
+    return connectAnswer({ skills, ...(!found && { isKnown: false }), instruction });
   });
 
   route("GET /experimental/connect/automations", async () => {

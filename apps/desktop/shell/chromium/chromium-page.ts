@@ -64,8 +64,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   /** True if the next document was requested by sending a form. */
   #isFormSent = false;
   #devTools: string | undefined;
-  /** The page's size on the screen; the window's size when absent. */
-  #size: { width: number; height: number; scale: number; magnification: number } | undefined;
+  /** The page's size in CSS pixels; the window's size when absent. */
+  #size: { width: number; height: number; deviceScaleFactor: number } | undefined;
 
   constructor(options: ChromiumPageOptions) {
     super();
@@ -76,10 +76,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.#scripts = new InstalledScripts(options.scripts);
     this.#isOutOfSight = options.isOutOfSight;
     this.#pageZoom = options.pageZoom;
-    this.input = pageInput(options.session, {
-      onPress: () => this.files.pressed(),
-      magnification: () => this.#size?.magnification ?? 1,
-    });
+    this.input = pageInput(options.session, () => this.files.pressed());
     this.follow(options.session);
     this.#followMainFrame();
     if (this.#isOutOfSight) this.#followCertificate();
@@ -251,20 +248,9 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     return zoom;
   }
 
-  async setSize(width: number, height: number, scale = 0, magnification = 1): Promise<void> {
-    this.#size = { width: Math.round(width), height: Math.round(height), scale, magnification };
-    const isMagnified = magnification !== 1;
-    // Set the visible size apart: the pictures would have only as many pixels as the page has itself.
-    const visible = { width: this.#size.width, height: this.#size.height };
-    if (isMagnified) void this.session.send("Emulation.setVisibleSize", visible);
-    await this.session.send("Emulation.setDeviceMetricsOverride", {
-      width: Math.ceil(visible.width / magnification),
-      height: Math.ceil(visible.height / magnification),
-      deviceScaleFactor: scale * magnification,
-      scale: magnification,
-      dontSetVisibleSize: isMagnified,
-      mobile: false,
-    });
+  async setSize(width: number, height: number, scale = 0): Promise<void> {
+    this.#size = { width: Math.round(width), height: Math.round(height), deviceScaleFactor: scale };
+    await this.session.send("Emulation.setDeviceMetricsOverride", { ...this.#size, mobile: false });
   }
 
   async startScreencast(kind: "exact" | "quick"): Promise<void> {
@@ -424,9 +410,9 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
    */
   #keepSize({ deviceWidth, deviceHeight }: { deviceWidth: number; deviceHeight: number }): void {
     if (!this.#size) return;
-    const { width, height, scale, magnification } = this.#size;
+    const { width, height, deviceScaleFactor } = this.#size;
     const isKept = [deviceWidth - width, deviceHeight - height].every((off) => Math.abs(off) <= ROUNDED_PX);
-    if (!isKept) void this.setSize(width, height, scale, magnification).catch(() => {});
+    if (!isKept) void this.setSize(width, height, deviceScaleFactor).catch(() => {});
   }
 
   /** Removes the empty document with which every page begins, as no step back should lead there. */

@@ -3,17 +3,11 @@
 import type { EditCommand, KeyInput, MouseInput, PageInput } from "../page.ts";
 import type { Session } from "./chromium.ts";
 
-export interface InputNeeds {
-  onPress(): void;
-  /** How much larger than its own pixels the page is drawn. */
-  magnification(): number;
-}
-
-export function pageInput(session: Session, { onPress, magnification }: InputNeeds): PageInput {
+export function pageInput(session: Session, onPress: () => void): PageInput {
   return {
     async mouse(input: MouseInput) {
       if (input.type === "mousePressed") onPress();
-      await session.send("Input.dispatchMouseEvent", enlarged(input, magnification()));
+      await session.send("Input.dispatchMouseEvent", input);
     },
     async key(input: KeyInput) {
       if (input.type === "keyDown" || input.type === "rawKeyDown") onPress();
@@ -36,11 +30,4 @@ export function pageInput(session: Session, { onPress, magnification }: InputNee
       await session.send("Input.dispatchKeyEvent", { type: "keyUp", key: "Unidentified" });
     },
   };
-}
-
-/** Converts the page's own pixels to those in which it is drawn. */
-function enlarged(input: MouseInput, by: number): MouseInput {
-  const { x, y, deltaX = 0, deltaY = 0 } = input;
-  const wheel = input.type === "mouseWheel" && { deltaX: deltaX * by, deltaY: deltaY * by };
-  return { ...input, x: x * by, y: y * by, ...wheel };
 }

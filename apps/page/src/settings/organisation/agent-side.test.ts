@@ -1,6 +1,11 @@
 import { expect, it } from "vitest";
 import { readAgentSide } from "./agent-side.ts";
 
+function serverOf(read: (path: string) => Promise<unknown>) {
+  const other = () => Promise.reject(new Error("Only reads"));
+  return { read, ask: other, change: other, asHost: other, useHostToken() {} };
+}
+
 it.each([
   ["connecting", "stale", true],
   ["connecting", "failed", true],
@@ -18,8 +23,18 @@ it.each([
       firstFailure,
     };
     const read = async (path: string) => (path.includes("/health") ? health : {});
-    const other = () => Promise.reject(new Error("Only reads"));
-    const server = { read, ask: other, change: other, asHost: other, useHostToken() {} };
-    expect(await readAgentSide(server, "/workspace/a", false)).toMatchObject({ areComing, hasTools: false });
+    expect(await readAgentSide(serverOf(read), "/workspace/a", false)).toMatchObject({
+      areComing,
+      hasTools: false,
+    });
   },
 );
+
+it.each([
+  [{ skills: [], isKnown: false }, undefined],
+  [{ skills: [] }, []],
+  [{ skills: [{ name: "briefing" }] }, ["briefing"]],
+])("tells skills that nobody could read from none: %j", async (answer, skills) => {
+  const read = async (path: string) => (path.endsWith("/skills") ? answer : { desired: { present: true } });
+  expect(await readAgentSide(serverOf(read), "/workspace/a", false)).toMatchObject({ skills });
+});

@@ -41,7 +41,7 @@ export async function readAgentSide(
     // Fail without this answer: then nothing is known, not even that there are no tools.
     server.read(`${base}/mcp/tidewell-cloud/health${asksCloud ? "?probe=1" : ""}`),
     readServers(server, base).catch(() => []),
-    server.read("/experimental/connect/skills").catch(() => ({})),
+    server.read("/experimental/connect/skills").catch(() => ({ isKnown: false })),
     server.read("/experimental/connect/automations").catch(() => ({})),
     server.read("/managed-policy").catch(() => ({})),
   ]);
@@ -51,7 +51,6 @@ export async function readAgentSide(
   const isStored = record(desired).present === true;
   const rules = record(policy).policy;
   const { index } = record(automations);
-  const found = names(record(skills).skills);
   return {
     broken: servers.filter(({ title, state }) => title && BROKEN.includes(state)),
     isStored,
@@ -64,8 +63,7 @@ export async function readAgentSide(
         code === "opencode_engine_unreachable"),
     problem: isStored && usable !== true ? explainToolFailure(text(code), text(message)) : "",
     isUnseen: text(probe.code) === "probe_unreachable",
-    // The list of skills is also empty if it could not be read.
-    skills: found.length > 0 || isRecord(index) || !isStored ? found : undefined,
+    skills: isStored && record(skills).isKnown === false ? undefined : names(record(skills).skills),
     automations: isRecord(index) ? names(index.automations) : isStored ? undefined : [],
     hasRules: isRecord(rules) && Object.keys(rules).length > 0,
   };

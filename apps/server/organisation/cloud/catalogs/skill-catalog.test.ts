@@ -23,7 +23,7 @@ const workspace: WorkspaceInfo = {
 describe("reading the catalog", () => {
   let cloud: DevCloud;
   let config: ServerConfig;
-  const names = async () => (await readTideWellConnectSkillCatalog(config)).map(({ name }) => name);
+  const names = async () => (await readTideWellConnectSkillCatalog(config))?.map(({ name }) => name);
   const sessions = () => cloud.calls.filter(({ rpc }) => rpc === "initialize").length;
 
   beforeEach(async () => {
@@ -79,10 +79,10 @@ describe("reading the catalog", () => {
     await expect(readConnectCloudMcp(config)).resolves.toBeNull();
   });
 
-  it("has none without a working connection, and keeps what is stored", async () => {
-    await expect(names()).resolves.toEqual([]);
+  it("knows nothing without a working connection, and keeps what is stored", async () => {
+    await expect(names()).resolves.toBeUndefined();
     await writeConnectCloudMcp(config, cloudEntry(cloud.origin, "tw_mcp_at_old"));
-    await expect(names()).resolves.toEqual([]);
+    await expect(names()).resolves.toBeUndefined();
     await expect(readConnectCloudMcp(config)).resolves.toEqual(cloudEntry(cloud.origin, "tw_mcp_at_old"));
   });
 

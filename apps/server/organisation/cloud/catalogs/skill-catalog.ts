@@ -40,11 +40,14 @@ export type RemoteSkill = z.infer<typeof remoteSkillSchema>;
 
 const catalogCache = new CatalogCache<RemoteSkill[]>(CATALOG_CACHE_TTL_MS, readMcpSkillIndex);
 
-/** Returns the skills of the first stored connection that works. Never throws. */
+/**
+ * Returns the skills of the first stored connection that works. Null means that none works, not that there are no
+ * skills. Never throws.
+ */
 export async function readTideWellConnectSkillCatalog(
   config: ServerConfig,
   fetcher: Transport = externalFetch,
-): Promise<RemoteSkill[]> {
+): Promise<RemoteSkill[] | null> {
   try {
     const stored = await storedConnections(config);
     for (const { cloud, source } of stored) {
@@ -54,7 +57,7 @@ export async function readTideWellConnectSkillCatalog(
       return skills;
     }
   } catch {}
-  return [];
+  return null;
 }
 
 /** Reads the index. Throws when the cloud's answer is no index. */
