@@ -68,8 +68,10 @@ async function compareAll() {
   }
   if (isWanted("folders")) {
     for (const name of Object.keys(FOLDERS).slice(1)) {
-      await compare(`${name}: opening`, ({ open }) => open(name));
-      await compare(`${name}: first message`, ({ send }) => send("What is here?"));
+      await compare(`${name}: opening, first message`, async ({ open, send }) => {
+        await open(name);
+        await send("What is here?");
+      });
     }
   }
   if (isWanted("pictures")) {
