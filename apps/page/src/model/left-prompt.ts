@@ -91,13 +91,11 @@ export function settleLeft(
 
 /** Returns false if the message was forgotten before. */
 function forget(memory: Memory, id: string): boolean {
-  const others = withoutOne(memory, id);
-  const isKnown = others.length < recall(memory).length;
+  const all = recall(memory);
+  const others = all.filter((one) => one.id !== id);
   keep(memory, others);
-  return isKnown;
+  return others.length < all.length;
 }
-
-const withoutOne = (memory: Memory, id: string) => recall(memory).filter((one) => one.id !== id);
 
 function recall(memory: Memory): readonly LeftMessage[] {
   const left: unknown = recallJson(memory, NAME);
