@@ -1,10 +1,10 @@
 // The conversations of a project that was moved, with a link left in its place. The engine lists sessions by the text of
 // their folder, which still is the old one.
 import { readlink } from "node:fs/promises";
-import { dirname, join, relative, resolve } from "node:path";
+import { dirname, relative, resolve } from "node:path";
 import { askFolder, realFolder } from "@tidewell/base/answering-folder.ts";
 import { MAX_LINKS, parentsOf } from "@tidewell/base/contain.ts";
-import { exists } from "@tidewell/base/own-files.ts";
+import { repositoryHolding } from "@tidewell/base/repository.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -49,9 +49,7 @@ async function movedSessions(
 
 /** The engine counts a place from the top of a repository, which moves along, else from the root. */
 async function formerPlaces({ path, namedPath = path }: WorkspaceInfo): Promise<string[]> {
-  const levels = [path, ...parentsOf(path)];
-  const areTops = await Promise.all(levels.map((folder) => exists(join(folder, ".git"))));
-  const top = levels[areTops.indexOf(true)];
+  const top = await repositoryHolding(path);
   if (top !== undefined) return [relative(top, path)];
   const isThere = (await askFolder(namedPath)).realPath === path;
   return isThere ? (await namesThroughLinks(namedPath)).map((name) => name.slice(1)) : [];

@@ -4,12 +4,19 @@ import { readdir, realpath, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
-import { canonicalPath, liesWithin, resolveWithinRoot, writtenPath } from "@tidewell/base/contain.ts";
+import {
+  canonicalPath,
+  liesWithin,
+  parentsOf,
+  resolveWithinRoot,
+  writtenPath,
+} from "@tidewell/base/contain.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
 import { buildFrontmatter, parseFrontmatter, withoutByteOrderMark } from "@tidewell/base/front-matter.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { fileTooLarge, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { repositoryHolding } from "@tidewell/base/repository.ts";
 import { projectSkillsDir } from "../records/files.ts";
 import { validateDescription, validateSkillName } from "./validators.ts";
 
@@ -82,12 +89,11 @@ interface SkillPlace {
 export async function projectLevels(
   workspaceRoot: string,
 ): Promise<{ levels: string[]; repository?: string }> {
-  const levels: string[] = [];
-  for (let folder = resolve(workspaceRoot); ; folder = dirname(folder)) {
-    levels.push(folder);
-    if (await exists(join(folder, ".git"))) return { levels, repository: folder };
-    if (dirname(folder) === folder) return { levels };
-  }
+  const folder = resolve(workspaceRoot);
+  const repository = await repositoryHolding(folder);
+  const levels = [folder, ...parentsOf(folder)];
+  if (repository === undefined) return { levels };
+  return { levels: levels.slice(0, levels.indexOf(repository) + 1), repository };
 }
 
 async function listDirectory(place: SkillPlace): Promise<SkillItem[]> {
