@@ -5,6 +5,7 @@ import { chmod, mkdir, readdir, readFile, rename, rm, stat, symlink, writeFile }
 import { type ClientRequest, type IncomingMessage, request } from "node:http";
 import { dirname, join } from "node:path";
 import { describe, expect, test, vi } from "vitest";
+import { pinnedSearchProgram } from "../scripts/pinned-programs.mjs";
 import { type Answer, startTestServer, type TestServer, until } from "./support/server.ts";
 
 const INBOX = ".opencode/tidewell/inbox";
@@ -61,6 +62,21 @@ async function decide(
 }
 
 describe("the inbox", () => {
+  test("never shows in a repository, but in searches", async () => {
+    const server = await startTestServer();
+    const run = (program: string, ...args: string[]) =>
+      execFileSync(program, args, { cwd: server.folder, encoding: "utf8" });
+    // An earlier version left the first file in every folder, and the second one may come from the agent.
+    await put(server, { ".opencode/tidewell.json": "{}", ".opencode/tidewell/outbox/done.txt": "salaries" });
+    run("git", "init", "-q");
+    await upload(server, [["file", new File(["salaries"], "salaries.txt")]]);
+    run("git", "add", "-A");
+    expect(run("git", "status", "--porcelain")).toBe("");
+    const search = ["--hidden", "--files-with-matches", "--sort=path", "salaries", ".opencode"];
+    const found = run(pinnedSearchProgram() ?? "rg", ...search);
+    expect(found.split("\n")).toEqual([`${INBOX}/salaries.txt`, ".opencode/tidewell/outbox/done.txt", ""]);
+  });
+
   test("takes files without asking the host and gives them back, beside odd names", async () => {
     const server = await startTestServer({ approvalMode: "manual" });
     const file = new File(["héllo"], 'ünï"x.txt');

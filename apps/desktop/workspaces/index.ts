@@ -2,6 +2,7 @@
 import { join } from "node:path";
 import { assertAbsolute } from "@tidewell/base/contain.ts";
 import { requireTypedFolder } from "@tidewell/base/folder-access.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
 import {
   desktopBootstrapPath,
@@ -21,7 +22,6 @@ import { createRemoteEntry, updateRemoteEntry } from "./remote-entry.ts";
 import {
   addAuthorizedRoot,
   defaultWorkspaceTidewellConfig,
-  prepareWorkspaceFolder,
   readWorkspaceTidewellConfig,
   writeWorkspaceTidewellConfig,
 } from "./workspace-document.ts";
@@ -70,7 +70,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     throw Object.assign(new Error(`${path} was not opened.`), REFUSED, { path });
   };
   const openFolder = async (folder: OpenedFolder) => {
-    await prepareWorkspaceFolder(folder.path, folder.preset);
+    await ensureDir(folder.path);
     await options.onOpen?.(folder.path);
     return list.change((state) => withOpenedFolder(state, folder));
   };

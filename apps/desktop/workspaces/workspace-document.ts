@@ -5,7 +5,6 @@ import { assertAbsolute, resolveWithinRoot } from "@tidewell/base/contain.ts";
 import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
-import { ensureDir, exists } from "@tidewell/base/own-files.ts";
 import { ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { isRecord, nonBlank } from "@tidewell/base/values.ts";
 import { tidewellConfigPath } from "@tidewell/server/workspace/records/files.ts";
@@ -52,19 +51,6 @@ export async function addAuthorizedRoot(input: Record<string, unknown>): Promise
     const config = await readWorkspaceTidewellConfig(workspacePath);
     const authorizedRoots = [...new Set([...config.authorizedRoots, root])];
     return write(workspacePath, { ...config, authorizedRoots });
-  });
-}
-
-/** Makes the folder, and its configuration if there is none and it can be written. */
-export async function prepareWorkspaceFolder(workspacePath: string, preset: string): Promise<void> {
-  await ensureDir(workspacePath);
-  const path = tidewellConfigPath(workspacePath);
-  await changeFile(path, async () => {
-    if (!(await exists(path)))
-      await write(workspacePath, defaultWorkspaceTidewellConfig(workspacePath, preset));
-  }).catch((error) => {
-    // Nothing depends on the file. The folder may be one to read only, or its `.opencode` a link to a shared one.
-    console.warn(`[workspace] ${workspacePath} has no configuration`, error);
   });
 }
 

@@ -1,6 +1,7 @@
 // Lets clients put files for the agent into a workspace's inbox, and read them again.
 import { dirname, join } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
+import { makeFolderOutsideGit } from "@tidewell/base/repository.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
@@ -37,6 +38,7 @@ export function registerInboxRoutes(route: AddRoute): void {
     const { workspace, request, url } = context;
     const inbox = resolveInboxDir(workspace.path);
     await requireGenuineBox(workspace.path, "inbox");
+    await makeFolderOutsideGit(dirname(inbox));
 
     const options = { folder: dirname(inbox), maxBytes: resolveInboxMaxBytes() };
     return receiveUpload(request, options, async ({ temporary, bytes, ...form }) => {
