@@ -33,6 +33,7 @@ const filesOf = (marks: string, server: string) => ({
   ".opencode/commands/filled.md": `!$2\`touch ${marks}/arisen\` !\`$ARGUMENTS\` !\`echo $1\` @$1`,
   ".opencode/commands/other.md": "---\nsubtask: true\n---\nOther: $ARGUMENTS :end",
   ".opencode/commands/files.md": "---\nsubtask: true\n---\nCompare @a.txt with @$1",
+  ".opencode/commands/file.md": "Read @$1.",
   "a.txt": "Apples",
   "b.txt": "Berries",
   ".git/HEAD": "ref: refs/heads/main",
@@ -113,7 +114,10 @@ test("words of others arrive letter by letter and start nothing; the author's pr
   expect(input.prompt).toBe(other.text);
   expect(output).toContain(`You wrote: ${other.text}\n`);
   const compared = JSON.stringify((await run("files", "b.txt")).parts);
-  expect([compared.includes("Apples"), compared.includes("Berries")]).toEqual([true, false]);
+  expect([compared.includes("Apples"), compared.includes("Berries")]).toEqual([true, true]);
+  const read = await run("file", '"b.txt"');
+  expect([read.text, JSON.stringify(read.parts).includes("Berries")]).toEqual(["Read @b.txt.", true]);
+  expect((await run("file", "../../etc/hostname")).parts.some(({ type }) => type === "file")).toBe(false);
   const task = { prompt: `Read ${chat}`, description: "Quotes", subagent_type: "general" };
   const quoted = await run("after", `\n/tool task ${JSON.stringify(task)}`);
   const answer = quoted.parts.find(({ type }) => type === "tool").state;
@@ -127,7 +131,7 @@ test("words of others arrive letter by letter and start nothing; the author's pr
   const others = [...other.parts, ...prompt.parts].filter(({ type }) => type === "file" || type === "agent");
   expect(others.map(({ filename }) => filename)).toEqual(["a.md"]);
   const filled = `touch ${marks}/filled`;
-  expect((await run("filled", filled)).text).toContain(`!\`${filled}\` !\`echo touch`);
+  expect((await run("filled", filled)).text).toContain(`!\`${filled}\` touch\n @touch`);
   expect(await readdir(marks)).toEqual([]);
 
   const page = await openPage(program.url);

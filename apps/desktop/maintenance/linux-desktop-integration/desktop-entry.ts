@@ -1,5 +1,6 @@
 // The launcher files of Linux desktops: how they are written, and what they say.
 import { resolve } from "node:path";
+import { shellWord } from "@tidewell/base/shell-word.ts";
 import type { Flavor } from "../../updates/index.ts";
 
 export const DESKTOP_NAME = "com.marblefinch.tidewell";
@@ -92,8 +93,7 @@ export class DesktopEntry {
   starts(appImage: string): boolean {
     const [program = "", command = ""] = ["TryExec", "Exec"].map((key) => this.#values.get(key) ?? "");
     const isProgram = (value: string) => value !== "" && resolve(unquoteDesktopValue(value)) === appImage;
-    const inShell = `'${appImage.replaceAll("'", `'\\''`)}'`;
-    const forms = [appImage, quoteDesktopExec(appImage), inShell];
+    const forms = [appImage, quoteDesktopExec(appImage), shellWord(appImage)];
     // Compare both forms: other tools leave the file's escapes out.
     return (
       [program, unescaped(program)].some(isProgram) ||

@@ -1,12 +1,14 @@
 import { expect, test, vi } from "vitest";
+import { inertWords } from "../../engine/calls/sent-words.ts";
 import type { EngineContext } from "../plugin-host.ts";
 import { CommandTexts } from "./command-texts.ts";
 
 const OWN = { name: "own", source: "command", template: "See !`echo it; exit 2` @a.md !$1`id`" };
+const LOG = "log !`printf '[%s]' \"$2\" \"$1\" $ARGUMENTS | awk '{print $0}'` !`echo $2` $1; ";
 
 function textsFor(rules: object[], ofSession: object[] = []) {
   const answers: Record<string, unknown> = {
-    "/command": [OWN, { name: "theirs", source: "mcp", template: {} }],
+    "/command": [OWN, { name: "theirs", source: "mcp", template: {} }, { name: "log", template: LOG }],
     "/agent": [{ name: "build", permission: rules }, { name: "other" }],
     "/session/ses_1": { permission: ofSession },
   };
@@ -52,6 +54,19 @@ test("where nothing was sent along, all of the text is the author's", async () =
   const run = textsFor([rule("allow")]);
   expect(await run("own", { type: "text", text: "!`echo arisen`" }, "")).toEqual(["arisen\n"]);
   expect(await run("own", { type: "text", text: "!`echo arisen`" }, '""')).toEqual(["!`echo arisen`"]);
+});
+
+test("an author's program gets the person's words as the parameters of its shell", async () => {
+  const words = inertWords(`"a  b" $(id); \`id\` it's`);
+  const [one, ...rest] = words.split(" ");
+  const places: Record<string, string> = { 0: "undefined", 1: `${one}`, 2: rest.join(" "), ARGUMENTS: words };
+  const text = LOG.replace(/\$(\d|ARGUMENTS)/g, (_place, name) => places[name] ?? "");
+  const runs = await textsFor([rule("allow")])("log", { type: "text", text }, words);
+  expect(runs).toEqual([
+    "log [$(id); `id` it's][a  b][\"a][b\"][$(id);][`id`][it's]\n $(id); `id` it's\n a  b; ",
+  ]);
+  const [, request] = await textsFor([rule("ask")])("log", { type: "text", text }, words);
+  expect(request).toContain(`set -- 'a  b' '$(id); \`id\` it'\\''s'; echo $2`);
 });
 
 test("an engine that doesn't say what the author has written runs nothing", async () => {

@@ -26,8 +26,8 @@ test.each([
   expect(wordsAsSent(fill(template, inert))).toBe(text);
 });
 
-test("what holds no sign goes to the engine as the client wrote it", () => {
-  const bodies = ['{ "command": "x", "arguments": "12 Mai-Käfer" }', '{"arguments":""}', "[]", "{", "{}"];
+test("what brings no words goes to the engine as the client wrote it", () => {
+  const bodies = ['{"arguments":""}', "[]", "{", "{}"];
   for (const body of bodies.map((text) => Buffer.from(text))) expect(withInertWords(body)).toBe(body);
   expect(withInertWords(undefined)).toBeUndefined();
 });

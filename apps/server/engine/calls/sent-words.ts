@@ -9,8 +9,6 @@ const MAX_WORDS = 20;
 /** Matches a word with the blanks before it. Quotes hold several words together. */
 const WORD = /\s*(?:"[^"]*"(?!\S)|'[^']*'(?!\S)|\S+)/y;
 const INERT = /( ?)\{tidewell-(\d+):([\w-]*)\}/g;
-/** Matches a text without any sign that could belong to a mark. Such a text is sent as it is. */
-const PLAIN = /^(?:(?:[\p{L}\p{N}.,_-]+ )*[\p{L}\p{N}.,_-]+)?$/u;
 
 /** Id of parts that the person has sent along. It tells them from parts that the engine makes for names in the text. */
 const SENT_FILE = "prt_sent";
@@ -20,9 +18,9 @@ export function withInertWords(body: Uint8Array | undefined): Uint8Array | undef
   const command = body && parseJsonOrNothing(new TextDecoder().decode(body));
   if (!isRecord(command) || typeof command.arguments !== "string") return body;
   const { arguments: words, parts } = command;
-  if (PLAIN.test(words) && !Array.isArray(parts)) return body;
+  if (words === "" && !Array.isArray(parts)) return body;
   const given = {
-    arguments: PLAIN.test(words) ? words : inertWords(words),
+    arguments: inertWords(words),
     ...(Array.isArray(parts) && { parts: parts.map(marked) }),
   };
   return Buffer.from(JSON.stringify({ ...command, ...given }));
@@ -52,9 +50,25 @@ export function inertWords(text: string): string {
   const end = text.slice(rest);
   if (end.trim() !== "") words.push(end);
   else if (words.length > 0) words.push((words.pop() ?? "") + end);
-  return words
-    .map((word, index) => `{tidewell-${index}:${Buffer.from(word).toString("base64url")}}`)
-    .join(" ");
+  return words.map(inert).join(" ");
+}
+
+function inert(word: string, index: number): string {
+  return `{tidewell-${index}:${Buffer.from(word).toString("base64url")}}`;
+}
+
+/** Returns the single words of an inert text, each with the blanks before it. */
+export function wordsIn(text: string): string[] {
+  return [...text.matchAll(INERT)].map(([, , , code = ""]) => Buffer.from(code, "base64url").toString());
+}
+
+/** Changes the inert words of a text. `place` counts them from the beginning. */
+export function changeWords(text: string, change: (word: string, place: number) => string): string {
+  let place = 0;
+  return text.replace(INERT, (sign, blank: string, index: string) => {
+    const [word = ""] = wordsIn(sign);
+    return blank + inert(change(word, place++), Number(index));
+  });
 }
 
 /** Puts the words back into the finished text. Words that still stand side by side keep the blanks between them. */
