@@ -358,7 +358,7 @@ describe("a plugin of a marketplace", () => {
   });
 
   test("calls its commands by names that nobody else has, and keeps them", async () => {
-    const { server, path, ask } = await startWithCloud();
+    const { server, ask } = await startWithCloud();
     const titles = ["mine", "renamed", "configured", "helper", "shared"];
     const install = async (name: string): Promise<string[]> => {
       const commands = titles.map((title) => ({ type: "command", title, text: "Do", id: name + title }));
@@ -372,10 +372,10 @@ describe("a plugin of a marketplace", () => {
     const [first, second] = [await install("One"), await install("Two")];
     expect([...first, ...second].filter((name) => titles.includes(name))).toEqual(["shared"]);
     expect(await install("One")).toEqual(first);
-    const later = await server.call("POST", `${path}/commands`, {
-      body: { name: "shared", template: "Mine" },
-    });
-    expect(later.body.code).toBe("command_name_taken");
+    // A second command of that name might never run, so the plugin's is changed.
+    const { items } = await ask("POST", "commands", { name: "shared", template: "Mine" });
+    const shared = items.filter(({ name }: { name: string }) => name === "shared");
+    expect(shared).toMatchObject([{ template: "Mine" }]);
   });
 
   test("names every program and address to the host, however much else it brings", async () => {

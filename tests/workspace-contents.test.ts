@@ -1,5 +1,5 @@
 import { mkdir, readdir, readFile, stat, symlink, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { ensureWorkspaceFiles } from "../apps/server/workspace/records/files.ts";
 import { startTestServer } from "./support/server.ts";
@@ -153,6 +153,44 @@ test("commands stay within their folder, and old files are mended", async () => 
   ]);
   expect(await readFile(old, "utf8")).toBe("---\ndescription: Learns\n---\nRead them.\n");
   expect((await call("GET", `${path}?scope=global`)).status).toBe(401);
+});
+
+test("a command is found and saved as the engine knows it, and nothing else of its file changes", async () => {
+  const { call, id, folder } = await startTestServer();
+  const path = `/workspace/${id}/commands`;
+  const head = "name: weekly\r\nallowed-tools: Bash(git add:*)\r\nagent: build\r\n";
+  const files = {
+    "command/report.md": `---\r\n${head}---\r\nLast week\r\nAnd today\r\n`,
+    "command/git/notes.md": "---\ndescription: Notes: collect\n---\nCollect",
+    "commands/review.md": "---\nargument-hint: [a] [b]\n---\nReview",
+  };
+  for (const [name, text] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, ".opencode", name)), { recursive: true });
+    await writeFile(join(folder, ".opencode", name), text);
+  }
+  const { items } = (await call("GET", path)).body;
+  expect(items).toMatchObject([
+    { name: "git/notes", description: "Notes: collect", template: "Collect" },
+    { name: "review", template: files["commands/review.md"] },
+    { name: "weekly", agent: "build" },
+  ]);
+  const read = (name: string) => readFile(join(folder, ".opencode", name), "utf8");
+  for (const item of items) await call("POST", path, { body: item });
+  for (const [name, text] of Object.entries(files)) expect(await read(name)).toBe(text);
+
+  const changed = { name: "weekly", template: "This week\nAnd today\n", description: "Reports" };
+  await call("POST", path, { body: changed });
+  expect(await read("command/report.md")).toBe(
+    `---\r\n${head.replace("agent: build", "description: Reports")}---\r\nThis week\r\nAnd today\r\n`,
+  );
+  const inTheWay = await call("POST", path, { body: { name: "report", template: "New" } });
+  expect(inTheWay.body.items).toHaveLength(4);
+  await writeFile(join(folder, ".opencode/commands/report.md"), "---\nname: monthly\n---\nTheirs");
+  expect((await call("POST", path, { body: { name: "report", template: "New" } })).body.code).toBe(
+    "name_taken",
+  );
+  await call("DELETE", `${path}/weekly`);
+  await expect(read("command/report.md")).rejects.toThrow("ENOENT");
 });
 
 test("a plugin is added once, beside those of the workspace's own file", async () => {

@@ -1,5 +1,6 @@
 // Reads and writes front matter: the YAML block at the beginning of a Markdown file, between a "---" line and the next
 // one.
+import { isDeepStrictEqual } from "node:util";
 import { Document, isScalar, parseDocument, visit } from "yaml";
 import { ApiError } from "./errors.ts";
 import { isRecord, type JsonRecord } from "./values.ts";
@@ -17,8 +18,27 @@ const MAX_BLOCK_LENGTH = 16 * 1024;
 export function parseFrontmatter(text: string): { data: JsonRecord; body: string } {
   const block = BLOCK.exec(text);
   if (!block) return { data: {}, body: withoutByteOrderMark(text) };
-  const data = parseYaml(block[1] ?? "");
+  const data: unknown = readYaml(block[1] ?? "").toJS();
   return { data: isRecord(data) ? data : {}, body: text.slice(block[0].length) };
+}
+
+/**
+ * Changes entries of a text's block, and returns the new block. All that stays the same is kept as it was written. An
+ * undefined value removes its entry. Without a block, the result is a new one, or empty.
+ */
+export function changeFrontmatter(text: string, changes: JsonRecord): string {
+  const [block = "", yaml = ""] = BLOCK.exec(text) ?? [];
+  const { data } = parseFrontmatter(text);
+  const changed = Object.entries(changes).filter(([key, value]) => !isDeepStrictEqual(data[key], value));
+  if (changed.length === 0) return block;
+  if (Object.keys(data).length === 0) return buildFrontmatter(Object.fromEntries(changed));
+  const document = readYaml(yaml);
+  for (const [key, value] of changed) {
+    if (value === undefined) document.delete(key);
+    else document.set(key, value);
+  }
+  const written = writeBlock(document);
+  return block.includes("\r\n") ? written.replaceAll("\n", "\r\n") : written;
 }
 
 /** Returns the text behind the block, even if that is malformed. */
@@ -37,7 +57,10 @@ const MAYBE_NO_TEXT = /^(?:[-+.]?\d|[-+.]+_|<<$)/;
 
 /** Makes a block. Throws for a mapping that could not be read back. */
 export function buildFrontmatter(mapping: JsonRecord): string {
-  const document = new Document(mapping);
+  return writeBlock(new Document(mapping));
+}
+
+function writeBlock(document: Document): string {
   visit(document, {
     Scalar(_key, scalar) {
       if (typeof scalar.value === "string" && MAYBE_NO_TEXT.test(scalar.value)) scalar.type = "QUOTE_DOUBLE";
@@ -52,10 +75,26 @@ export function withoutByteOrderMark(text: string): string {
   return text.replace(/^\uFEFF/, "");
 }
 
-function parseYaml(text: string): unknown {
+/** Matches an entry whose value holds a colon. The engine takes such a value for a text, also where it is no YAML. */
+const WITH_COLON = /^([\w-]+:[ \t]+)((?!["'|>]).*:.*?)[ \t]*$/gm;
+
+function readYaml(text: string): Document {
   assertLength(text);
+  try {
+    return parseYaml(text);
+  } catch (error) {
+    const quoted = text.replace(
+      WITH_COLON,
+      (_entry, key: string, value: string) => key + JSON.stringify(value),
+    );
+    if (quoted === text) throw error;
+    return parseYaml(quoted);
+  }
+}
+
+function parseYaml(text: string): Document {
   // Without the check for unique keys, in which the library compares every key with every other one.
-  const document = parseDocument(text, { uniqueKeys: false, logLevel: "error" });
+  const document: Document = parseDocument(text, { uniqueKeys: false, logLevel: "error" });
   const [error] = document.errors;
   if (error) throw malformed(error.message);
   visit(document, {
@@ -64,7 +103,7 @@ function parseYaml(text: string): unknown {
       if (new Set(keys).size < keys.length) throw malformed("Map keys must be unique");
     },
   });
-  return document.toJS();
+  return document;
 }
 
 function malformed(reason: string): ApiError {

@@ -44,10 +44,11 @@ export function registerCommandRoutes(route: AddRoute): void {
   route("POST /workspace/:id/commands", { body: command }, async (context) => {
     const { config, workspace, body } = context;
     const { name } = body;
+    const target = await commandFilePath(workspace.path, name);
     return clientWrite(context, {
       action: "commands.upsert",
-      target: await commandFilePath(workspace.path, name),
-      ask: { summary: `Upsert command ${name}`, details: commandText(body) },
+      target,
+      ask: { summary: `Upsert command ${name}`, details: await commandText(target, body) },
       async act() {
         const path = await upsertCommand(workspace.path, body);
         return {

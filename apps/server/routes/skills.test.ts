@@ -106,7 +106,7 @@ test("the host is told where a linked skill would be written, and nothing is whe
 
 test("posted front matter that does not parse is refused, and nothing is written", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
-  const content = "---\ndescription: a: b\n---\n";
+  const content = "---\ndescription: [a] b\n---\n";
   const answer = await start().call("POST", "", { name: "one", content });
   expect(answer).toMatchObject({ status: 422, body: { code: "invalid_front_matter" } });
   expect(existsSync(join(root, ".opencode/skills"))).toBe(false);

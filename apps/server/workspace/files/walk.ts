@@ -24,12 +24,14 @@ export interface WalkOptions {
   from?: string;
   /** Names of folders to leave out, with all that they hold. */
   without?: ReadonlySet<string>;
+  /** Whether links count as files, whatever they lead to. */
+  withLinks?: boolean;
   signal?: AbortSignal;
 }
 
 /** Walks through the folder. Throws only when the folder itself can't be read. */
 export async function walkFolder(root: string, options: WalkOptions = {}): Promise<Walk> {
-  const { from = "", without, signal } = options;
+  const { from = "", without, withLinks = false, signal } = options;
   const walk: Walk = { found: [], skipped: [] };
   const start = from && (await findStart(root, from, without));
   if (start) walk.found.push({ path: from, kind: start });
@@ -38,7 +40,8 @@ export async function walkFolder(root: string, options: WalkOptions = {}): Promi
     try {
       for (const entry of await readdir(join(root, folder), { withFileTypes: true })) {
         const path = folder ? `${folder}/${entry.name}` : entry.name;
-        if (entry.isFile()) walk.found.push({ path, kind: "file" });
+        const isFile = entry.isFile() || (withLinks && entry.isSymbolicLink());
+        if (isFile) walk.found.push({ path, kind: "file" });
         if (!entry.isDirectory() || without?.has(entry.name)) continue;
         walk.found.push({ path, kind: "dir" });
         waiting.push(path);

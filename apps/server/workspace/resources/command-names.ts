@@ -1,12 +1,13 @@
-// Finds the names by which the engine calls a workspace's commands. If two share a name, the engine silently keeps one
-// of them. The files are read, and the engine isn't asked: it neither tells where a command comes from, nor knows of
-// files written since it read them.
+// Finds a workspace's commands by the names under which the engine calls them. If two share a name, the engine silently
+// keeps one of them. The files are read, and the engine isn't asked: it neither tells where a command comes from, nor
+// knows of files written since it read them.
 import { join } from "node:path";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
+import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { readJsoncFile } from "@tidewell/base/jsonc.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
-import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
+import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigDir, resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import { walkFolder } from "../files/walk.ts";
 import { opencodeConfigPath } from "../records/files.ts";
@@ -16,6 +17,9 @@ import { projectLevels } from "./skills.ts";
 export const MAX_COMMAND_BYTES = 4 * 1024 * 1024;
 /** Limited, as a folder may hold more files than a process may have open. */
 export const FILES_AT_A_TIME = 32;
+
+/** Folders in which the engine looks for commands. */
+const FOLDERS = ["command", "commands"];
 
 /** The engine's own commands. Any other command with such a name silently replaces them. */
 export const ENGINE_COMMANDS = ["init", "review"];
@@ -33,24 +37,62 @@ export interface NamedCommand {
 export async function namedCommands(workspaceRoot: string): Promise<NamedCommand[]> {
   const { levels } = await projectLevels(workspaceRoot);
   const places = [globalOpencodeConfigDir(), ...levels.map((level) => join(level, ".opencode"))];
-  const found = await Promise.all([
-    ...places.flatMap((place) => ["command", "commands"].map((name) => commandsBelow(join(place, name)))),
+  const found = await Promise.all<NamedCommand[]>([
+    ...places.map((place) => commandsIn(place)),
     ...[resolveGlobalOpencodeConfigPath(), await opencodeConfigPath(workspaceRoot)].map(commandsInSettings),
   ]);
   return found.flat();
 }
 
-/** Returns the commands in a folder. The name comes from the front matter, else from the path. */
-export async function commandsBelow(folder: string): Promise<NamedCommand[]> {
-  const { found } = await walkFolder(folder).catch(() => ({ found: [] }));
+export interface CommandFile extends NamedCommand, Command {}
+
+interface Command {
+  data: JsonRecord;
+  body: string;
+}
+
+/** Reads the commands of an engine's folder. The real files must lie within `within`. */
+export async function commandsIn(place: string, within?: string): Promise<CommandFile[]> {
+  const found = await Promise.all(FOLDERS.map((name) => commandsBelow(join(place, name), within)));
+  return found.flat().sort((one, other) => (one.name < other.name ? -1 : 1));
+}
+
+async function commandsBelow(folder: string, within: string | undefined): Promise<CommandFile[]> {
+  const { found } = await walkFolder(folder, { withLinks: true }).catch(() => ({ found: [] }));
   const files = found.filter(({ kind, path }) => kind === "file" && path.endsWith(".md"));
-  return mapWithConcurrency(files, FILES_AT_A_TIME, async (file) => {
-    const path = join(folder, file.path);
-    const own = await readBoundedRegularTextFile(path, { maxBytes: MAX_COMMAND_BYTES })
-      .then((text) => nonBlank(parseFrontmatter(text).data.name))
-      .catch(() => undefined);
-    return { name: own ?? file.path.slice(0, -".md".length), path };
+  const commands = await mapWithConcurrency(files, FILES_AT_A_TIME, async ({ path }) => {
+    const read = await readCommand(join(folder, path), within);
+    // The name comes from the front matter, else from the path.
+    return read.map((file) => ({ ...file, name: nonBlank(file.data.name) ?? path.slice(0, -".md".length) }));
   });
+  return commands.flat();
+}
+
+/** Reads one file, or none if nobody may read it here. */
+export async function readCommand(
+  path: string,
+  within: string | undefined,
+): Promise<(Command & { path: string })[]> {
+  try {
+    const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_COMMAND_BYTES, within });
+    return [{ path, ...parseCommand(text) }];
+  } catch (error) {
+    // The file may have been deleted since the folder was read.
+    if (errorCode(error) !== "ENOENT") {
+      const facts = { path, error: errorMessage(error) };
+      console.warn("[tidewell:commands] Skipping unreadable command file", facts);
+    }
+    return [];
+  }
+}
+
+/** Splits a command's text. If its front matter is malformed, all of it is the prompt, as for the engine. */
+export function parseCommand(text: string): Command {
+  try {
+    return parseFrontmatter(text);
+  } catch {
+    return { data: {}, body: text };
+  }
 }
 
 async function commandsInSettings(path: string): Promise<NamedCommand[]> {

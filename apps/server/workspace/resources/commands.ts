@@ -1,18 +1,26 @@
 // Slash commands: Markdown files whose front matter says which agent and model run them. Their body is the prompt.
 import { readdir, rm, stat } from "node:fs/promises";
-import { basename, dirname, join, relative } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { assertNameLength, canonicalPath, resolveWithinRoot } from "@tidewell/base/contain.ts";
-import { ApiError, errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import { changeFile, editTextFile, writeFileAtomic } from "@tidewell/base/files.ts";
-import { buildFrontmatter, parseFrontmatter } from "@tidewell/base/front-matter.ts";
+import { buildFrontmatter, changeFrontmatter, parseFrontmatter } from "@tidewell/base/front-matter.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import { fileTooLarge, ifMissing, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
 import { projectCommandsDir } from "../records/files.ts";
-import { commandsBelow, FILES_AT_A_TIME, MAX_COMMAND_BYTES } from "./command-names.ts";
-import { sanitizeCommandName, validateCommandName } from "./validators.ts";
+import {
+  type CommandFile,
+  commandsIn,
+  FILES_AT_A_TIME,
+  MAX_COMMAND_BYTES,
+  parseCommand,
+  readCommand,
+} from "./command-names.ts";
+import { fileInTheWay, sanitizeCommandName, validateCommandName } from "./validators.ts";
 
 export type CommandScope = "workspace" | "global";
 
@@ -46,55 +54,59 @@ export async function listCommands(
   scope: CommandScope,
   { repair = true }: ListCommandsOptions = {},
 ): Promise<CommandItem[]> {
-  const isGlobal = scope === "global";
-  const folder = isGlobal ? join(globalOpencodeConfigDir(), "commands") : projectCommandsDir(workspaceRoot);
-  const commands = await readCommandFiles(await commandPaths(folder), isGlobal ? undefined : workspaceRoot);
+  const commands =
+    scope === "global"
+      ? await commandsIn(globalOpencodeConfigDir())
+      : await commandsIn(dirname(projectCommandsDir(workspaceRoot)), workspaceRoot);
   if (repair) await repairAll(commands);
-  return commands.map(({ path, data, body }) => ({
+  return commands.map(({ name, data, body }) => ({
     ...data,
-    name: basename(path, ".md"),
+    name,
     description: typeof data.description === "string" ? data.description : "",
     template: body,
     model: data.model ?? null,
   }));
 }
 
-/** Returns the path of a command's file. Throws if the name or a linked folder leads elsewhere. */
+/** Returns the path of a command's file, or of a new one. Throws if the name or a linked folder leads elsewhere. */
 export async function commandFilePath(workspaceRoot: string, name: string): Promise<string> {
   const fileName = sanitizeCommandName(name);
-  validateCommandName(fileName);
   const folder = projectCommandsDir(workspaceRoot);
   await resolveWithinRoot(workspaceRoot, folder);
+  const known = await commandsIn(dirname(folder), workspaceRoot);
+  const own = known.find((one) => one.name === fileName);
+  if (own) return own.path;
+  validateCommandName(fileName);
   assertNameLength(`${fileName}.md`);
-  return join(folder, `${fileName}.md`);
+  const path = join(folder, `${fileName}.md`);
+  if (await exists(path)) throw fileInTheWay(workspaceRoot, path);
+  return path;
 }
 
-export function commandText({ description, agent, model, subtask, template }: CommandInput): string {
-  const fields = Object.entries({ description, agent, model, subtask }).filter(([, value]) => value != null);
-  const body = template.endsWith("\n") ? template : `${template}\n`;
-  return `${buildFrontmatter(Object.fromEntries(fields))}${body}`;
+/** Returns the text that a command's file will have. What else stands there stays as it is. */
+export async function commandText(path: string, command: CommandInput): Promise<string> {
+  const { template, description, agent, model, subtask } = command;
+  const fields = { description, agent, model: model ?? undefined, subtask };
+  const before = await readBoundedRegularTextFile(path, { maxBytes: MAX_COMMAND_BYTES }).catch(ifMissing);
+  if (before === undefined) {
+    const given = Object.entries(fields).filter(([, value]) => value !== undefined);
+    const body = template.endsWith("\n") ? template : `${template}\n`;
+    return buildFrontmatter(Object.fromEntries(given)) + body;
+  }
+  const { body } = parseCommand(before);
+  const head = changeFrontmatter(before.slice(0, before.length - body.length), fields);
+  return head + (body.includes("\r\n") ? template.replace(/\r?\n/g, "\r\n") : template);
 }
 
 export async function upsertCommand(workspaceRoot: string, command: CommandInput): Promise<string> {
   const path = await commandFilePath(workspaceRoot, command.name);
   await resolveWithinRoot(workspaceRoot, path);
-  const text = commandText(command);
-  if (Buffer.byteLength(text) > MAX_COMMAND_BYTES) throw fileTooLarge(path, MAX_COMMAND_BYTES);
-  await requireFreeName(workspaceRoot, path);
-  await changeFile(path, () => writeFileAtomic(path, text));
+  await changeFile(path, async () => {
+    const text = await commandText(path, command);
+    if (Buffer.byteLength(text) > MAX_COMMAND_BYTES) throw fileTooLarge(path, MAX_COMMAND_BYTES);
+    await writeFileAtomic(path, text);
+  });
   return path;
-}
-
-/** Refuses a name that a plugin's command has, as that would run instead. */
-async function requireFreeName(workspaceRoot: string, path: string): Promise<void> {
-  const name = basename(path, ".md");
-  const folder = dirname(path);
-  const rival = (await commandsBelow(folder)).find(
-    (one) => one.name === name && dirname(one.path) !== folder,
-  );
-  if (!rival) return;
-  const message = `There is a command /${name} already, in ${relative(workspaceRoot, rival.path)}. Take another name.`;
-  throw new ApiError(409, "command_name_taken", message);
 }
 
 /** Deletes a command. If it is a link, only the link is deleted. */
@@ -109,7 +121,8 @@ export async function deleteCommand(workspaceRoot: string, name: string): Promis
  */
 export async function repairCommands(workspaceRoot: string): Promise<boolean> {
   const folder = projectCommandsDir(workspaceRoot);
-  const paths = await commandPaths(folder);
+  const names = (await readdir(folder).catch(ifMissing)) ?? [];
+  const paths = names.filter((name) => name.endsWith(".md")).map((name) => join(folder, name));
   const changes = await mapWithConcurrency(paths, FILES_AT_A_TIME, async (path) => {
     const found = await stat(path).catch(() => undefined);
     return [path, found?.ctimeMs ?? 0] as const;
@@ -118,51 +131,12 @@ export async function repairCommands(workspaceRoot: string): Promise<boolean> {
   if (paths.length > 0) inspected.set(folder, new Map(changes));
   else inspected.delete(folder);
   const changed = changes.filter(([path, changedAt]) => known?.get(path) !== changedAt);
-  return repairAll(
-    await readCommandFiles(
-      changed.map(([path]) => path),
-      workspaceRoot,
-    ),
-  );
-}
-
-interface CommandFile {
-  path: string;
-  data: JsonRecord;
-  body: string;
-}
-
-async function commandPaths(folder: string): Promise<string[]> {
-  const names = (await readdir(folder).catch(ifMissing)) ?? [];
-  return names
-    .filter((name) => name.endsWith(".md"))
-    .sort()
-    .map((name) => join(folder, name));
-}
-
-async function readCommandFiles(paths: readonly string[], within?: string): Promise<CommandFile[]> {
-  const read = (path: string) => readCommandFile(path, within);
-  const commands = await mapWithConcurrency(paths, FILES_AT_A_TIME, read);
-  return commands.filter((command) => command !== undefined);
-}
-
-async function readCommandFile(path: string, within?: string): Promise<CommandFile | undefined> {
-  try {
-    const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_COMMAND_BYTES, within });
-    return { path, ...parseFrontmatter(text) };
-  } catch (error) {
-    // The file was deleted since the folder was read.
-    if (errorCode(error) === "ENOENT") return undefined;
-    console.warn("[tidewell:commands] Skipping unreadable command file", {
-      path,
-      error: errorMessage(error),
-    });
-    return undefined;
-  }
+  const read = ([path]: readonly [string, number]) => readCommand(path, workspaceRoot);
+  return repairAll((await mapWithConcurrency(changed, FILES_AT_A_TIME, read)).flat());
 }
 
 /** Repairs files with "model: null", which the engine refuses. Returns whether there were any. */
-async function repairAll(commands: readonly CommandFile[]): Promise<boolean> {
+async function repairAll(commands: readonly Pick<CommandFile, "path" | "data">[]): Promise<boolean> {
   const old = commands.filter(({ data }) => data.model === null);
   const repaired = await mapWithConcurrency(old, FILES_AT_A_TIME, ({ path }) => repairCommand(path));
   return repaired.includes(true);

@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { buildFrontmatter, parseFrontmatter } from "@tidewell/base/front-matter.ts";
+import { buildFrontmatter, changeFrontmatter, parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { processorTime } from "../../../../tests/support/processor-time.ts";
 import {
@@ -55,6 +55,7 @@ describe("front matter", () => {
     ["---\n- a list\n---\nBody", {}, "Body"],
     ["---\nnever closed", {}, "---\nnever closed"],
     ["\uFEFF---\na: 1\n---\nBody", { a: 1 }, "Body"],
+    ["---\r\na: Notes: new  \r\nb: {x: y\nc: [1]\n---\n", { a: "Notes: new", b: "{x: y", c: [1] }, ""],
   ])("of %j", (text, data, body) => {
     expect(parseFrontmatter(text)).toEqual({ data, body });
   });
@@ -65,6 +66,20 @@ describe("front matter", () => {
   ])("with %s fails, and at once", async (_name, yaml) => {
     const parse = () => expect(() => parseFrontmatter(`---\n${yaml}\n---\n`)).toThrow();
     expect(await processorTime(parse)).toBeLessThan(1_000);
+  });
+
+  test.each([
+    [
+      "---\r\na: 1\r\nb: [1] # note\r\n---\r\nBody",
+      { a: "x: y", b: [1] },
+      '---\r\na: "x: y"\r\nb: [ 1 ] # note\r\n---\r\n',
+    ],
+    ["---\na: x: y\nb:   2\n---\nBody", { a: "x: y", c: undefined }, "---\na: x: y\nb:   2\n---\n"],
+    ["---\na: x: y\nb: 2\n---\nBody", { b: undefined, c: "3" }, '---\na: "x: y"\nc: "3"\n---\n'],
+    ["Body", { a: undefined }, ""],
+    ["Body", { a: 1 }, "---\na: 1\n---\n"],
+  ])("of %j, changed by %j", (text, changes, block) => {
+    expect(changeFrontmatter(text, changes)).toBe(block);
   });
 
   test("that was written reads back the same", () => {
@@ -89,13 +104,20 @@ test("skills are listed once, from the nearest folder up to the repository's roo
   addSkill(join(root, ".opencode/skills/Not_Kebab"));
   addSkill(join(root, ".opencode/skills/renamed"), "---\nname: other\ndescription: d\n---\n");
   addSkill(join(root, ".opencode/skills/undescribed"), "# Only a body\n");
-  symlinkSync(nearest, join(root, ".opencode/skills/linked"), "junction");
+  const ofOthers = addSkill(join(root, ".agents/skills/four"));
+  const linked = join(root, ".opencode/skill/linked");
+  mkdirSync(dirname(linked));
+  symlinkSync(addSkill(join(outer, "shared/linked")), linked, "junction");
+  writeFileSync(join(outer, "key"), "---\ndescription: secret\n---\n");
+  mkdirSync(join(root, ".opencode/skills/key"));
+  symlinkSync(join(outer, "key"), join(root, ".opencode/skills/key/SKILL.md"));
+  vi.spyOn(console, "warn").mockImplementation(() => {});
   addSkill(join(homedir(), ".claude/skills/one"));
   const own = addSkill(join(homedir(), ".claude/skills/mine"));
 
   const paths = async (includeGlobal: boolean) =>
     (await listSkills(root, includeGlobal)).map(({ path, scope }) => [scope, dirname(path)]);
-  const project = [nearest, domain, top].map((path) => ["project", path]);
+  const project = [nearest, linked, domain, ofOthers, top].map((path) => ["project", path]);
   expect(await paths(false)).toEqual(project);
   expect(await paths(true)).toEqual([...project, ["global", own]]);
 });
@@ -113,7 +135,7 @@ test.each([
 test("a skill whose front matter does not parse is listed with its error", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   addSkill(join(root, ".opencode/skills/good"));
-  const text = "---\nname: bad\ndescription: a: b\n---\nBody\n";
+  const text = "---\nname: bad\ndescription: [a] b\n---\nBody\n";
   addSkill(join(root, ".opencode/skills/bad"), text);
   const items = await listSkills(root, false);
   expect(items.map(({ name }) => name).sort()).toEqual(["bad", "good"]);
@@ -157,12 +179,22 @@ describe("a skill file", () => {
       { status: 422, code: "invalid_description" },
     ],
     [
-      { name: "one", content: "---\ndescription: a: b\n---\n" },
+      { name: "one", content: "---\ndescription: [a] b\n---\n" },
       { status: 422, code: "invalid_front_matter" },
     ],
   ])("is refused: %j", async (payload, refusal) => {
     await expect(upsertSkill(root, payload)).rejects.toMatchObject(refusal);
     expect(existsSync(join(root, ".opencode"))).toBe(false);
+  });
+
+  test("never replaces a file that no list shows", async () => {
+    const path = join(
+      addSkill(join(root, ".opencode/skills/one"), "---\nname: two\n---\nTheirs"),
+      "SKILL.md",
+    );
+    const payload = { name: "one", content: "Body", description: "d" };
+    await expect(upsertSkill(root, payload)).rejects.toMatchObject({ status: 409, code: "name_taken" });
+    expect(readFileSync(path, "utf8")).toContain("Theirs");
   });
 
   test("is added, then updated", async () => {

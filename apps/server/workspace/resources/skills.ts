@@ -2,7 +2,7 @@
 import type { Dirent } from "node:fs";
 import { readdir, realpath, rm } from "node:fs/promises";
 import { homedir } from "node:os";
-import { basename, dirname, join, resolve } from "node:path";
+import { basename, dirname, join, resolve, sep } from "node:path";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import {
   canonicalPath,
@@ -13,12 +13,17 @@ import {
 } from "@tidewell/base/contain.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
-import { buildFrontmatter, parseFrontmatter, withoutByteOrderMark } from "@tidewell/base/front-matter.ts";
+import {
+  buildFrontmatter,
+  changeFrontmatter,
+  parseFrontmatter,
+  withoutByteOrderMark,
+} from "@tidewell/base/front-matter.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { fileTooLarge, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { repositoryHolding } from "@tidewell/base/repository.ts";
 import { projectSkillsDir } from "../records/files.ts";
-import { validateDescription, validateSkillName } from "./validators.ts";
+import { fileInTheWay, validateDescription, validateSkillName } from "./validators.ts";
 
 export type SkillScope = "project" | "global";
 
@@ -44,7 +49,7 @@ const SKILL_FILE = "SKILL.md";
 const MAX_SKILL_BYTES = 1024 * 1024;
 /** Limited, as a folder may hold more skills than a process may have files open. */
 const SKILLS_AT_A_TIME = 16;
-const PROJECT_DIRS = [".opencode/skills", ".claude/skills"];
+const PROJECT_DIRS = [".opencode/skills", ".opencode/skill", ".claude/skills", ".agents/skills"];
 const GLOBAL_DIRS = [".config/opencode/skills", ".claude/skills", ".agents/skills", ".agent/skills"];
 
 /**
@@ -71,15 +76,22 @@ export async function listSkills(workspaceRoot: string, includeGlobal: boolean):
 export async function readSkillText(workspaceRoot: string, { path, scope }: SkillItem): Promise<string> {
   const { levels, repository } = await projectLevels(workspaceRoot);
   const level = levels.find((folder) => PROJECT_DIRS.some((dir) => liesWithin(join(folder, dir), path)));
-  const within = scope === "global" ? undefined : (repository ?? level);
-  return readBoundedRegularTextFile(path, { maxBytes: MAX_SKILL_BYTES, within });
+  return readSkillFile(path, scope === "global" ? undefined : (repository ?? level));
 }
 
 interface SkillPlace {
   directory: string;
   scope: SkillScope;
-  /** Folder that must contain the real files. Absent for the user's own skills, which may lie anywhere. */
+  /** Folder that must contain linked files. Absent for the user's own skills, which may lie anywhere. */
   within?: string;
+}
+
+/** Reads a skill. A link may lead to any folder with a skill, but not to any file: that could be a key. */
+async function readSkillFile(path: string, within: string | undefined): Promise<string> {
+  const folder = await canonicalPath(dirname(path));
+  const isFileItself = (await canonicalPath(path)) === join(folder, SKILL_FILE);
+  const options = { maxBytes: MAX_SKILL_BYTES, within: isFileItself ? folder : within };
+  return readBoundedRegularTextFile(path, options);
 }
 
 /**
@@ -120,7 +132,10 @@ async function listDomain(folder: string, place: SkillPlace): Promise<SkillItem[
  */
 async function subfolders(directory: string): Promise<string[]> {
   const entries = await readdir(directory, { withFileTypes: true }).catch((): Dirent[] => []);
-  return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
+  const areFolders = await mapWithConcurrency(entries, SKILLS_AT_A_TIME, async (entry) =>
+    entry.isSymbolicLink() ? exists(join(directory, entry.name, sep)) : entry.isDirectory(),
+  );
+  return entries.filter((_, index) => areFolders[index]).map((entry) => entry.name);
 }
 
 /** Returns one item, or none if the engine would not load the file as a skill. */
@@ -131,7 +146,7 @@ async function parseSkillEntry(
 ): Promise<SkillItem[]> {
   let text: string;
   try {
-    text = await readBoundedRegularTextFile(path, { maxBytes: MAX_SKILL_BYTES, within });
+    text = await readSkillFile(path, within);
   } catch (error) {
     const facts = { path, entryName, scope, error: errorMessage(error) };
     console.warn("[tidewell:skills] Skipping unreadable skill file", facts);
@@ -209,7 +224,10 @@ export function buildSkillContent(payload: SkillPayload): { name: string; conten
   const description = textOf(data.description) || payload.description;
   validateDescription(description);
   const text = (hasKeys ? body : withoutByteOrderMark(payload.content)).replace(/^\r?\n/, "");
-  const content = buildFrontmatter({ ...data, name, description }) + text;
+  const head = hasKeys
+    ? changeFrontmatter(payload.content, { name, description })
+    : buildFrontmatter({ name, description });
+  const content = head + text;
   return { name, content: content.endsWith("\n") ? content : `${content}\n` };
 }
 
@@ -219,9 +237,11 @@ export function buildSkillContent(payload: SkillPayload): { name: string; conten
  */
 export async function skillFilePath(workspaceRoot: string, name: string): Promise<string> {
   const own = join(projectSkillsDir(workspaceRoot), name.trim(), SKILL_FILE);
-  if (await exists(own)) return own;
   const item = (await listSkills(workspaceRoot, false)).find((candidate) => candidate.name === name.trim());
-  return item && liesWithin(resolve(workspaceRoot), item.path) ? item.path : own;
+  if (item && liesWithin(resolve(workspaceRoot), item.path)) return item.path;
+  // No list shows this file, so nobody has agreed to lose it.
+  if (await exists(own)) throw fileInTheWay(workspaceRoot, own);
+  return own;
 }
 
 export async function upsertSkill(

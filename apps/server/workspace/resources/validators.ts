@@ -1,4 +1,5 @@
 // Checks names and forms of skills, commands, plugins and MCP entries.
+import { relative } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { assertSettingDepth } from "@tidewell/base/json-depth.ts";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
@@ -25,6 +26,12 @@ export function validateDescription(description: Given): void {
   if (!description || description.length > MAX_DESCRIPTION) {
     throw new ApiError(422, "invalid_description", "Description must be 1-1024 characters");
   }
+}
+
+/** Refuses a name whose place holds a file of another kind or name. */
+export function fileInTheWay(workspaceRoot: string, path: string): ApiError {
+  const message = `${relative(workspaceRoot, path)} exists already, and is something else. Take another name.`;
+  return new ApiError(409, "name_taken", message);
 }
 
 export function validatePluginSpec(spec: Given): void {
