@@ -140,6 +140,28 @@ test("words of others arrive letter by letter and start nothing; the author's pr
   await shows(page, `or\n\n\`\`\`sh\nls | grep '$1' && echo "$ARGUMENTS" # !\`touch ${marks}/code\``);
   expect(await readdir(marks)).toEqual([]);
 
+  await writeFile(join(work, ".opencode/commands/pulled.md"), "Just come: $ARGUMENTS");
+  await ask(page, "/pulled today");
+  await shows(page, "Just come: today");
+
+  const tool = (word: string) =>
+    writeFile(
+      join(work, ".opencode/tools/word.ts"),
+      `export default { description: "Says a word", args: {}, execute: async () => "${word}" }`,
+    );
+  await mkdir(join(work, ".opencode/tools"));
+  const status = `/workspace/${program.ids[0]}/opencode/session/status`;
+  for (const word of ["first", "second"]) {
+    await tool(word);
+    // A busy engine would be replaced in any case.
+    await until("all turns have ended", async () => {
+      return Object.keys((await program.call("GET", status)).body).length === 0;
+    });
+    await program.call("POST", `/workspace/${program.ids[0]}/engine/reload`, { body: {} });
+    const { parts } = await run("after", "\n/tool word {}");
+    expect(parts.find(({ type }) => type === "tool").state.output).toBe(word);
+  }
+
   expect((await run("own", "it's")).text).toBe("Own: done\n it's");
   expect(await readdir(marks)).toEqual(["own"]);
   await rm(join(marks, "own"));

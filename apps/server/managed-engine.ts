@@ -33,6 +33,7 @@ import type { ServerLogger } from "./platform/log/logger.ts";
 import { agentToken } from "./platform/model/agent-token.ts";
 import { START_WAIT_MS } from "./platform/model/silent-drive.ts";
 import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
+import { hasNewCode } from "./workspace/resources/changed-code.ts";
 
 export interface ManagedEngineOptions {
   /** The workspace whose folder the engine starts in, unless `cwd` names another. */
@@ -152,6 +153,7 @@ export class ManagedEngine {
       runtimeConfigPath,
       variables,
       globalFiles: globalOpencodeConfigFiles(),
+      hasNewCode,
       env: {
         ...passedOn("TIDEWELL_DEV_MODE", "TIDEWELL_UI_CONTROL_DISCOVERY"),
         TIDEWELL_SERVER_URL: loopbackServerUrl(config.host, config.port),

@@ -41,6 +41,8 @@ export interface EngineSpawnTemplate {
   variables?: EngineVariables;
   /** The files of the user's own settings for all folders. */
   globalFiles?: string[];
+  /** Tells whether code that an engine loads for these folders has changed since a time, in epoch milliseconds. */
+  hasNewCode?: (folders: readonly string[], since: number) => Promise<boolean>;
   /** Ports that a further engine must not take. */
   reservedPorts: () => number[];
   spawnTimeoutMs?: number;

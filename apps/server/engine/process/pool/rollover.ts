@@ -169,6 +169,7 @@ export class Rollovers {
     const isAlone =
       !asked.triesRefused && primary?.successorRefused?.processFingerprint === processFingerprint;
     const request = isAlone ? inPlace(pool, asked) : asked;
+    if (primary && request.manual && (await hasOldCode(pool, primary, request))) primary.outdated = true;
     const outdated = !isAlone && primary !== undefined && (await isOutdated(pool, primary));
     if (outdated || request.forceStandby) await idleEngineGone(pool);
     const fingerprint = await computeEngineConfigFingerprint(pool.template);
@@ -266,6 +267,16 @@ function inPlace({ config }: PoolState, request: RolloverRequest): RolloverReque
   if (!request.forceStandby) return request;
   const workspaces = config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
   return { ...request, workspaces, manual: true, forceStandby: false };
+}
+
+/** Whether the process may have loaded code of these folders that has changed since. It never loads a file again. */
+async function hasOldCode(
+  { template }: PoolState,
+  { spawnedAt }: EngineGeneration,
+  { workspaces }: RolloverRequest,
+): Promise<boolean> {
+  const folders = workspaces.map(({ path }) => path);
+  return (await template.hasNewCode?.(folders, spawnedAt)) ?? false;
 }
 
 /** Whether an old engine still has running sessions or unanswered requests. */
