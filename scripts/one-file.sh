@@ -6,9 +6,14 @@ file=$(readlink -f -- "$0")
 cache=${XDG_CACHE_HOME:-$HOME/.cache}/velmora/unpacked
 app=$cache/@ID@
 purpose=${1:-}
+# The person's own options for Node are for their programs: this one may be another version.
+export TIDEWELL_NODE_OPTIONS="${NODE_OPTIONS-}"
+unset NODE_OPTIONS
 
 fail() {
   echo "$1" >&2
+  # Nobody has to wait until the box is closed.
+  exec 8<&-
   # The app that gets an update ready shows the reason itself.
   if [ "$purpose" != --unpack ] && [ -n "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
     zenity --error --no-markup --title=Velmora --text="$1" 2>/dev/null ||
@@ -50,6 +55,10 @@ if [ ! -d "$app" ]; then
     [ "$purpose" = --unpack ] || advice="$advice, else get $file anew: it is damaged"
     fail "Velmora can't unpack itself into $cache. $advice."
   fi
+  if [ ! -x "$app/resources/node" ]; then
+    rm -rf -- "$app"
+    fail "Velmora can't run in $cache: no programs may be started there. Set XDG_CACHE_HOME to a folder where they may."
+  fi
   if ! "$app/resources/node" --version </dev/null >/dev/null 2>&1; then
     rm -rf -- "$app"
     fail "$file is not made for this computer: its processor or its system is another one."
@@ -64,6 +73,8 @@ fi
 exec 9<"$app"
 flock -s 9 || true
 exec 8<&-
+# Tells the app where this file lies, also after it was moved.
+exec 7<"$file"
 export APPIMAGE="$file"
 # As in a folder of its own.
 export UV_THREADPOOL_SIZE=16

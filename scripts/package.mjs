@@ -16,13 +16,18 @@ import { parseArgs } from "node:util";
 import { LIBRARIES, PACKAGE, root } from "./build.mjs";
 import { gatherNotices, librariesOf } from "./notices.mjs";
 import { packOneFile } from "./one-file.mjs";
+import { writeReleaseFiles } from "./release-files.mjs";
 import { setUp } from "./setup.mjs";
+import { whyNotAlone } from "./stands-alone.mjs";
 
 const desktop = join(root, "apps/desktop");
 const LAUNCHER = `#!/bin/sh
 here=$(dirname -- "$(readlink -f -- "$0")")
 # Another program's, if it has started this one.
 unset APPIMAGE
+# The person's own options for Node are for their programs: this one may be another version.
+export TIDEWELL_NODE_OPTIONS="\${NODE_OPTIONS-}"
+unset NODE_OPTIONS
 # More threads for files than Node's four, which a drive that hangs could take all.
 export UV_THREADPOOL_SIZE=16
 exec "$here/resources/node" "$here/resources/dist/tidewell-desktop.js" "$@"
@@ -54,9 +59,15 @@ mkdirSync(resources, { recursive: true });
 // Written first, as the launcher marks the folder as ours.
 writeFileSync(launcher, LAUNCHER, { mode: 0o755 });
 await layOut();
+const reason = whyNotAlone(resources);
+if (reason) {
+  rmSync(resources, { recursive: true, force: true });
+  fail(`The package would not start elsewhere: ${reason}. Run this with the Node of https://nodejs.org.`);
+}
 const oneFile = join(folder, nameOneFile());
 packOneFile(folder, oneFile);
-console.log(`${launcher}\n${oneFile}`);
+const releaseFiles = writeReleaseFiles(folder, oneFile, { ...values, root: await releaseRoot() });
+console.log([...releaseFiles, launcher, oneFile].join("\n"));
 
 function checkOptions() {
   const { distribution, "release-origin": releaseOrigin = "https://" } = values;
@@ -142,6 +153,17 @@ async function bundleCrashReporter() {
   await stop();
   writeFileSync(join(target, "package.json"), '{ "type": "commonjs" }\n');
   return librariesOf(metafile, root);
+}
+
+/** Returns the address above the folders of single versions. */
+async function releaseRoot() {
+  if (values["release-origin"]) return values["release-origin"].replace(/\/+$/, "");
+  const { build, stop } = await import("esbuild");
+  const entryPoints = [join(root, "packages/types/build-settings.ts")];
+  const { outputFiles } = await build({ entryPoints, format: "esm", write: false });
+  await stop();
+  const settings = await import(`data:text/javascript,${encodeURIComponent(outputFiles[0]?.text ?? "")}`);
+  return settings.buildSettings().upstreamReleaseRoot;
 }
 
 /** Returns the name under which release hosts offer the file. */

@@ -1,10 +1,10 @@
 // Tests the single file of an installed app, with a small script instead of the app.
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { appendFile, mkdir, readdir, readFile, rm, truncate, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, readFile, rename, rm, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { temporaryFolder } from "./support/server.ts";
+import { temporaryFolder, until } from "./support/server.ts";
 
 /** Prints its place and its arguments, and then runs until its input ends. */
 const APP = `#!/bin/sh\necho "$APPIMAGE|$*"\nexec cat`;
@@ -21,7 +21,7 @@ async function pack(home: string, version: string, program = APP): Promise<strin
 
 function run(home: string, file: string, ...args: string[]): ChildProcess {
   const child = spawn(file, args, {
-    env: { PATH: process.env.PATH, HOME: home },
+    env: { PATH: `${home}/bin:${process.env.PATH}`, HOME: home, DISPLAY: ":0", NODE_OPTIONS: "--unknown" },
     stdio: ["pipe", "pipe", "ignore"],
   });
   onTestFinished(() => void child.kill("SIGKILL"));
@@ -67,6 +67,28 @@ test("a damaged file unpacks nothing, and says so", async () => {
   await appendFile(file, Buffer.alloc(20));
   expect(await end(run(home, file))).toBe(1);
   expect(await readdir(join(home, ".cache/velmora/unpacked"))).toEqual([]);
+});
+
+test("starts while a box tells of a damaged file, and knows its own place and whose options are whose", async () => {
+  const home = await temporaryFolder();
+  await mkdir(join(home, "bin"));
+  await writeFile(join(home, "bin/zenity"), "#!/bin/sh\nexec sleep 60", { mode: 0o755 });
+  const damaged = await pack(home, "1");
+  await truncate(damaged, (await readFile(damaged)).length - 20);
+  const told = run(home, damaged);
+  await until(async () => (await readdir(join(home, ".cache/velmora/unpacked")).catch(() => [])).length > 0);
+  const tell = 'echo "$NODE_OPTIONS|$TIDEWELL_NODE_OPTIONS"; read go; readlink /proc/$$/fd/7';
+  const program = `#!/bin/sh\ncase "$1" in */tidewell-desktop.js) ${tell};; esac`;
+  const app = run(home, await pack(home, "2", program));
+  let said = "";
+  app.stdout?.on("data", (text) => {
+    said += text;
+  });
+  await until(() => said === "|--unknown\n");
+  expect(told.exitCode).toBe(null);
+  await rename(join(home, "app 2"), join(home, "moved"));
+  app.stdin?.end("\n");
+  await until(() => said.endsWith(`${join(home, "moved")}\n`));
 });
 
 test("unpacks itself again when files were taken out of the cache", async () => {

@@ -5,6 +5,7 @@ import { copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { expect, test } from "vitest";
+import { readReleaseManifest } from "../apps/desktop/shell/release-manifest.ts";
 import type { BrowserPage } from "./support/browser.ts";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
 import { type Desktop, startDesktop } from "./support/desktop.ts";
@@ -51,6 +52,14 @@ test("an installed copy becomes the next version and goes back, with its convers
     packageVersion("1.0.0", cloud, join(folder, "old")),
     packageVersion("1.0.1", cloud, join(folder, "next")),
   ]);
+  const manifest = readReleaseManifest(
+    await readFile(join(folder, "old/latest-linux.yml"), "utf8"),
+    "",
+    process.arch,
+  );
+  const list = JSON.parse(await readFile(join(folder, "old/velmora-releases.json"), "utf8"));
+  expect(list.releases).toMatchObject([{ version: "1.0.0", sha512: manifest.file.sha512 }]);
+  expect(list.releases[0].url).toBe(`${cloud.tlsOrigin}/releases/download/v1.0.0${manifest.file.url}`);
   const notices = await readFile(join(folder, "old/resources/NOTICES.txt"), "utf8");
   // The list must include a package of the page, the server, the plugins, the copied modules and the crash reporter.
   for (const name of ["preact", "undici", "@hyzyla/pdfium", "libsql", "@sentry/core", "Node.js", "PDFium"])

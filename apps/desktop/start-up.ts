@@ -7,6 +7,7 @@ import type { ReadBootstrapConfig } from "@tidewell/types";
 import { installMediaPermissionHandlers } from "./app/media.ts";
 import { PAGE_MEMORY } from "./app/page-memory.ts";
 import { runDetachedTask } from "./app/process-resilience.ts";
+import { addShellPath } from "./app/shell-path.ts";
 import { BROWSER_PARTITION } from "./browser/index.ts";
 import type { Components } from "./composition.ts";
 import { createWindowCertificateVerifyProc } from "./server/certificate-trust.ts";
@@ -62,6 +63,7 @@ export async function openWindow({ app, pageUrl, mainWindow }: Components): Prom
 }
 
 async function prepare(components: Components, config: ReadBootstrapConfig) {
+  const programsAreKnown = addShellPath();
   const { workspaceStore, runtimeManager, runtimeBoot, uiControl } = components;
   // A crash may have left copies of drafts, and of the workspace list, which contains tokens.
   const userData = components.app.path("userData");
@@ -72,6 +74,7 @@ async function prepare(components: Components, config: ReadBootstrapConfig) {
   await workspaceStore.migrateLegacyDesktopWorkspaceStateIfNeeded();
   const problem = await openFirstWorkspace(components, config);
   await orWarn("[ui-control] failed to start", () => uiControl.start());
+  await programsAreKnown;
   performance.mark("prepared");
   // Don't wait, as the page shows the progress.
   void runtimeBoot.ensureRuntimeBootstrap();

@@ -1,6 +1,6 @@
 // The release host: update manifests, the catalog for recovery, and small files that stand in for installers.
-import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
+import { digestOf, manifestText } from "../../scripts/release-files.mjs";
 import { Reply } from "../http.mjs";
 import { refuse } from "./access.mjs";
 import { own } from "./state.mjs";
@@ -34,7 +34,7 @@ export const releaseHost = {
 function listReleases({ state, origin }) {
   const releases = newestFirst(state).map((version) => {
     const name = `Velmora-Setup-${version}.exe`;
-    return { version, url: `${origin}/win/stable/${name}`, sha512: digest(installer(state, name)) };
+    return { version, url: `${origin}/win/stable/${name}`, sha512: digestOf(installer(state, name)) };
   });
   return { releases };
 }
@@ -46,15 +46,12 @@ function serveFile({ state }, name, version = newestFirst(state)[0]) {
   return new Reply(200, installer(state, name), { "content-type": "application/octet-stream" });
 }
 
-/** Makes a manifest. The indentation matters, as its readers go line by line. */
 function manifest(state, channel, system, version) {
-  const files = FILES[system].flatMap((pattern) => {
+  const files = FILES[system].map((pattern) => {
     const name = `tidewell-${CHANNELS[channel]}${pattern.replace("*", version)}`;
-    const bytes = installer(state, name);
-    return [`  - url: ${name}`, `    sha512: ${digest(bytes)}`, `    size: ${bytes.length}`];
+    return { name, content: installer(state, name) };
   });
-  const { date } = state.releases[version];
-  return [`version: ${version}`, "files:", ...files, `releaseDate: '${date}'`, ""].join("\n");
+  return manifestText({ version, date: state.releases[version].date, files });
 }
 
 function installer({ releases }, name) {
@@ -65,5 +62,3 @@ function installer({ releases }, name) {
 
 const newestFirst = ({ releases }) =>
   Object.keys(releases).sort((a, b) => b.localeCompare(a, "en", { numeric: true }));
-
-const digest = (bytes) => createHash("sha512").update(bytes).digest("base64");

@@ -114,6 +114,7 @@ export function scheduleBlankSlateProfileCleanup(
       windowsHide: true,
       // The clean-up must not run in a folder that it may delete.
       cwd: tmpdir(),
+      env: { ...process.env, NODE_OPTIONS: "" },
     });
     child.on("error", onFailure);
     child.unref();

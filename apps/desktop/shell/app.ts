@@ -8,6 +8,7 @@ import { Emitter, type Notices } from "./emitter.ts";
 import { type InstanceLock, type Launch, takeInstanceLock } from "./instance-lock.ts";
 import { registerLinkScheme } from "./link-scheme.ts";
 import { closePartitions, openPartition } from "./open-partitions.ts";
+import { presentPlace } from "./present-place.ts";
 import type { AppWindow, WindowHost } from "./window.ts";
 
 export interface AppOptions {
@@ -196,7 +197,7 @@ class ShellApp extends Emitter<AppEvents> implements App {
   relaunch({ args: given = this.#argv.slice(1) }: { args?: string[] } = {}): void {
     const args = this.#launcher ? given.slice(1) : [...process.execArgv, ...given];
     process.once("exit", () => {
-      const program = this.#launcher ?? process.execPath;
+      const program = this.#launcher ? presentPlace(this.#launcher) : process.execPath;
       spawn(program, args, { detached: true, stdio: "ignore", env: this.startEnvironment }).unref();
     });
   }

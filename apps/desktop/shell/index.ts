@@ -85,6 +85,8 @@ export type {
   ResponseHeaders,
   ShellHost,
 } from "./partition.ts";
+/** Where the program lies by now that the person has started. */
+export { presentPlace } from "./present-place.ts";
 /** Finds, fetches and installs newer versions of a program that is one file. */
 export { createSelfUpdate, type SelfUpdateOptions } from "./self-update.ts";
 /** Shows a tab inside a window. */

@@ -98,10 +98,10 @@ export async function hasTool(name: string): Promise<boolean> {
 }
 
 /**
- * Whether the tool is missing. EACCES counts too: the search path may name a folder that this user may not enter,
- * though the tool isn't there.
+ * Whether the program is missing. EACCES counts too: the search path may name a folder that this user may not enter,
+ * though the program isn't there.
  */
-function isMissing({ code }: NodeJS.ErrnoException): boolean {
+export function isMissing({ code }: NodeJS.ErrnoException): boolean {
   return code === "ENOENT" || code === "EACCES";
 }
 

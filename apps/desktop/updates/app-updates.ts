@@ -5,7 +5,7 @@ import { nonBlank } from "@tidewell/base/values.ts";
 import type { Identity } from "../app/identity.ts";
 import type { Installation } from "../app/installation.ts";
 import { openPath } from "../files/launch/open-files.ts";
-import { type App, createSelfUpdate, type Desk, type UpdateProgress } from "../shell/index.ts";
+import { type App, createSelfUpdate, type Desk, presentPlace, type UpdateProgress } from "../shell/index.ts";
 import { updaterFeedUrl } from "./channels.ts";
 import { createUpdates } from "./index.ts";
 import { compareVersions } from "./versions.ts";
@@ -37,7 +37,7 @@ export function createAppUpdates({ app, identity, installation, desk, tellProgre
       if (!isOneFile || !launcher) return undefined;
       return createSelfUpdate({
         app,
-        programFile: launcher,
+        programFile: presentPlace(launcher),
         fetch: externalFetch,
         isOlder: (version) => compareVersions(version, app.version) === -1,
         prepare: unpack,

@@ -7,6 +7,7 @@ import { copyFile, mkdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { jsonFileText } from "@tidewell/base/files.ts";
+import { presentPlace } from "../../shell/index.ts";
 import type { NukePlan } from "./plan.ts";
 import type { NukeInput } from "./surroundings.ts";
 import { buildNukeWorkerPayload } from "./worker-payload.ts";
@@ -37,7 +38,7 @@ export function createWorkerSchedule({ workerScript, appImage, env }: RunningPro
       const payload = buildNukeWorkerPayload({
         parentPid: process.pid,
         nukeInput,
-        appExecutablePath: appImage ?? process.execPath,
+        appExecutablePath: appImage ? presentPlace(appImage) : process.execPath,
         appArgv: [...(appImage ? [] : [mainScript]), ...process.argv.slice(2)],
         pendingPath,
       });
@@ -74,7 +75,7 @@ async function start(program: string, args: string[], given: NodeJS.ProcessEnv):
     detached: true,
     stdio: "ignore",
     windowsHide: true,
-    env,
+    env: { ...env, NODE_OPTIONS: "" },
   });
   await once(child, "spawn");
   child.unref();

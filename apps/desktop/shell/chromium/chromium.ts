@@ -8,6 +8,7 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { Emitter, type Notices } from "../emitter.ts";
+import { isMissing } from "../tools.ts";
 import { parseMessage } from "./message.ts";
 import { clearOldLock } from "./profile-lock.ts";
 import type { Commands, ProtocolEvents, ProtocolMessage } from "./protocol.ts";
@@ -187,7 +188,7 @@ function started(child: ChildProcess): Promise<void> {
   return new Promise((resolve, reject) => {
     child.once("spawn", resolve);
     child.once("error", (error: NodeJS.ErrnoException) =>
-      reject(error.code === "ENOENT" ? new ChromiumMissing() : error),
+      reject(isMissing(error) ? new ChromiumMissing() : error),
     );
   });
 }

@@ -6,7 +6,7 @@ import { promisify } from "node:util";
 import { Worker } from "node:worker_threads";
 import { pageScriptPath } from "../page-scripts.ts";
 import type { PageOptions, ShellHost } from "../partition.ts";
-import { runTool } from "../tools.ts";
+import { isMissing, runTool } from "../tools.ts";
 import {
   type Chromium,
   ChromiumMissing,
@@ -157,7 +157,7 @@ function plainUserAgent(): Promise<string> {
     },
     (error) => {
       userAgent = undefined;
-      throw error.code === "ENOENT" ? new ChromiumMissing() : error;
+      throw isMissing(error) ? new ChromiumMissing() : error;
     },
   );
   return userAgent;

@@ -1,6 +1,7 @@
 // The desktop around the windows: dialogs, notifications, menus, clipboard, power, secure storage.
 import { dirname, resolve } from "node:path";
 import type { App } from "../app.ts";
+import { ChromiumMissing } from "../chromium/chromium.ts";
 import { SHELL_WORLD } from "../chromium/chromium-page.ts";
 import { Emitter, type Notices } from "../emitter.ts";
 import { openPartition } from "../open-partitions.ts";
@@ -148,7 +149,14 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
   async #showBox(box: MessageBox): Promise<number> {
     if (await hasTool("zenity")) return showMessageBox(box, this.#app.appName, this.#owner);
     const [window] = this.#app.windows;
-    return window && (await canAskIn(window)) ? askIn(window, box) : showOwnBox(box, this.#app);
+    if (window && (await canAskIn(window))) return askIn(window, box);
+    try {
+      return await showOwnBox(box, this.#app);
+    } catch (error) {
+      // Nobody can be asked, but they can be told.
+      if (error instanceof ChromiumMissing) await showNotification(asNotice(box), this.#app.appName);
+      throw error;
+    }
   }
 
   /** The process whose window dialogs belong to. Looked up late, as the first questions come before the window does. */
@@ -158,6 +166,11 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
     if (this.#app.headless) await this.#scripted.note("open", { target });
     else await openWithSystem(target);
   }
+}
+
+function asNotice({ title, message, detail }: MessageBox): DesktopNotification {
+  const body = [title && message, detail].filter(Boolean).join("\n");
+  return { title: title ?? message, ...(body && { body }) };
 }
 
 /** Shows a notification, and settles once it is on screen. The command itself lasts until the notification is gone. */

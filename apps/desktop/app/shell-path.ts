@@ -1,0 +1,51 @@
+// Finds the person's programs. A desktop's menu starts the app without the folders that their shell adds to the search
+// path, and so without the programs of nvm, pyenv and their like.
+import { spawn } from "node:child_process";
+import { delimiter } from "node:path";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+
+/** Some shells load much before they are ready. */
+const LIMIT_MS = 5_000;
+/** A login shell reads other files than an interactive one, and each may change the search path. */
+const TELL = 'exec "$SHELL" -i -c "command env -0"';
+const SEARCH_PATH = /(?:^|[\0\n])PATH=([^\0]*)\0/;
+
+/**
+ * Adds the shell's search path to this process's own, once. In a terminal the own one comes first, as the person has
+ * perhaps changed it there.
+ */
+export async function addShellPath(
+  env = process.env,
+  isInTerminal = process.stdin.isTTY || process.stdout.isTTY,
+): Promise<void> {
+  const [own = "", ofShell = ""] = [env.PATH, await readShellPath(env)];
+  const paths = isInTerminal ? [own, ofShell] : [ofShell, own];
+  env.PATH = [...new Set(paths.flatMap((path) => path.split(delimiter)))].filter(Boolean).join(delimiter);
+}
+
+async function readShellPath(env: NodeJS.ProcessEnv): Promise<string | undefined> {
+  if (!env.SHELL) return undefined;
+  // Without a terminal of its own: an interactive shell would take over the one in which the app was started.
+  const shell = spawn(env.SHELL, ["-l", "-c", TELL], {
+    env,
+    detached: true,
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  shell.on("error", () => {});
+  const listen = async () => {
+    let said = "";
+    // Don't wait for the end of the output: what the shell has started may hold it open.
+    for await (const text of shell.stdout.setEncoding("utf8")) {
+      said += text;
+      const [, path] = SEARCH_PATH.exec(said) ?? [];
+      if (path !== undefined) return path;
+    }
+    return undefined;
+  };
+  try {
+    return await withDeadline(LIMIT_MS, listen);
+  } catch {
+    if (shell.pid !== undefined) process.kill(-shell.pid, "SIGKILL");
+    return undefined;
+  }
+}
