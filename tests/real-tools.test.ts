@@ -6,7 +6,9 @@ import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { PNG } from "pngjs";
 import { expect, onTestFinished, test } from "vitest";
+import { describeStep } from "../apps/page/src/view/step-words.ts";
 import { cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
+import { TIDEWELL_CLOUD_EXPECTED_TOOLS } from "../apps/server/organisation/cloud/contracts.ts";
 import { makePdf } from "../packages/pdf-attachments/pdf.fixture.ts";
 import { startCloud } from "./support/cloud.ts";
 import { invoke, startDesktop } from "./support/desktop.ts";
@@ -183,6 +185,12 @@ test("in the app, a stranger's plugin can be called beside the person's own, and
   await shows(page, "You wrote: New year for Ada");
   // The command's own model only answers that command.
   expect(requests.map(({ body }) => body.model)).toEqual(["other", "demo"]);
+
+  const cloudTools = TIDEWELL_CLOUD_EXPECTED_TOOLS;
+  const tools: string[] = [...(await send("GET", "opencode/experimental/tool/ids")), ...cloudTools];
+  const words = { kind: "tool", id: "", status: "completed", input: {}, output: "", changes: [] } as const;
+  expect(tools.filter((tool) => describeStep({ ...words, tool }).deed === tool)).toEqual([]);
+  expect(tools.length).toBeGreaterThan(20);
 
   const site = createServer((_request, response) => {
     response.setHeader("content-type", "text/html; charset=utf-8");

@@ -20,6 +20,11 @@ type Deed = readonly [doing: string, done: string, deed: string];
 const WRITE: Deed = ["Writing", "Wrote", "write"];
 const CHANGE: Deed = ["Changing", "Changed", "change"];
 const LOOK_FOR: Deed = ["Looking for files", "Looked for files", "look for files"];
+const LOOK_FOR_TOOLS: Deed = [
+  "Looking what the organisation offers",
+  "Looked what the organisation offers",
+  "look what the organisation offers",
+];
 
 const DEEDS = new Map<string, Deed>([
   ["read", ["Reading", "Read", "read"]],
@@ -39,6 +44,17 @@ const DEEDS = new Map<string, Deed>([
   ["question", ["Asking you", "Asked you", "ask you"]],
   ["tidewell_pdf_pages", ["Looking at pages", "Looked at pages", "look at pages"]],
   ["tidewell_docs_search", ["Reading the manual", "Read the manual", "read the manual"]],
+  ["tidewell_query", ["Looking at the app", "Looked at the app", "look at the app"]],
+  ["tidewell_execute", ["Using the app", "Used the app", "use the app"]],
+  ["tidewell-cloud_search_capabilities", LOOK_FOR_TOOLS],
+  ["tidewell-cloud_execute_capability", ["Using a connection", "Used a connection", "use a connection"]],
+  ["tidewell-cloud-uploads_drive_upload_file", ["Uploading a file", "Uploaded a file", "upload a file"]],
+  [
+    "tidewell-cloud-uploads_gmail_create_draft_with_attachments",
+    ["Writing a draft of a mail", "Wrote a draft of a mail", "write a draft of a mail"],
+  ],
+  ["openai-image-generation_status", ["Looking at its tools", "Looked at its tools", "look at its tools"]],
+  ["openai-image-generation_image_generate", ["Making an image", "Made an image", "make an image"]],
   ["tidewell_browser_tabs", ["Looking at the tabs", "Looked at the tabs", "look at the tabs"]],
   ["tidewell_browser_open", ["Opening a page", "Opened a page", "open a page"]],
   ["tidewell_browser_navigate", ["Going to a page", "Went to a page", "go to a page"]],

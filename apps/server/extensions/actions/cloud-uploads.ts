@@ -167,6 +167,7 @@ async function send(upload: Upload, suffix: string, form: FormData): Promise<unk
   return postDirectUpload(target, form, upload);
 }
 
+/** Only the call for a draft can be cancelled, so all others have no signal. */
 function assertGmailUploadActive(signal: AbortSignal | undefined): void {
   if (!signal?.aborted) return;
   const message = "Gmail attachment upload cancelled before dispatch.";
