@@ -112,6 +112,31 @@ test("earlier messages come by scrolling, a look elsewhere loses no place, and w
   expect(await page.evaluate(`document.activeElement.matches(".composer textarea")`)).toBe(true);
 });
 
+test("a first small scroll up in a growing answer ends the following, and copied words bring no colours", async () => {
+  const page = await openConversation([["/say | Fruit | Price |\n|---|---|\n| **Apples** | 3 |"]], "Apples");
+  const read = (value: string) => page.evaluate(`document.querySelector(".transcript").${value}`);
+  await page.type("/talk 20000");
+  await page.press("Enter");
+  await until("the answer has outgrown the window", async () => Number(await read("scrollTop")) > 25);
+  await page.evaluate(`document.querySelector(".transcript").scrollTop -= 20`);
+  const place = await read("scrollTop");
+  const height = Number(await read("scrollHeight"));
+  await until("it has grown on", async () => Number(await read("scrollHeight")) > height + 60);
+  expect(await read("scrollTop")).toBe(place);
+
+  const copied = await page.evaluate(`(() => {
+    const cells = document.querySelectorAll(".text tbody td");
+    getSelection().setBaseAndExtent(cells[0], 0, cells[1], 1);
+    const clipboardData = new DataTransfer();
+    cells[0].dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+    return [clipboardData.getData("text/html"), clipboardData.getData("text/plain")];
+  })()`);
+  expect(copied).toEqual([
+    expect.stringMatching(/^<table><tbody><tr>\s*<td><strong>Apples<\/strong><\/td>\s*<td>3<\/td>/),
+    "Apples\t3",
+  ]);
+});
+
 test("what doesn't fill the window has more come by itself, also after the next start", async () => {
   const page = await openConversation([[stepsOf(90)]], "no 89");
   const isQuestionThere = () => page.evaluate(`document.querySelector(".prompt") !== null`);

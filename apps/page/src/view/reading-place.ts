@@ -69,16 +69,20 @@ export function useReadingPlace(options: Options): ReadingPlace {
     return !isFollowing.current;
   });
 
+  /** Whether something else than the person moves the view near the end, such as a search. */
+  const isHeld = useRef(false);
   const toEnd = () => {
     scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
   };
   const follow = () => {
+    isHeld.current = false;
     isFollowing.current = true;
     place.current = undefined;
     seeksUntil.current = 0;
     toEnd();
   };
   const stay = () => {
+    isHeld.current = true;
     isFollowing.current = false;
     place.current = scroller.current ? placeIn(scroller.current) : undefined;
   };
@@ -155,10 +159,11 @@ export function useReadingPlace(options: Options): ReadingPlace {
     const isAtEnd = now.below < AT_END_PX;
     // The end also moves away by new text, and everything moves with the window's size. Neither means that the person
     // has scrolled up.
-    const hasScrolledUp = now.above < before.above && now.all >= before.all && now.size === before.size;
-    if (hasScrolledUp && !isAtEnd) isFollowing.current = false;
-    // Follow only if the end was out of sight before: a search begins at the end, and must not be led back there.
-    if (isAtEnd && before.below >= AT_END_PX) isFollowing.current = true;
+    const isPersons = now.all >= before.all && now.size === before.size;
+    if (isPersons && now.above < before.above) isFollowing.current = false;
+    // Follow only who has come down to the end: a search begins there, and must not be led back.
+    const hasComeDown = before.below >= AT_END_PX || (now.above > before.above && !isHeld.current);
+    if (isAtEnd && hasComeDown) isFollowing.current = true;
     place.current = isFollowing.current ? undefined : placeIn(shown);
     setAway(!isFollowing.current && !isAtEnd);
   };

@@ -13,6 +13,7 @@ import { Ending, Working } from "./ending.tsx";
 import { FindBar } from "./find-bar.tsx";
 import { MessageView, UserMessage } from "./message.tsx";
 import { usePartWindow } from "./part-window.ts";
+import { copyWithoutColours } from "./plain-copy.ts";
 import { useReadingPlace } from "./reading-place.ts";
 import { Spoken } from "./spoken.tsx";
 
@@ -93,7 +94,13 @@ export function Transcript({ state, workbench, openModels }: Props) {
       data-session-surface-id={conversationId}
     >
       {isFinding && <FindBar messages={messages} reveal={reveal} close={() => setFinding(false)} />}
-      <section class="column" ref={place.content} aria-label="Conversation" onClickCapture={stayAtOpened}>
+      <section
+        class="column"
+        ref={place.content}
+        aria-label="Conversation"
+        onClickCapture={stayAtOpened}
+        onCopy={copyWithoutColours}
+      >
         {(isCut || hasEarlier) && (
           <button type="button" class="earlier" onClick={goBack}>
             Show earlier messages

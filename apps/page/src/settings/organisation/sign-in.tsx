@@ -29,11 +29,7 @@ export function SignInForms({ needs, enter }: Props) {
 function LinkForm({ needs }: Pick<Props, "needs">) {
   const [link, setLink] = useState("");
   const task = useTask();
-  const open = () =>
-    task.run(async () => {
-      await needs.links?.open(link.trim());
-      setLink("");
-    });
+  const open = () => task.run(async () => needs.links?.open(link.trim()));
   return (
     <Group title="With a link" hint="It sets up this app for the organisation.">
       <Form action="Open" isComplete={link.trim() !== ""} task={task} submit={() => void open()}>
