@@ -1,6 +1,6 @@
 // What the app's page can do with this computer: a shell beside the conversation, and files.
 import { randomBytes } from "node:crypto";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import type { BrowserPage } from "./support/browser.ts";
@@ -62,8 +62,9 @@ test("a file that the agent names opens from its answer", async () => {
   const page = await desktop.page();
   await isReady(page);
   const plan = join(desktop.home, "Velmora Chat/plan.md");
-  await writeFile(plan, "");
-  await page.type("See `plan.md:3` and `missing.md`");
+  const gone = join(desktop.home, "Velmora Chat/gone.md");
+  for (const file of [plan, gone]) await writeFile(file, "");
+  await page.type("See `Node.js`, `plan.md:3` and `gone.md`");
   await page.press("Enter");
   const choose = async (file: string, entry: string) => {
     await until(() =>
@@ -79,7 +80,10 @@ test("a file that the agent names opens from its answer", async () => {
   };
   await choose("plan.md", "Open");
   expect(await until(async () => (await desktop.shown())[0])).toMatchObject({ kind: "open", target: plan });
-  await choose("missing.md", "Open");
+  const marked = `[...document.querySelectorAll(".answer [data-file]")].map((one) => one.innerText)`;
+  expect(await page.evaluate(marked)).toEqual(["plan.md:3", "gone.md"]);
+  await rm(gone);
+  await choose("gone.md", "Open");
   await until(() =>
     page.evaluate("document.querySelector('.notice-error')?.innerText.includes('not found')"),
   );
@@ -111,6 +115,7 @@ test("in a workspace on another computer nobody meets the files and the shell of
   );
   await isReady(page);
   expect(await page.evaluate(shells)).toBe(0);
+  await writeFile(join(other.home, "work/notes.md"), "");
   await ask(page, "Read `notes.md`");
   await clickElement(page, "the file", `document.querySelector(".answer [data-file]")`);
   await click(page, "Open");

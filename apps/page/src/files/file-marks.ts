@@ -45,3 +45,8 @@ export function fileMark(path: string | undefined): Record<string, string> {
   if (!path || !canOpenFiles) return {};
   return { "data-file": path, role: "button", tabindex: "0", "aria-haspopup": "menu" };
 }
+
+/** Marks an element that is no component's. */
+export function mark(element: Element, path: string | undefined): void {
+  for (const [name, value] of Object.entries(fileMark(path))) element.setAttribute(name, value);
+}

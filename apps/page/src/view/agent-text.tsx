@@ -1,5 +1,7 @@
 // Shows the agent's text. Until it has been read as Markdown, it stands there as it was written.
-import { useLayoutEffect, useMemo, useRef } from "preact/hooks";
+import { useContext, useLayoutEffect, useMemo, useRef } from "preact/hooks";
+import { AppsPlace } from "../apps/app-view.tsx";
+import { markPresentFiles } from "../files/present-files.ts";
 import { LongText, sizeOf } from "./long-text.tsx";
 import { renderMarkdown } from "./markdown.ts";
 import { type Reading, readMarkdown, withoutLooseEnd } from "./reading.ts";
@@ -56,7 +58,7 @@ function BlockView({ block }: { block: Block }) {
 
 /** Shows one piece. `columns` is set only for a piece of a long table. */
 function PieceView({
-  piece: { source, links, tokens, goesOn },
+  piece: { source, links, tokens, goesOn, isWide },
   columns,
 }: {
   piece: Piece;
@@ -67,11 +69,14 @@ function PieceView({
     return html && columns ? withColumns(html, columns) : html;
   });
   const place = useRef<HTMLDivElement>(null);
+  const here = useContext(AppsPlace)?.place;
   useLayoutEffect(() => {
-    if (place.current && html !== undefined) updateHtml(place.current, html);
+    if (!place.current || html === undefined) return;
+    updateHtml(place.current, html);
+    if (here) markPresentFiles(place.current, here);
   }, [html]);
   const shared = {
-    class: goesOn ? "piece goes-on" : "piece",
+    class: `piece${goesOn ? " goes-on" : ""}${isWide ? " wide" : ""}`,
     style: sizeOf(source),
     ...events,
   };
@@ -86,7 +91,7 @@ function PieceView({
   return <div key="html" ref={place} {...shared} />;
 }
 
-/** Gives all pieces of a table the same columns, and removes the empty heads: only the first piece has a real one. */
+/** Gives all pieces of a table the same columns, and removes the empty heads: only the first piece is a real one. */
 function withColumns(html: string, count: number): string {
   const columns = Array.from({ length: count }, (_, index) => `<col style="width: var(--column-${index})">`);
   const begin = `<table><colgroup>${columns.join("")}</colgroup>`;

@@ -1,7 +1,7 @@
 // Turns the agent's text into harmless HTML. Allowed tags and attributes are listed, and all others are dropped.
 import DOMPurify from "dompurify";
 import type { Token } from "marked";
-import { fileLinkedBy, fileMark, fileNamedBy } from "../files/file-marks.ts";
+import { fileLinkedBy, fileNamedBy, mark } from "../files/file-marks.ts";
 import { toHtml } from "./reading.ts";
 
 const TAGS =
@@ -33,10 +33,11 @@ purifier.addHook("afterSanitizeAttributes", (element) => {
   if (element.tagName === "LI" && /^\s*[☐☑]/.test(element.textContent)) element.setAttribute("data-task", "");
   if (element.tagName === "OL")
     element.setAttribute("style", `--digits: ${String(lastNumber(element)).length}`);
-  const isName = element.tagName === "CODE" && !element.closest("pre, a");
+  // Whether there is a file of this name is asked when the text is on the page.
+  const name = element.tagName === "CODE" && !element.closest("pre, a") && fileNamedBy(element.textContent);
+  if (name) element.setAttribute("data-name", name);
   // Go by the address of a link, whatever its text says.
-  const file = isName ? fileNamedBy(element.textContent) : linkedFiles.get(element);
-  for (const [name, value] of Object.entries(fileMark(file))) element.setAttribute(name, value);
+  mark(element, linkedFiles.get(element));
   if (element.tagName !== "A" || !element.hasAttribute("href")) return;
   element.setAttribute("target", "_blank");
   element.setAttribute("rel", "noopener noreferrer");

@@ -1,6 +1,6 @@
 // Shows one message: what the person wrote, or the agent's text with its steps.
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
-import { useMemo } from "preact/hooks";
+import { useMemo, useState } from "preact/hooks";
 import { AppOfTool } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
 import { fileLinkedBy, fileMark } from "../files/file-marks.ts";
@@ -61,12 +61,24 @@ interface UserMessageProps {
   files: readonly SentFile[];
 }
 
+/** Beyond this, a message of one's own stands between the answers like a wall. */
+const [MANY_LINES, MANY_CHARACTERS] = [20, 2_000];
+
 export function UserMessage({ id, text, files }: UserMessageProps) {
+  const [isWhole, setWhole] = useState(false);
+  const isLong = text.length > MANY_CHARACTERS || text.split("\n", MANY_LINES + 1).length > MANY_LINES;
   // The app has sent this prompt for the person, so that a task goes on.
   if (text === RECOVERY_PROMPT) return <p class="stopped">The task goes on</p>;
   return (
     <article class="prompt" dir="auto" aria-label="You" data-message={id}>
-      <LongText text={text} />
+      <div class={isLong && !isWhole ? "words cut" : "words"}>
+        <LongText text={text} />
+      </div>
+      {isLong && (
+        <button type="button" class="plain" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>
+          {isWhole ? "Show less" : "Show all"}
+        </button>
+      )}
       {files.length > 0 && (
         <ul class="sent-files">
           {files.map(({ name, url = "", picture }, index) => (

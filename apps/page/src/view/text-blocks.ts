@@ -15,6 +15,8 @@ export interface Piece {
   tokens: readonly Token[];
   /** Set if the piece belongs to the same list as the one above. */
   goesOn?: boolean;
+  /** Set if the piece is a table, which may be wider than the text. */
+  isWide?: boolean;
 }
 
 export type Block =
@@ -50,17 +52,22 @@ function pieceOf(tokens: readonly Token[], links: string): Piece {
   return { source: tokens.map(({ raw }) => raw).join(""), links, tokens };
 }
 
-/** Divides a long block. Returns undefined for one that is short, or of a kind that stays whole. */
+/** Divides a long block. A table stands for itself. Returns undefined for others that are short or stay whole. */
 function divideLong(token: Token, links: string): Block[] | undefined {
-  if (isTable(token) && token.rows.length > TABLE_ROWS) return [divideTable(token, links)];
+  if (isTable(token)) {
+    if (token.rows.length > TABLE_ROWS) return [divideTable(token, links)];
+    return [{ kind: "piece", piece: { ...pieceOf([token], links), isWide: true } }];
+  }
   if (token.raw.length <= PIECE_LENGTH) return undefined;
   if (isCode(token)) return [{ kind: "code", text: token.text }];
   return isList(token) ? divideList(token, links) : undefined;
 }
 
 function divideTable(table: Tokens.Table, links: string): Block {
-  const pieces: Piece[] = [];
-  const widths = table.header.map(({ text }) => text.length);
+  const texts = table.header.map(({ text }) => text);
+  // The headings are a piece of their own, which stays in sight.
+  const pieces = [pieceOf([{ ...table, raw: texts.join("|"), rows: [] }], links)];
+  const widths = texts.map(({ length }) => length);
   for (let first = 0; first < table.rows.length; first += TABLE_ROWS) {
     const rows = table.rows.slice(first, first + TABLE_ROWS);
     for (const row of rows) {
@@ -69,7 +76,7 @@ function divideTable(table: Tokens.Table, links: string): Block {
       });
     }
     const raw = rows.map((row) => row.map(({ text }) => text).join("|")).join("\n");
-    pieces.push(pieceOf([{ ...table, raw, header: first === 0 ? table.header : [], rows }], links));
+    pieces.push(pieceOf([{ ...table, raw, header: [], rows }], links));
   }
   return { kind: "table", widths: widths.map((width) => Math.min(width + 1, WIDEST_COLUMN)), pieces };
 }
