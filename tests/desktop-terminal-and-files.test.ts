@@ -115,8 +115,7 @@ test("in a workspace on another computer nobody meets the files and the shell of
   );
   await isReady(page);
   expect(await page.evaluate(shells)).toBe(0);
-  await writeFile(join(other.home, "work/notes.md"), "");
-  await ask(page, "Read `notes.md`");
+  await ask(page, "Read [the notes](notes.md)");
   await clickElement(page, "the file", `document.querySelector(".answer [data-file]")`);
   await click(page, "Open");
   await shows(page, "This file is on another computer.");
