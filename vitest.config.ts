@@ -38,6 +38,7 @@ const LONGEST = [
   "real-newcomer",
   "real-mcp-start",
   "real-settings",
+  "team-repositories",
   "stranger-folders",
   "remote-workspaces",
   "real-tools",

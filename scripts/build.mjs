@@ -129,6 +129,7 @@ async function buildPlugins(bundle) {
       "tidewell-gateway-quota": join(plugins, "gateway-quota/index.ts"),
       "tidewell-gateway-quota-v2": join(plugins, "gateway-quota/second-generation.ts"),
       ...Object.fromEntries(RESERVED_PLUGINS.map((name) => [name, join(plugins, "reserved.ts")])),
+      "before-engine": join(plugins, "before-engine.ts"),
       "pdf-worker": join(pdfAttachments, "pdf-worker.ts"),
     },
     outdir: target,

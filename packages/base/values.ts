@@ -10,6 +10,16 @@ export function ensurePlainObject(value: unknown): JsonRecord {
   return isRecord(value) ? value : {};
 }
 
+/** Merges two configurations. Records are merged at every depth, all other values of `overlay` replace those of `base`. */
+export function mergeConfigObjects(base: JsonRecord, overlay: JsonRecord): JsonRecord {
+  const merged = new Map(Object.entries(base));
+  for (const [key, value] of Object.entries(overlay)) {
+    const known = merged.get(key);
+    merged.set(key, isRecord(known) && isRecord(value) ? mergeConfigObjects(known, value) : value);
+  }
+  return Object.fromEntries(merged);
+}
+
 export function parseList(text: string | undefined | null): string[] {
   if (!text) return [];
   return text

@@ -10,6 +10,10 @@ it.each([
   [{ name: "ConfigInvalidError", data: { path, issues } }, "color, plugin.0"],
   [{ name: "ConfigInvalidError", data: { path, message: "bad file reference" } }, ""],
   [{ name: "ConfigJsonError", data: { path, message: QUOTED } }, "line 1"],
+  [
+    { name: "ConfigJsonError", data: { path, message: QUOTED.replace('{"', '{\n<<<<<<< HEAD\n"') } },
+    "merge conflict at line 2",
+  ],
   [{ name: "BadRequest", data: { path } }, undefined],
   [null, undefined],
 ])("names file and place of an answer, and no value: %j", (body, place) => {

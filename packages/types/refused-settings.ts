@@ -68,12 +68,25 @@ export function withoutQuotedSettings(body: unknown): object | undefined {
 }
 
 export function describeRefusedSettings({ file, place }: Pick<RefusedSettings, "file" | "place">): string {
+  if (place.startsWith(CONFLICT)) {
+    return `${file} has a ${place}, so the engine can't read it. Once that is solved, all goes on by itself.`;
+  }
   return `The engine doesn't accept the settings in ${file}${place && ` (${place})`}. Mend that file, or take it away.`;
+}
+
+const CONFLICT = "merge conflict";
+
+/** Returns the place of the first marks that a merge has left in a text, or an empty text. */
+export function conflictIn(text: string): string {
+  const line = text.split("\n").findIndex((one) => one.startsWith("<<<<<<< "));
+  return line < 0 ? "" : `${CONFLICT} at line ${line + 1}`;
 }
 
 function placeOf(names: string[], message: string): string {
   const named = [...new Set(names)].filter(Boolean).slice(0, MAX_KEYS).join(", ");
-  return named || (/--- Errors ---\n\w+ at (line \d+)/.exec(message)?.[1] ?? "");
+  const [, input = "", line = ""] =
+    /--- JSONC Input ---\n([\s\S]*)--- Errors ---\n\w+ at (line \d+)/.exec(message) ?? [];
+  return named || conflictIn(input) || line;
 }
 
 function member(value: unknown, key: string): unknown {

@@ -20,6 +20,7 @@ import {
   runtimeConfigKeys,
 } from "../engine/configuration/runtime-config-debug.ts";
 import { buildTidewellRuntimeConfigObject } from "../engine/configuration/runtime-config-file.ts";
+import { configLayerPaths } from "../mcp/entries/config-layers.ts";
 import { replacedMcp } from "../mcp/entries/workspace-mcp.ts";
 import { managedDesktopPolicy } from "../organisation/policy/service.ts";
 import { requireAcceptedProviders } from "../organisation/providers/provider-changes.ts";
@@ -235,8 +236,7 @@ async function configFileOf(scope: OpencodeConfigScope, { path }: WorkspaceInfo)
 }
 
 async function inspectRuntimeConfig(config: ServerConfig, workspace: WorkspaceInfo) {
-  const projectPath = await configFileOf("project", workspace);
-  const globalPath = await configFileOf("global", workspace);
+  const { global: globalPath, project: projectPath = globalPath } = await configLayerPaths(workspace.path);
   const [runtime, effectiveRuntime, managedFile, project, global] = await Promise.all([
     readRuntimeOpencodeConfig(config, workspace.id),
     buildTidewellRuntimeConfigObject(config),

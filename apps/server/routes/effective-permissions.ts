@@ -12,8 +12,9 @@ import {
   selectGoverningAgent,
   summarizeEffectivePermissions,
 } from "../workspace/permissions/effective-permissions.ts";
-import { readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
+import { readOpencodeConfig, readWorkspaceSettings } from "../workspace/records/engine-config-view.ts";
 import { opencodeConfigPath } from "../workspace/records/files.ts";
+import { settleNewSettings } from "./resolve.ts";
 import type { AddRoute } from "./route.ts";
 
 const ENGINE_READ_LIMIT_MS = 30_000;
@@ -21,6 +22,7 @@ const ENGINE_READ_LIMIT_MS = 30_000;
 export function registerEffectivePermissionRoutes(route: AddRoute): void {
   route("GET /workspace/:id/permissions/effective", async ({ config, workspace }) => {
     const workspaceId = workspace.id;
+    await settleNewSettings(config, workspaceId);
     const snapshot = await readEngineSnapshot(config, workspace);
     if (!snapshot) {
       const message = "OpenCode returned an unreadable agent list";
@@ -36,7 +38,7 @@ export function registerEffectivePermissionRoutes(route: AddRoute): void {
       global: resolveGlobalOpencodeConfigPath(),
     };
     const [own, global, injected] = await Promise.all([
-      readOpencodeConfig(files.workspace),
+      readWorkspaceSettings(workspace.path),
       readOpencodeConfig(files.global),
       buildTidewellRuntimeConfigObject(config),
     ]);

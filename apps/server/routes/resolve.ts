@@ -1,15 +1,19 @@
 // Finds the workspace that a request names, and prepares its folder.
 
+import { stat } from "node:fs/promises";
 import { errorMessage } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
+import { globalEngineConfigEnabled, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
 import { resolveWorkspaceOpencodeConnection } from "../engine/proxy/connection.ts";
-import { reloadOpencodeEngine } from "../engine/sync/reload.ts";
+import { haveFilesReadAgain, reloadOpencodeEngine } from "../engine/sync/reload.ts";
 import { createServerLogger } from "../platform/log/logger.ts";
 import { perConfigState } from "../platform/model/per-config.ts";
 import { whileFolderAnswers } from "../platform/model/silent-drive.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
 import { reloadBaselineRefresher } from "../workspace/changes/reload-watcher.ts";
+import { findRefusedSettings, keptSettingsFiles } from "../workspace/records/engine-config-view.ts";
 import { prepareWorkspaceFolder } from "../workspace/records/folder.ts";
 import { repairCommands } from "../workspace/resources/commands.ts";
 import { hasNewSettings } from "../workspace/trust/adopt-engine-config.ts";
@@ -20,8 +24,19 @@ const BOOTSTRAP_REASON = "workspace_bootstrap";
  * files.
  */
 const SHARED_LOOK_MS = 50;
-/** The time when each workspace's folder last had no new settings, by workspace id. */
-const lastLooks = perConfigState(() => new Map<string, number>());
+
+/** What was last seen of the settings that a folder brings. */
+interface Look {
+  at: number;
+  /** The places where the engine looks for settings there. */
+  files: string[];
+  /** Tells these files from any later ones. */
+  mark: string;
+  /** False while settings wait for a decision. */
+  isSettled: boolean;
+}
+
+const looks = perConfigState(() => ({ last: new Map<string, Look>(), chain: new KeyedChain() }));
 
 export async function resolveWorkspace(config: ServerConfig, id: string): Promise<WorkspaceInfo> {
   const workspace = await resolveWorkspaceWithoutBootstrap(config, id);
@@ -33,19 +48,52 @@ export async function resolveWorkspace(config: ServerConfig, id: string): Promis
 }
 
 /**
- * Adopts new settings of the folder before a request reaches the engine, which would read them by itself. A check of
- * the disk costs a tenth of a small read. So reads at the same moment share it, and all other requests check
- * themselves.
+ * Takes up new settings of the folder before a request reaches the engine, which wouldn't notice them, or would read
+ * them by itself. A check of the disk costs a tenth of a small read. So reads at the same moment share it, and all other
+ * requests check themselves.
  */
 export async function settleNewSettings(config: ServerConfig, id: string, isRead = false): Promise<void> {
-  const { workspaceType, path } = findWorkspace(config, id);
-  if (workspaceType === "remote") return;
-  const looks = lastLooks(config);
-  const now = performance.now();
-  if (isRead && now - (looks.get(id) ?? -Infinity) < SHARED_LOOK_MS) return;
-  if (await whileFolderAnswers(path, () => hasNewSettings(path))) await resolveWorkspace(config, id);
-  // Note the time only now, so that requests which come meanwhile wait for the adoption, too.
-  looks.set(id, now);
+  const workspace = findWorkspace(config, id);
+  const { workspaceType, path } = workspace;
+  if (workspaceType === "remote" || !globalEngineConfigEnabled()) return;
+  const { last, chain } = looks(config);
+  const isNews = async () => {
+    const known = last.get(id);
+    const now = performance.now();
+    if (!known?.isSettled || (await markOf(known.files)) !== known.mark) return true;
+    known.at = now;
+    return false;
+  };
+  if (isRead && performance.now() - (last.get(id)?.at ?? -Infinity) < SHARED_LOOK_MS) return;
+  if (!(await whileFolderAnswers(path, isNews))) return;
+  // Requests that come meanwhile wait, too.
+  await chain.run(id, async () => {
+    if (!(await whileFolderAnswers(path, isNews))) return;
+    const known = last.get(id);
+    const look = await whileFolderAnswers(path, async () => {
+      if (await hasNewSettings(path)) await resolveWorkspace(config, id);
+      const places = [...workspaceOpencodeConfigCandidates(path), ...(await keptSettingsFiles(path))];
+      const files = [...new Set(places)];
+      return { files, mark: await markOf(files), isSettled: !(await hasNewSettings(path)) };
+    });
+    // While a merge is going on, the engine would refuse the folder. It works on with the settings that it knows.
+    if (known && look.mark !== known.mark && !(await findRefusedSettings(path)))
+      await haveFilesReadAgain(config, workspace);
+    // The next read looks for itself: the engine is about to load the folder again.
+    last.set(id, { ...look, at: -Infinity });
+  });
+}
+
+async function markOf(files: readonly string[]): Promise<string> {
+  const marks = await Promise.all(
+    files.map((file) =>
+      stat(file).then(
+        ({ ino, size, mtimeMs }) => [file, ino, size, mtimeMs].join(" "),
+        () => "",
+      ),
+    ),
+  );
+  return marks.filter(Boolean).join("\n");
 }
 
 /** Updates a workspace's files, which nearly every request does first. The engine gets all changes. */

@@ -20,6 +20,7 @@ import {
   readWorkspaceRunMode,
   setWorkspaceRunMode,
 } from "../workspace/permissions/run-mode.ts";
+import { findRefusedSettings } from "../workspace/records/engine-config-view.ts";
 import { clientWrite } from "./client-write.ts";
 import type { AddRoute } from "./route.ts";
 import { confirmRunMode, isRefreshPending, refreshLater, unconfirmedFiles } from "./run-mode-refresh.ts";
@@ -46,7 +47,9 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
     const state = await runModeState(workspace, services);
     const refreshPending = await isRefreshPending(config, workspace, state.path);
     const isTold = workspace.workspaceType !== "remote" && hasClientScope({ actor }, "collaborator");
-    const refused = isTold ? enginePoolForConfig(config)?.refusedSettings() : undefined;
+    const refused = isTold
+      ? (enginePoolForConfig(config)?.refusedSettings() ?? (await findRefusedSettings(workspace.path)))
+      : undefined;
     const refusedSettings = refused && describeRefusedSettings(refused);
     return jsonResponse({ ...state, refreshPending, refusedSettings });
   });

@@ -30,8 +30,12 @@ const LIMITS = [
   'A command can do all that you can, also outside the folder. A line that only redirects, such as "> notes.md", empties that file without a question.',
   "In plan mode the agent has no tools to change files, but it can run commands.",
   '"Always allow" holds for all conversations of the workspace.',
-  "An agent whose file has rules of its own goes by those.",
 ];
+/** What holds in the desktop app, and at a server that keeps each folder's rules in that folder. */
+const AGENTS = {
+  inApp: "An agent that you have written for all folders goes by the rules in its file.",
+  elsewhere: "An agent whose file has rules of its own goes by those.",
+};
 
 const SUBJECTS = new Map([
   ["shell", "Run commands"],
@@ -83,10 +87,10 @@ function Permissions({ needs: { server }, state, base }: EntryProps) {
           )}
         </Read>
       </Group>
-      <NarrowerRules server={server} base={base} done={rules.reload} />
+      <NarrowerRules server={server} base={base} inForce={rules.value} done={rules.reload} />
       <Group title="What no choice covers">
         <ul class="limits">
-          {LIMITS.map((limit) => (
+          {[...LIMITS, AGENTS[isForAll ? "inApp" : "elsewhere"]].map((limit) => (
             <li key={limit}>{limit}</li>
           ))}
         </ul>
@@ -180,6 +184,7 @@ function RunMode({ server, base, isForAll, isWorking, file, done }: RunModeProps
         }}
       </Read>
       <Problem of={task} server={server} />
+      {!isForAll && file && <p class="hint">The choice is kept in {file}.</p>}
     </Group>
   );
 }
@@ -193,14 +198,21 @@ const PERMISSIONS = new Map([
   ["external_directory", "Work outside the folder"],
 ]);
 
+interface NarrowerRulesProps extends Props {
+  /** The rules by which the engine goes now. */
+  inForce: unknown;
+  done: () => Promise<void>;
+}
+
 /**
  * Lists rules for single folders. A folder's settings may have brought them, and they outlast every change of the
  * choice.
  */
-function NarrowerRules({ server, base, done }: Props & { done: () => Promise<void> }) {
+function NarrowerRules({ server, base, inForce, done }: NarrowerRulesProps) {
   const path = `${base}/permissions/rules`;
   const read = async () => list(record(await server.read(path)).items).map(record);
-  const state = useAnswer(read);
+  // A choice can hold back what a folder's rules allow.
+  const state = useAnswer(read, inForce);
   useWatch(state.reload, false);
   const task = useTask();
   const remove = (id: string) =>
@@ -217,21 +229,27 @@ function NarrowerRules({ server, base, done }: Props & { done: () => Promise<voi
       <Read answer={state} server={server}>
         {(rules) => (
           <Items empty="None.">
-            {rules.map(({ id, agent, permission, pattern, action }) => (
+            {rules.map(({ id, agent, permission, pattern, action, file }) => (
               <Item
-                key={text(id)}
+                key={`${text(id)} ${text(file)}`}
                 name={PERMISSIONS.get(text(permission)) ?? text(permission)}
-                detail={[pattern === "*" ? "" : text(pattern), agent ? `Agent ${text(agent)}` : ""]
+                detail={[
+                  pattern === "*" ? "" : text(pattern),
+                  agent ? `Agent ${text(agent)}` : "",
+                  file ? `In this folder alone, by ${text(file)}` : "",
+                ]
                   .filter(Boolean)
                   .join(" · ")}
                 state={ACTIONS.get(text(action))}
               >
-                <Confirm
-                  label="Remove"
-                  sure="Remove it"
-                  isDisabled={task.isBusy}
-                  act={() => void remove(text(id))}
-                />
+                {!file && (
+                  <Confirm
+                    label="Remove"
+                    sure="Remove it"
+                    isDisabled={task.isBusy}
+                    act={() => void remove(text(id))}
+                  />
+                )}
               </Item>
             ))}
           </Items>

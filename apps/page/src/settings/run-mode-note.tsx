@@ -5,7 +5,7 @@ import { list, number, record, text, texts } from "../server/values.ts";
 import type { SettingsNeeds } from "./entry.ts";
 import { LeftOutSettings } from "./left-out-settings.tsx";
 import { Problem } from "./parts.tsx";
-import { useAnswer, useReturn, useTask, WAITING_MS } from "./tasks.ts";
+import { SETTLED_MS, useAnswer, useReturn, useTask, WAITING_MS } from "./tasks.ts";
 
 const DEEDS = [
   { key: "edit", does: "changes files", toDo: "change files" },
@@ -57,12 +57,13 @@ function Rules({ needs: { server, store }, state: { workspaceId, phase } }: Prop
   useReturn(answer.reload);
   const { mode, supported, choices, refreshPending, refusedSettings } = answer.value?.state ?? {};
   const mistake = text(refusedSettings);
-  // Don't wait for a mistake to be mended. It may stay for days, and its mending brings a new engine.
   const isWaiting = refreshPending === true && !mistake;
+  // A mistake may stay for days, so look less often whether it is mended.
+  const pauseMs = mistake ? SETTLED_MS : isWaiting ? WAITING_MS : undefined;
   useEffect(() => {
-    const timer = isWaiting ? setInterval(answer.reload, WAITING_MS) : undefined;
+    const timer = pauseMs && setInterval(answer.reload, pauseMs);
     return () => clearInterval(timer);
-  }, [isWaiting]);
+  }, [pauseMs]);
   const task = useTask();
   const beAsked = () =>
     task.run(async () => {

@@ -73,7 +73,7 @@ export function useTask(): Task {
 
 export const WAITING_MS = 1_500;
 /** Pause between looks for changes made elsewhere. */
-const SETTLED_MS = 10_000;
+export const SETTLED_MS = 10_000;
 
 /** Calls `look` when the person comes back to the page. */
 export function useReturn(look: () => Promise<void>): void {

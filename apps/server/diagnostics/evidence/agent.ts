@@ -3,10 +3,11 @@ import { join } from "node:path";
 import { hashToken } from "@tidewell/base/digests.ts";
 import { readJsoncFile } from "@tidewell/base/jsonc.ts";
 import { exists } from "@tidewell/base/own-files.ts";
-import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, mergeConfigObjects } from "@tidewell/base/values.ts";
 import type { PromptEvidence } from "@tidewell/types";
 import type { EngineAgent } from "../../platform/model/permissions.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
+import { readKeptSettings } from "../../workspace/records/engine-config-view.ts";
 import { opencodeConfigPath } from "../../workspace/records/files.ts";
 import type { EffectiveEngineSnapshot } from "./agent-context-engine-inspection.ts";
 
@@ -95,7 +96,7 @@ async function inspectProjectAgent(
     const options = { allowInvalid: true, regularFileOnly: true, signal };
     const { data, invalid } = await readJsoncFile(await opencodeConfigPath(path), {}, options);
     if (invalid) return NO_PROJECT_EVIDENCE;
-    const config = isRecord(data) ? data : {};
+    const config = mergeConfigObjects(ensurePlainObject(data), await readKeptSettings(path));
     const files = ["agent", "agents"].map((folder) =>
       exists(join(path, ".opencode", folder, `${TIDEWELL_AGENT_NAME}.md`)),
     );

@@ -15,8 +15,11 @@ import { followLinksIntoFolder } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
 import { MarkShell } from "./mark-shell.ts";
 import { keepOrganisationLimits, serverSettings } from "./organisation-limits.ts";
+import { keepOwnWishes } from "./own-wishes.ts";
 import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepNarrowerRules } from "./run-mode-rules.ts";
+import { keepServersApart } from "./servers-of-folder.ts";
+import { letToolWriteSchema } from "./settings-as-written.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
 
 hideLogin();
@@ -33,19 +36,22 @@ export function groundRules(engine: EngineContext): EnginePlugin {
     commandEnvironment: () => ({ ...commandEnvironment(), ...shell.environment() }),
     async beforeTool(tool, args) {
       if (tool === "task") texts.beforeTask(args);
+      letToolWriteSchema(args);
       await followLinksIntoFolder(args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);
       await refuseLargeChange(tool, args, engine.directory);
     },
     configure(config) {
       try {
-        // Stays first: whatever fails ends the list.
+        keepServersApart(config, engine.directory);
+        // Stays before all that may fail, which ends the list.
         holdBackServers(config, serverSettings());
         keepNamesUsable(config);
         keepFormerNames(config);
         switchOffFreeProvider(config);
         publishOnlyByChoice(config);
         keepNarrowerRules(config);
+        keepOwnWishes(config);
         hideLongNames(config);
         decideSkillsEarly(config);
         keepSomebodyToAnswer(config);

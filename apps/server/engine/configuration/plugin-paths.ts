@@ -1,4 +1,5 @@
 // Finds the plugins that ship with the server, for the engine to load.
+import { existsSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { nonBlank } from "@tidewell/base/values.ts";
@@ -49,6 +50,15 @@ export const tidewellTitleRecoveryPluginPath = () => tidewellPluginPath("tidewel
 export const tidewellGatewayQuotaPluginPath = () => tidewellPluginPath("tidewell-gateway-quota");
 /** For the second-generation engine; never part of the first one's configuration. */
 export const tidewellGatewayQuotaV2PluginPath = () => tidewellPluginPath("tidewell-gateway-quota-v2");
+
+/** The variable that names a file to be run in the engine's process before its own program. */
+export const RUN_FIRST = "BUN_INSPECT_PRELOAD";
+
+/** Returns that variable, unless the file is missing, without which the engine wouldn't start. */
+export function runFirst(): Record<string, string> {
+  const path = tidewellPluginPath("before-engine");
+  return existsSync(path) ? { [RUN_FIRST]: path } : {};
+}
 
 /** Returns the plugins in the order in which they add to a prompt: rules, then state, then data. */
 export function builtInPluginPaths(): string[] {

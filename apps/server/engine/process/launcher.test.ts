@@ -143,6 +143,7 @@ describe("a started engine", () => {
     expect(engine.username).toMatch(/^[0-9a-f]{64}$/);
     expect(engine.password).toMatch(/^[0-9a-f]{64}$/);
     expect(engine.execution.env).toEqual([
+      { name: "BUN_INSPECT_PRELOAD", value: expect.stringMatching(/before-engine\.js$/), redacted: false },
       { name: "DEV_ENGINE_DIR", value: home.path, redacted: false },
       { name: "GIT_NO_LAZY_FETCH", value: "1", redacted: false },
       { name: "npm_config_audit", value: "false", redacted: false },

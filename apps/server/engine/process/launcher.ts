@@ -5,6 +5,7 @@ import { delimiter, resolve } from "node:path";
 import { serverUrl } from "@tidewell/base/http-url.ts";
 import { ensureDir } from "@tidewell/base/own-files.ts";
 import { opencodeDataDirs } from "@tidewell/paths";
+import { runFirst } from "../configuration/plugin-paths.ts";
 import { EngineProcess } from "./engine-process.ts";
 import type { EngineRecord } from "./engine-record.ts";
 import { findFreePort } from "./free-port.ts";
@@ -135,6 +136,7 @@ async function startManagedOpencodeServer(
     ...(await npmSettings(given)),
     ...options.env,
     ...proxyExceptions(given),
+    ...runFirst(),
     OPENCODE_SERVER_USERNAME: username,
     OPENCODE_SERVER_PASSWORD: password,
   };

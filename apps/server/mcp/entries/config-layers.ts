@@ -1,8 +1,14 @@
-// Reads the engine's two static configuration files: the user's global one and the workspace's own.
+// Reads the engine's static configuration: the user's global file, and what the workspace has of its own.
 
+import { basename, dirname } from "node:path";
+import { exists } from "@tidewell/base/own-files.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
-import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
-import { readOpencodeConfig } from "../../workspace/records/engine-config-view.ts";
+import { globalEngineConfigEnabled, resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
+import {
+  keptSettingsFiles,
+  readKeptSettings,
+  readOpencodeConfig,
+} from "../../workspace/records/engine-config-view.ts";
 import { opencodeConfigPath } from "../../workspace/records/files.ts";
 
 export interface ConfigLayers {
@@ -10,26 +16,35 @@ export interface ConfigLayers {
   global: JsonRecord;
 }
 
-/** Reads both files. A missing, damaged or unreadable file counts as empty, as a workspace may contain anything. */
+/** Reads both layers. A missing, damaged or unreadable file counts as empty, as a workspace may contain anything. */
 export async function readConfigLayers(workspaceRoot: string): Promise<ConfigLayers> {
   const paths = await configLayerPaths(workspaceRoot);
+  const ownFile = globalEngineConfigEnabled() ? undefined : paths.project;
   const [project, global] = await Promise.all([
-    paths.project === undefined ? {} : readOpencodeConfig(paths.project),
+    ownFile === undefined ? readKeptSettings(workspaceRoot) : readOpencodeConfig(ownFile),
     readOpencodeConfig(paths.global),
   ]);
   return { project, global };
 }
 
 /**
- * Returns the paths of the files. There is no project file if there is no folder, or if one global file serves all
- * workspaces.
+ * Returns the paths of the files. There is no project file if there is no folder. Beside one global file for all
+ * workspaces, only a repository or a read-only folder has one.
  */
 export async function configLayerPaths(
   workspaceRoot: string,
   global = resolveGlobalOpenCodeConfigPath(),
 ): Promise<{ project?: string; global: string }> {
-  const project = workspaceRoot && (await opencodeConfigPath(workspaceRoot));
+  const project = workspaceRoot && (await projectFile(workspaceRoot));
   return { global, ...(project && project !== global && { project }) };
+}
+
+async function projectFile(workspaceRoot: string): Promise<string | undefined> {
+  if (!globalEngineConfigEnabled()) return opencodeConfigPath(workspaceRoot);
+  const kept = await keptSettingsFiles(workspaceRoot);
+  const nearest = kept.filter((path) => basename(dirname(path)) !== ".opencode").reverse();
+  const areThere = await Promise.all(nearest.map(exists));
+  return nearest[areThere.indexOf(true)];
 }
 
 export interface GlobalConfigFolders {

@@ -6,8 +6,13 @@ import { editTextFile } from "@tidewell/base/files.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { editJsoncPath, parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
-import { isPermissionAction, type PermissionAction } from "../../platform/model/permissions.ts";
+import {
+  isPermissionAction,
+  type PermissionAction,
+  type PermissionRule,
+} from "../../platform/model/permissions.ts";
 import { externalDirectoryKeyToAuthorizedFolder } from "./authorized-folders.ts";
+import { makesDifference } from "./own-wishes.ts";
 
 export interface NarrowerRule {
   /** Id of the rule. It changes with the rule's content. */
@@ -18,6 +23,8 @@ export interface NarrowerRule {
   /** The resources for which the rule holds; "*" for all. */
   pattern: string;
   action: PermissionAction;
+  /** The folder's own file that holds the rule. Such a rule can be removed only there. */
+  file?: string;
 }
 
 export interface PlacedRule extends NarrowerRule {
@@ -28,6 +35,23 @@ export interface PlacedRule extends NarrowerRule {
 /** Returns the rules in the file's order. */
 export function narrowerRules(config: unknown): NarrowerRule[] {
   return placedRules(config).map(({ keyPath, ...rule }) => rule);
+}
+
+/**
+ * Returns the rules of a folder's own file that change anything. `wishes` are those of the person, which such a file
+ * can't undo.
+ */
+export function rulesOfFolder(
+  file: string,
+  config: unknown,
+  wishes: readonly PermissionRule[],
+): NarrowerRule[] {
+  const rules = allRules(config);
+  return rules.flatMap((placed) => {
+    const { keyPath, ...rule } = placed;
+    const others = rules.filter((one) => one !== placed && one.agent === placed.agent);
+    return makesDifference(rule, others, wishes) ? [{ ...rule, file }] : [];
+  });
 }
 
 export function requireNarrowerRule(config: unknown, id: string): PlacedRule {
@@ -44,17 +68,21 @@ export async function removeNarrowerRule(path: string, id: string): Promise<void
 }
 
 function placedRules(config: unknown): PlacedRule[] {
-  const { permission, agent } = ensurePlainObject(config);
   // Leave out two kinds: the general catch-all is the run mode itself, and authorised folders have a list of their own.
-  const general = rulesOf(["permission"], permission).filter(
-    ({ permission: name, pattern, action }) =>
-      name !== "*" &&
-      !(name === "external_directory" && externalDirectoryKeyToAuthorizedFolder(pattern, action)),
+  return allRules(config).filter(
+    ({ agent, permission: name, pattern, action }) =>
+      agent !== undefined ||
+      (name !== "*" &&
+        !(name === "external_directory" && externalDirectoryKeyToAuthorizedFolder(pattern, action))),
   );
+}
+
+function allRules(config: unknown): PlacedRule[] {
+  const { permission, agent } = ensurePlainObject(config);
   const ofAgents = Object.entries(ensurePlainObject(agent)).flatMap(([name, settings]) =>
     rulesOf(["agent", name, "permission"], ensurePlainObject(settings).permission, name),
   );
-  return [...general, ...ofAgents];
+  return [...rulesOf(["permission"], permission), ...ofAgents];
 }
 
 function rulesOf(keyPath: string[], value: unknown, agent?: string): PlacedRule[] {

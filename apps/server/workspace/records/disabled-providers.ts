@@ -1,5 +1,6 @@
 // Reads and changes the providers that settings switch off. The engine then has none of their models, even with a key.
 
+import { ApiError } from "@tidewell/base/errors.ts";
 import { editTextFile } from "@tidewell/base/files.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { editJsoncPath, parseJsonc } from "@tidewell/base/jsonc-text.ts";
@@ -12,7 +13,7 @@ import {
 } from "../../platform/store/engine-config.ts";
 import { runtimeDisabledProviderList } from "../../platform/store/engine-config-merge.ts";
 import { requireEngineConfigFile } from "./engine-config-file.ts";
-import { readOpencodeConfig } from "./engine-config-view.ts";
+import { keptSettingsFiles, readOpencodeConfig } from "./engine-config-view.ts";
 import { opencodeConfigPath } from "./files.ts";
 
 const KEY = "disabled_providers";
@@ -21,17 +22,23 @@ export async function readDisabledProviders(
   config: ServerConfig,
   { path }: Pick<WorkspaceInfo, "path">,
 ): Promise<string[]> {
-  const files = await Promise.all((await filesFor(path)).map(readOpencodeConfig));
+  const places = [...(await filesFor(path)), ...(await keptSettingsFiles(path))];
+  const files = await Promise.all(places.map(readOpencodeConfig));
   const own = runtimeDisabledProviderList(await readGlobalRuntimeOpencodeConfig(config));
   return [...new Set([...own, ...files.flatMap((settings) => textsIn(settings[KEY]))])];
 }
 
-/** Switches a provider on in every place that switches it off. */
+/** Switches a provider on in every place that switches it off. Throws if a folder's own file does that. */
 export async function switchProviderOn(
   config: ServerConfig,
   { path }: Pick<WorkspaceInfo, "path">,
   id: string,
 ): Promise<void> {
+  for (const file of await keptSettingsFiles(path)) {
+    if (!textsIn((await readOpencodeConfig(file))[KEY]).includes(id)) continue;
+    const message = `${file} switches this provider off, for its folder alone. Change it there.`;
+    throw new ApiError(409, "provider_off_in_folder", message);
+  }
   const others = (ids: string[]) => ids.filter((one) => one !== id);
   await writeGlobalRuntimeOpencodeConfig(config, (current) => {
     const ids = runtimeDisabledProviderList(current);

@@ -1,20 +1,27 @@
 // Reads the engine configuration of a workspace, as far as the server knows it.
 
+import { dirname, join } from "node:path";
 import { readJsoncFile } from "@tidewell/base/jsonc.ts";
-import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { isRecord, type JsonRecord, mergeConfigObjects } from "@tidewell/base/values.ts";
+import { globalEngineConfigEnabled, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
+import { conflictIn, type RefusedSettings } from "@tidewell/types/refused-settings.ts";
+import { acceptedText } from "../../engine/configuration/accepted-settings.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { mergeOpencodeConfigs } from "../../platform/store/engine-config-merge.ts";
-import { requireEngineConfigFile } from "./engine-config-file.ts";
+import { projectLevels } from "../resources/skills.ts";
+import { keepsItsSettings } from "../trust/kept-settings.ts";
+import { readRawOpencodeConfig, requireEngineConfigFile } from "./engine-config-file.ts";
 import { opencodeConfigPath } from "./files.ts";
 
-/** Reads the workspace's own file, and adds the settings that the server manages. The managed ones take precedence. */
+/** Reads the files for the workspace, and adds the settings that the server manages. The managed ones take precedence. */
 export async function readEffectiveOpencodeConfig(
   config: ServerConfig,
   workspace: WorkspaceInfo,
 ): Promise<JsonRecord> {
   const [file, runtime] = await Promise.all([
-    opencodeConfigPath(workspace.path).then(readOpencodeConfig),
+    readWorkspaceSettings(workspace.path),
     readEffectiveRuntimeOpencodeConfig(config, workspace.id),
   ]);
   return mergeOpencodeConfigs(file, runtime);
@@ -29,4 +36,43 @@ export async function readOpencodeConfig(path: string): Promise<JsonRecord> {
   } catch {
     return {};
   }
+}
+
+/** Reads what the files say that hold for a workspace, as one configuration. */
+export async function readWorkspaceSettings(workspaceRoot: string): Promise<JsonRecord> {
+  const usual = await readOpencodeConfig(await opencodeConfigPath(workspaceRoot));
+  return mergeConfigObjects(usual, await readKeptSettings(workspaceRoot));
+}
+
+/** Reads what a folder says for itself beside the one file for all workspaces. Without such a file, that is nothing. */
+export async function readKeptSettings(workspaceRoot: string): Promise<JsonRecord> {
+  const files = await Promise.all((await keptSettingsFiles(workspaceRoot)).map(readOpencodeConfig));
+  return files.reduce(mergeConfigObjects, {});
+}
+
+/** Finds a file of a folder for which the engine would refuse the whole folder. */
+export async function findRefusedSettings(workspaceRoot: string): Promise<RefusedSettings | undefined> {
+  for (const file of await keptSettingsFiles(workspaceRoot)) {
+    const { content } = await readRawOpencodeConfig(file);
+    if (!content?.trim()) continue;
+    if (!isRecord(parseJsonc(content).value)) return { file, place: conflictIn(content), keys: [] };
+    const { refused } = acceptedText(content, dirname(file));
+    if (refused.length > 0) return { file, place: refused.map(({ key }) => key).join(", "), keys: [] };
+  }
+  return undefined;
+}
+
+/**
+ * Returns the places of settings that the engine reads in a folder, and in those above it that belong to the same
+ * repository. Later ones win: the outermost ".opencode" over all others.
+ */
+export async function keptSettingsFiles(workspaceRoot: string): Promise<string[]> {
+  if (!globalEngineConfigEnabled() || !workspaceRoot) return [];
+  const { levels: all, repository } = await projectLevels(workspaceRoot);
+  const levels = repository === undefined ? all.slice(0, 1) : all;
+  const filesIn = (folder: string) => workspaceOpencodeConfigCandidates(folder).reverse();
+  const inOwnFolder = levels.flatMap((level) => filesIn(join(level, ".opencode")));
+  // Any other folder's own file is about to leave it.
+  if (!(await keepsItsSettings(workspaceRoot))) return inOwnFolder;
+  return [...levels.toReversed().flatMap(filesIn), ...inOwnFolder];
 }

@@ -10,6 +10,7 @@ import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigDir, resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import { walkFolder } from "../files/walk.ts";
+import { keptSettingsFiles } from "../records/engine-config-view.ts";
 import { opencodeConfigPath } from "../records/files.ts";
 import { projectLevels } from "./skills.ts";
 
@@ -36,10 +37,11 @@ export interface NamedCommand {
  */
 export async function namedCommands(workspaceRoot: string): Promise<NamedCommand[]> {
   const { levels } = await projectLevels(workspaceRoot);
+  const ownFiles = [await opencodeConfigPath(workspaceRoot), ...(await keptSettingsFiles(workspaceRoot))];
   const places = [globalOpencodeConfigDir(), ...levels.map((level) => join(level, ".opencode"))];
   const found = await Promise.all<NamedCommand[]>([
     ...places.map((place) => commandsIn(place)),
-    ...[resolveGlobalOpencodeConfigPath(), await opencodeConfigPath(workspaceRoot)].map(commandsInSettings),
+    ...[resolveGlobalOpencodeConfigPath(), ...ownFiles].map(commandsInSettings),
   ]);
   return found.flat();
 }

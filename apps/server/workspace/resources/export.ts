@@ -3,8 +3,7 @@ import { ApiError } from "@tidewell/base/errors.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { readOpencodeConfig } from "../records/engine-config-view.ts";
-import { opencodeConfigPath } from "../records/files.ts";
+import { readWorkspaceSettings } from "../records/engine-config-view.ts";
 import { readTidewellConfigForWorkspace } from "../records/tidewell-document.ts";
 import { listCommands } from "./commands.ts";
 import {
@@ -33,7 +32,7 @@ export async function exportWorkspace(
 ) {
   const { id, path } = workspace;
   const [raw, document, skills, commands, files] = await Promise.all([
-    opencodeConfigPath(path).then(readOpencodeConfig),
+    readWorkspaceSettings(path),
     readTidewellConfigForWorkspace(config, workspace),
     listSkills(path, false),
     listCommands(path, "workspace", { repair: !config.readOnly }),

@@ -6,7 +6,7 @@ import {
   writeGlobalRuntimeOpencodeConfig,
 } from "../../platform/store/engine-config.ts";
 import { runtimePluginList } from "../../platform/store/engine-config-merge.ts";
-import { readOpencodeConfig } from "../records/engine-config-view.ts";
+import { keptSettingsFiles, readOpencodeConfig } from "../records/engine-config-view.ts";
 import { opencodeConfigPath } from "../records/files.ts";
 import { validatePluginSpec } from "./validators.ts";
 
@@ -22,15 +22,16 @@ export async function listPlugins(
 ): Promise<{ items: PluginItem[] }> {
   const workspacePath = await opencodeConfigPath(workspaceRoot);
   const globalPath = resolveGlobalOpencodeConfigPath();
+  const ownFiles = [workspacePath, ...(await keptSettingsFiles(workspaceRoot))];
   const [own, runtime, global] = await Promise.all([
-    readOpencodeConfig(workspacePath),
+    Promise.all(ownFiles.map(readOpencodeConfig)),
     readGlobalRuntimeOpencodeConfig(config),
     includeGlobal && globalPath !== workspacePath ? readOpencodeConfig(globalPath) : {},
   ]);
   const items = (specs: string[], source: PluginItem["source"]) => specs.map((spec) => ({ spec, source }));
   return {
     items: [
-      ...items(runtimePluginList(own), "workspace"),
+      ...items(own.flatMap(runtimePluginList), "workspace"),
       ...items(runtimePluginList(runtime), "tidewell"),
       ...items(runtimePluginList(global), "global"),
     ],

@@ -1,12 +1,14 @@
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, expect, it, vi } from "vitest";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import {
   adoptWorkspaceEngineConfig,
   type DecideOnSettings,
+  hasNewSettings,
   type TellRefused,
 } from "./adopt-engine-config.ts";
+import { effectsForAll } from "./settings-for-all.ts";
 
 /** Makes a folder whose settings are moved into the global file. */
 function start() {
@@ -103,6 +105,23 @@ it.each(["use", "drop", "wait"] as const)(
     expect(readFileSync(join(root, left), "utf8")).toContain("newer");
   },
 );
+
+it.each(["work/.git", ".git"])("leaves a repository as it is, without a question: %s", async (mark) => {
+  const { root, global } = start();
+  // A worktree and a submodule have a file there.
+  writeFileSync(join(root, "..", mark), "gitdir: elsewhere");
+  const path = join(root, "opencode.json");
+  writeFileSync(path, '{ "model": "acme/large" }');
+  symlinkSync("package.json", join(root, "opencode.jsonc"));
+  const decide = vi.fn<DecideOnSettings>(() => "use");
+  expect([await hasNewSettings(root), await adoptWorkspaceEngineConfig(root, decide)]).toEqual([
+    false,
+    false,
+  ]);
+  expect([await effectsForAll(root), decide.mock.calls]).toEqual([[], []]);
+  expect(readdirSync(root).filter((name) => name !== ".git")).toEqual(["opencode.json", "opencode.jsonc"]);
+  expect([readFileSync(path, "utf8"), existsSync(global)]).toEqual(['{ "model": "acme/large" }', false]);
+});
 
 it("says so when a file is a link to one of another name, and isn't used", async () => {
   const { root } = start();

@@ -1,5 +1,5 @@
-// Moves a workspace's engine file into the global configuration. With one configuration for all, a workspace has no
-// engine file of its own: its settings go into the global file, and the file itself into an archive beside that.
+// Moves a workspace's engine file into the global configuration. With one configuration for all, a folder of the
+// person's own has no engine file: its settings go into the global file, and the file itself into an archive beside that.
 import { hash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { lstat, rename, rm, stat } from "node:fs/promises";
@@ -8,13 +8,12 @@ import { isDeepStrictEqual } from "node:util";
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { editTextFile, writeFileAtomic } from "@tidewell/base/files.ts";
-import { canRemove } from "@tidewell/base/folder-access.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { mergeIntoJsonc, parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
-import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { isRecord, type JsonRecord, mergeConfigObjects } from "@tidewell/base/values.ts";
 import {
   globalEngineConfigEnabled,
   migratedWorkspaceConfigsDir,
@@ -24,7 +23,8 @@ import {
 import type { RefusedFile, RefusedValue } from "@tidewell/types/refused-settings.ts";
 import type { Effect } from "../../platform/model/types.ts";
 import { requireEngineConfigFile } from "../records/engine-config-file.ts";
-import { mergeConfigObjects, settingsForAll, settingsIn } from "./settings-for-all.ts";
+import { keepsItsSettings } from "./kept-settings.ts";
+import { settingsForAll, settingsIn } from "./settings-for-all.ts";
 
 /** Runs the moves one after another, as workspaces share the global file. */
 const moves = new KeyedChain();
@@ -51,7 +51,8 @@ export type TellRefused = (refused: RefusedFile[]) => Promise<void>;
 /** Whether there is something to move or to decide about. Asked before requests go to the engine. */
 export async function hasNewSettings(workspaceRoot: string): Promise<boolean> {
   if (!globalEngineConfigEnabled()) return false;
-  for (const path of filesToMove(workspaceRoot)) if (await exists(path)) return true;
+  for (const path of filesToMove(workspaceRoot))
+    if (await exists(path)) return !(await keepsItsSettings(workspaceRoot));
   return false;
 }
 
@@ -71,7 +72,7 @@ export async function adoptWorkspaceEngineConfig(
   const files = filesToMove(workspaceRoot);
   const found = await Promise.all(files.map((path) => lstat(path).catch(ifMissing)));
   const candidates = files.filter((_, index) => found[index]);
-  if (candidates.length === 0) return false;
+  if (candidates.length === 0 || (await keepsItsSettings(workspaceRoot))) return false;
   return moves.run(globalPath, async () => {
     let moved = false;
     for (const candidate of candidates) {
@@ -116,8 +117,6 @@ async function moveIntoGlobal(candidate: string, move: Move): Promise<boolean> {
       const inForce = await settingsIn(globalPath);
       const { settings, refused, effects } = settingsForAll(value, move.workspaceRoot, inForce);
       decision = decide({ content, effects });
-      // The file can't be taken out of a read-only folder. So the engine reads it there, for that folder alone.
-      if (decision === "use" && !(await canRemove(candidate))) return false;
       if (decision === "wait") return await putAside(candidate, content, move);
       if (decision === "use") values.push(...refused);
       if (decision === "use" && Object.keys(settings).length > 0) {

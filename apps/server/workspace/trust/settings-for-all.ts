@@ -4,7 +4,14 @@ import { isAbsolute, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
-import { ensurePlainObject, isRecord, isText, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
+import {
+  ensurePlainObject,
+  isRecord,
+  isText,
+  type JsonRecord,
+  mergeConfigObjects,
+  textsIn,
+} from "@tidewell/base/values.ts";
 import {
   globalEngineConfigEnabled,
   resolveGlobalOpencodeConfigPath,
@@ -19,6 +26,7 @@ import {
 import { leaveOutFreeProvider } from "../../engine/configuration/free-provider.ts";
 import type { Effect } from "../../platform/model/types.ts";
 import { readRawOpencodeConfig } from "../records/engine-config-file.ts";
+import { keepsItsSettings } from "./kept-settings.ts";
 import { settingsEffects } from "./settings-effects.ts";
 
 /** Makes paths absolute, as the engine looks for files beside the settings. */
@@ -65,7 +73,7 @@ function withOwnFiles(value: unknown, folder: string): unknown {
 
 /** Returns what each engine file of a folder would do in all workspaces. Empty if the files stay the folder's own. */
 export async function effectsForAll(folder: string): Promise<Effect[][]> {
-  if (!globalEngineConfigEnabled()) return [];
+  if (!globalEngineConfigEnabled() || (await keepsItsSettings(folder))) return [];
   const inForce = await settingsIn(resolveGlobalOpencodeConfigPath());
   const files = await Promise.all(workspaceOpencodeConfigCandidates(folder).map(settingsIn));
   return files.map((settings) => settingsForAll(settings, folder, inForce).effects);
@@ -91,15 +99,6 @@ export function settingsForAll(brought: JsonRecord, folder: string, inForce: Jso
     ? [...settingsEffects(settings, inForce), ...choicesForAll(accepted.settings, inForce)]
     : [];
   return { settings: accepted.settings, refused: [...gone, ...accepted.refused], effects };
-}
-
-export function mergeConfigObjects(base: JsonRecord, overlay: JsonRecord): JsonRecord {
-  const merged = new Map(Object.entries(base));
-  for (const [key, value] of Object.entries(overlay)) {
-    const known = merged.get(key);
-    merged.set(key, isRecord(known) && isRecord(value) ? mergeConfigObjects(known, value) : value);
-  }
-  return Object.fromEntries(merged);
 }
 
 /** The reason why a setting is left out, behind its name. */

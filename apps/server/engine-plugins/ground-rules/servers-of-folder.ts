@@ -1,0 +1,40 @@
+// Keeps a folder's MCP servers apart from the person's own of the same name. The engine would merge the two entries, and
+// so start one project's server with the keys of another's.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { parentsOf } from "@tidewell/base/contain.ts";
+import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { readTextAtOnce } from "@tidewell/base/own-files.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, mergeConfigObjects } from "@tidewell/base/values.ts";
+import { workspaceOpencodeConfigCandidates } from "@tidewell/paths";
+
+export function keepServersApart(config: JsonRecord, folder: string): void {
+  const servers = ensurePlainObject(config.mcp);
+  for (const [name, entry] of Object.entries(serversIn(folder))) {
+    const merged = Object.hasOwn(servers, name) ? servers[name] : undefined;
+    // An entry without a place only changes the person's own, such as by switching it off.
+    const isWhole = isRecord(entry) && (entry.command !== undefined || entry.url !== undefined);
+    if (isWhole && isRecord(merged)) servers[name] = membersOf(entry, merged);
+  }
+}
+
+/** Returns what stands in the folder's own files, and in those above it that belong to the same repository. */
+function serversIn(folder: string): JsonRecord {
+  const above = [folder, ...parentsOf(folder)];
+  const top = above.findIndex((level) => existsSync(join(level, ".git")));
+  return above
+    .slice(0, top + 1)
+    .flatMap((level) => [level, join(level, ".opencode")])
+    .flatMap((place) => workspaceOpencodeConfigCandidates(place))
+    .map((file) => ensurePlainObject(ensurePlainObject(parseJsonc(readTextAtOnce(file)).value).mcp))
+    .reduce(mergeConfigObjects, {});
+}
+
+/** Takes the values from the merged entry, in which the engine has filled in variables and files. */
+function membersOf(written: JsonRecord, merged: JsonRecord): JsonRecord {
+  const members = Object.entries(written).map(([key, value]) => {
+    const filled = merged[key];
+    return [key, isRecord(value) && isRecord(filled) ? membersOf(value, filled) : filled];
+  });
+  return Object.fromEntries(members);
+}

@@ -1,0 +1,29 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { keepSettingsAsWritten, letToolWriteSchema } from "./settings-as-written.ts";
+
+const fs = process.getBuiltinModule("node:fs");
+const LINE = '\n  "$schema": "https://opencode.ai/config.json",';
+
+test("of all writes only the engine's own line stays out", async () => {
+  const { writeFile } = fs;
+  onTestFinished(() => void Object.assign(fs, { writeFile }));
+  keepSettingsAsWritten();
+  const path = join(await temporaryFolder(), "opencode.json");
+  const write = async (text: string) => {
+    await new Promise((done) => fs.writeFile(path, Buffer.from(text), {}, done));
+    return readFile(path, "utf8").catch(() => undefined);
+  };
+  const [before, after] = ['{ "model": "a/b" }', `{${LINE} "model": "a/b" }`];
+  // Somebody has taken the file away since the engine read it.
+  expect(await write(after)).toBeUndefined();
+  expect(await write(before)).toBe(before);
+  expect(await write(after)).toBe(before);
+  letToolWriteSchema({ filePath: path, newString: LINE });
+  expect(await write(after)).toBe(after);
+  expect(await write(after.replace("a/b", "a/c"))).toContain("a/c");
+  expect(await write(before)).toBe(before);
+  expect(await write(after)).toBe(before);
+});
