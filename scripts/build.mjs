@@ -73,7 +73,8 @@ export async function build() {
   await buildDevEngine(esbuild.build);
   // Copied before the programs are built, as these read the files when they start.
   cpSync(join(server, "mcp/apps", APP_SCRIPTS), join(out, APP_SCRIPTS), { recursive: true });
-  cpSync(join(desktop, PAGE_SCRIPTS), join(out, PAGE_SCRIPTS), { recursive: true });
+  const isRun = (path) => !path.endsWith(".d.ts");
+  cpSync(join(desktop, PAGE_SCRIPTS), join(out, PAGE_SCRIPTS), { recursive: true, filter: isRun });
   await buildNukeWorker(bundle);
   const built = await bundle({
     ...NODE_MODULE,

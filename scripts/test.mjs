@@ -20,6 +20,7 @@ const checks = [
   ["Types", "tsc", ["--noEmit", "-p", "."]],
   ["Types of the page", "tsc", ["--noEmit", "-p", "apps/page"]],
   ["Types of the scripts", "tsc", ["--noEmit", "-p", "tsconfig.scripts.json"]],
+  ["Types of what runs in pages", "tsc", ["--noEmit", "-p", "tsconfig.page-scripts.json"]],
 ];
 const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
 

@@ -90,3 +90,15 @@ export async function answerCard(panel: BrowserPanel, allowed: boolean, before?:
     await new Promise((resolve) => setTimeout(resolve, 10));
   }
 }
+
+/** Acts on the element with this name in the page in front, and answers the question with yes. */
+export async function actOnElement(
+  { ask, panel }: TestBrowser,
+  operation: string,
+  name: string,
+  args: object = {},
+) {
+  const { observation, text } = await ask("observe");
+  const ref = new RegExp(`"${name}" \\[(e\\d+)`).exec(text)?.[1];
+  return (await Promise.all([ask(operation, { observation, ref, ...args }), answerCard(panel, true)]))[0];
+}

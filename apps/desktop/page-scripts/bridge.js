@@ -7,6 +7,7 @@
   if (!send || window !== window.top || !isApp) return;
 
   // Keep the built-in functions now, as the page's scripts may replace them later.
+  // biome-ignore lint/suspicious/noShadowRestrictedNames: these are the ones to keep
   const { Promise, Error, Map, Set, console } = globalThis;
   const { debug } = console;
   const codec = makeCodec();
@@ -62,6 +63,7 @@
   debug.call(console, binding, receive);
 
   const pathOf = (file) => {
+    // biome-ignore lint/style/useConst: see below
     let path = "";
     debug.call(console, binding, file);
     // The desktop process sets `path` while the page stands still here.

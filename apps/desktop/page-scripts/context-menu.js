@@ -5,7 +5,9 @@
     const link = path.find((node) => node instanceof HTMLAnchorElement && node.href);
     const image = path.find((node) => node instanceof HTMLImageElement);
     const field = path.find((node) => node.matches("input, textarea"));
-    const isEditable = field ? !field.readOnly && !field.disabled : path.some((node) => node.isContentEditable);
+    const isEditable = field
+      ? !field.readOnly && !field.disabled
+      : path.some((node) => node.isContentEditable);
     const selected = field?.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
     const can = (command) => document.queryCommandEnabled(command);
     const { x, y } = inTopWindow(event);
@@ -42,7 +44,7 @@
   };
 
   // Give the page a copy of the event, so that its answer is known before the browser acts on the real one.
-  window.addEventListener(
+  shell.listen(
     "contextmenu",
     (event) => {
       if (!event.isTrusted) return;

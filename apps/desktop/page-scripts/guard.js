@@ -2,7 +2,9 @@
 ({ isApp }) => {
   // Addresses that may open here. All others are for other programs. The app's windows also refuse documents made on
   // the spot.
-  const own = isApp ? /^(https?|file|data|javascript):/i : /^(https?|file|data|javascript|blob|about|chrome):/i;
+  const own = isApp
+    ? /^(https?|file|data|javascript):/i
+    : /^(https?|file|data|javascript|blob|about|chrome):/i;
   navigation.addEventListener("navigate", (event) => {
     const { url, sameDocument } = event.destination;
     if (sameDocument || event.downloadRequest !== null || !event.cancelable || own.test(url)) return;
@@ -21,7 +23,7 @@
   };
   // Listen on the window, not on the document: a window that a site opens keeps its listeners while its first, empty
   // document is replaced.
-  window.addEventListener("DOMContentLoaded", () => {
+  shell.listen("DOMContentLoaded", () => {
     tellTitle();
     const changes = { childList: true, characterData: true, subtree: true };
     if (document.head) new MutationObserver(tellTitle).observe(document.head, changes);

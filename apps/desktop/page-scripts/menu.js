@@ -19,7 +19,7 @@
    * Opens a menu. `ended` is called with the chosen item, `aside` with -1 or 1 when the keyboard moves on to the menu
    * beside this one.
    */
-  const open = ({ items, x, y, top = 0 }, ended, aside = () => {}) => {
+  const open = ({ items, x, y, top = 0 }, ended, aside = (_step) => {}) => {
     close();
     const host = document.createElement("tidewell-menu");
     // Leave the menu bar above uncovered, so that it can still be used.

@@ -134,7 +134,8 @@
     const at = path.findIndex((node) => node instanceof HTMLAnchorElement);
     const link = path[at];
     if (!link || link.isContentEditable || link.hasAttribute("download")) return undefined;
-    if (!/^(https?:)?\/\//i.test(link.getAttribute("href") ?? "") || !URL.canParse(link.href)) return undefined;
+    if (!/^(https?:)?\/\//i.test(link.getAttribute("href") ?? "") || !URL.canParse(link.href))
+      return undefined;
     const url = new URL(link.href);
     if (!/^https?:$/.test(url.protocol)) return undefined;
     const isThisDocument = ["origin", "pathname", "search"].every((part) => url[part] === location[part]);

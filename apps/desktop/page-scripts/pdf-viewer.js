@@ -5,7 +5,7 @@
   window.addEventListener("load", () => {
     const toolbar = document.querySelector("pdf-viewer")?.shadowRoot.querySelector("viewer-toolbar");
     const print = toolbar?.shadowRoot.querySelector("#print");
-    if (print) print.style.display = "none";
+    if (print instanceof HTMLElement) print.style.display = "none";
   });
   shell.on("copy", () => postMessage({ type: "getSelectedText" }));
   window.addEventListener("message", ({ source, data }) => {

@@ -39,10 +39,15 @@
       const dialog = make("dialog");
       dialog.setAttribute("role", "alertdialog");
       dialog.setAttribute("aria-label", title);
-      dialog.append(make("h1", title), ...[message, detail].filter(Boolean).map((text) => make("p", text)), row);
+      dialog.append(
+        make("h1", title),
+        ...[message, detail].filter(Boolean).map((text) => make("p", text)),
+        row,
+      );
       dialog.addEventListener("cancel", (event) => answer(event, cancelId));
       // Keep the keys from the page, which would take them for its own.
-      for (const name of ["keydown", "keyup"]) host.addEventListener(name, (event) => event.stopPropagation());
+      for (const name of ["keydown", "keyup"])
+        host.addEventListener(name, (event) => event.stopPropagation());
       root.append(dialog);
       document.documentElement.append(host);
       dialog.showModal();

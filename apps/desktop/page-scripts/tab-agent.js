@@ -16,18 +16,44 @@
   });
   shell.on("plain-text", (length) => (document.body?.innerText ?? "").slice(0, length));
 
+  /** Returns selectors for all that shows the hand only under the pointer. `around` is that of the rule around. */
+  const handSelectors = (rules, around) =>
+    [...rules].flatMap((rule) => {
+      const own = around ? rule.selectorText?.replaceAll("&", `:is(${around})`) : rule.selectorText;
+      const isHand = rule.style?.cursor === "pointer" && own?.includes(":hover");
+      return [
+        isHand ? own.replaceAll(":hover", ":is(*)") : [],
+        handSelectors(rule.cssRules ?? [], own ?? around),
+      ].flat();
+    });
+  const rulesOf = (sheet) => {
+    try {
+      return sheet.cssRules;
+    } catch {
+      // No script may read the style sheets of another site.
+      return [];
+    }
+  };
   /**
-   * Makes the browser lay out the parts that a site puts off until they are scrolled to. The site's document doesn't
-   * change.
+   * Makes the browser lay out the parts that a site puts off until they are scrolled to, and show every hand. The
+   * site's document doesn't change.
    */
   const drawn = [];
   shell.on("draw-all", (isWanted) => {
     for (const animation of drawn.splice(0)) animation.cancel();
     if (!isWanted) return;
+    const give = (element, style) => drawn.push(element.animate(style, { fill: "forwards" }));
     const all = [...document.getElementsByTagName("*")];
-    for (const part of all.filter((one) => getComputedStyle(one).contentVisibility === "auto")) {
-      drawn.push(part.animate({ contentVisibility: ["visible", "visible"] }, { fill: "forwards" }));
-    }
+    for (const part of all.filter((one) => getComputedStyle(one).contentVisibility === "auto"))
+      give(part, { contentVisibility: ["visible", "visible"] });
+    const sheets = [...document.styleSheets, ...document.adoptedStyleSheets];
+    const selectors = new Set(sheets.flatMap((sheet) => handSelectors(rulesOf(sheet))));
+    const withHand = [...selectors]
+      .filter((selector) => CSS.supports(`selector(${selector})`))
+      .flatMap((selector) => [...document.querySelectorAll(selector)]);
+    // Look at all of them first: after each change, the browser would compute the next look anew.
+    for (const part of withHand.filter((one) => getComputedStyle(one).cursor !== "pointer"))
+      give(part, { cursor: ["pointer", "pointer"] });
   });
 
   /**
@@ -53,7 +79,7 @@
             return;
           }
           watcher.disconnect();
-          resolve();
+          resolve(undefined);
         };
         let timer = setTimeout(done, quietMs());
         const watcher = new MutationObserver(() => {
@@ -65,7 +91,8 @@
   );
 
   /** Returns the parent as the page is drawn: a node in a component's slot belongs to that slot. */
-  const parentOf = (node) => node.assignedSlot ?? node.parentNode ?? (node instanceof ShadowRoot ? node.host : null);
+  const parentOf = (node) =>
+    node.assignedSlot ?? node.parentNode ?? (node instanceof ShadowRoot ? node.host : null);
   const isWithin = (node, element) => {
     for (let one = node; one; one = parentOf(one)) if (one === element) return true;
     return false;
@@ -89,7 +116,9 @@
    * component.
    */
   const lendsText = (node, element) =>
-    [...(node.shadowRoot ? node.childNodes : [])].some((child) => child instanceof Text && isWithin(child, element));
+    [...(node.shadowRoot ? node.childNodes : [])].some(
+      (child) => child instanceof Text && isWithin(child, element),
+    );
   /**
    * The present editor of code. Editors have the keyboard in a field out of sight, and draw its text elsewhere. People
    * press where the text is.
@@ -98,7 +127,9 @@
   const EDITOR_LEVELS = 5;
   const editorOf = (field) => {
     const isDrawing = (one) =>
-      getComputedStyle(one).cursor === "text" && !one.matches("input, label, textarea") && !one.contains(field);
+      getComputedStyle(one).cursor === "text" &&
+      !one.matches("input, label, textarea") &&
+      !one.contains(field);
     let around = field.isContentEditable ? null : field.parentElement;
     for (let level = 0; around && around !== document.body && level < EDITOR_LEVELS; level++) {
       const surfaces = [...around.querySelectorAll("*")].filter(isDrawing);
@@ -111,8 +142,11 @@
     editor?.field === element && editor.surfaces.some((surface) => isWithin(node, surface));
   /** Tells whether `node` is the knob that a site draws around the real slider, which is cut away. */
   const isKnob = (node, element) => element.type === "range" && node === element.parentElement;
+  /** The row of the hour at which a calendar's day is to be pressed. It may lie over the day, or beside it. */
+  let hour;
   /** Tells whether a press on `node` counts for the element, because it hits its label or something within it. */
   const isFor = (node, element) =>
+    (hour && isWithin(node, hour)) ||
     isHidden(node, element) ||
     isKnob(node, element) ||
     isOfEditor(node, element) ||
@@ -140,7 +174,8 @@
   };
 
   /** Elements that do something of their own where they stand in a row or a card. */
-  const OWN = "a[href], button, input, select, textarea, summary, [role=button], [role=checkbox], [role=link]";
+  const OWN =
+    "a[href], button, input, select, textarea, summary, [role=button], [role=checkbox], [role=link]";
   const MAX_PARTS = 50;
   /**
    * Returns a point at which the element can be pressed, or null. If there is a choice, the point lies beside the
@@ -158,18 +193,30 @@
       const own = hitAt(place).closest(OWN);
       return own === null || own === element || !element.contains(own);
     };
+    if (hour) {
+      const [{ left, right }, { top, bottom }] = [element, hour].map((one) => one.getBoundingClientRect());
+      return [{ x: (left + right) / 2, y: (top + bottom) / 2 }].find(isFree) ?? null;
+    }
     // The label may be the only visible part, such as a box that a site draws in place of the real one.
     const places = (editor?.surfaces ?? [element, ...(element.labels ?? [])]).map(middle);
     const inner = [...element.children].slice(0, MAX_PARTS).map(middle);
     return places.find(isBeside) ?? inner.find(isBeside) ?? places.find(isFree) ?? null;
   };
-  shell.on("locate", ({ scroll, isEditor }, element) => {
+  shell.on("in-hour", (_, element) => {
+    hour = element;
+  });
+  shell.on("locate", ({ scroll, isEditor, isInHour }, element) => {
+    if (!isInHour) hour = undefined;
     if (!element.isConnected) return null;
     editor = isEditor ? editorOf(element) : undefined;
     let place = placeOf(element);
     // Scroll only if there is no other way: an open list would move along, and be elsewhere a moment later.
     if (!place && scroll) {
-      (editor?.around ?? element).scrollIntoView({ block: "center", inline: "nearest", behavior: "instant" });
+      (hour ?? editor?.around ?? element).scrollIntoView({
+        block: "center",
+        inline: "nearest",
+        behavior: "instant",
+      });
       place = placeOf(element);
     }
     return place && { ...place, facts: facts(element) };
@@ -191,16 +238,31 @@
   let expected;
   /** "waiting" for the input, then "met" or "missed". */
   let outcome;
+  /** The text that the element is about to get, what it read before, and whether the site has heard of new text. */
+  let writing;
+  /** What a paste would bring, while one is only tried: the site hears nothing of it. */
+  let tried;
   const BEGINNINGS = ["pointerdown", "keydown", "keypress", "beforeinput"];
-  for (const type of [...BEGINNINGS, "mousedown", "pointerup", "mouseup", "click", "auxclick", "keyup"]) {
-    window.addEventListener(
+  const LATER = ["paste", "mousedown", "pointerup", "mouseup", "click", "auxclick", "keyup"];
+  for (const type of [...BEGINNINGS, ...LATER]) {
+    shell.listen(
       type,
       (event) => {
+        if (tried) {
+          if (type === "paste") tried.text = event.clipboardData.getData("text/plain");
+          if (type === "paste") event.preventDefault();
+          event.stopImmediatePropagation();
+          return;
+        }
         if (expected === undefined || !event.isTrusted) return;
         // Once the input has met its element, the events that follow belong to it, wherever they move the keyboard.
         if (outcome === "waiting" && BEGINNINGS.includes(type)) {
           outcome = expected && isFor(event.composedPath()[0], expected) ? "met" : "missed";
         }
+        // All tabs share one clipboard. Something else may have been copied at the last moment.
+        const isOther = () =>
+          lettersOf(event.clipboardData.getData("text/plain")) !== lettersOf(writing.text);
+        if (type === "paste" && writing && isOther()) outcome = "missed";
         if (outcome !== "missed") return;
         event.preventDefault();
         event.stopImmediatePropagation();
@@ -208,11 +270,17 @@
       { capture: true, passive: false },
     );
   }
-  const expect = (element) => {
+  shell.on("try-paste", (isTrying) => {
+    const text = tried?.text;
+    tried = isTrying ? {} : undefined;
+    return text;
+  });
+  const expect = (element, text) => {
     expected = element ?? null;
     outcome = "waiting";
+    writing = text === null ? undefined : { element, text, before: readingOf(element), isHeard: false };
   };
-  shell.on("expect", (_, element) => expect(element));
+  shell.on("expect", (text, element) => expect(element, text));
   /**
    * Ends the wait and returns its outcome. After "missed", the site has received nothing. A document that has come
    * since knows no outcome.
@@ -220,6 +288,31 @@
   shell.on("expected", () => {
     expected = undefined;
     return outcome;
+  });
+
+  const lettersOf = (text) => text.replace(/[\s\u200b]/g, "");
+  const readingOf = (element) => {
+    if (editor?.field === element) return lettersOf(editor.around.textContent);
+    return lettersOf(isTextField(element) ? element.value : element.textContent);
+  };
+  shell.listen("input", () => {
+    if (writing) writing.isHeard = true;
+  });
+  const [ARRIVAL_MS, LOOK_MS] = [1_000, 50];
+  /**
+   * Tells whether the text has arrived: the browser has written it, or the site has, which may take a moment. A site
+   * may also refuse what is pasted, and say nothing.
+   */
+  shell.on("arrived", async () => {
+    const { element, text, before } = writing;
+    const hasArrived = () => {
+      const now = readingOf(element);
+      return writing.isHeard || !element.isConnected || now !== before || now.includes(lettersOf(text));
+    };
+    const end = performance.now() + ARRIVAL_MS;
+    while (!hasArrived() && performance.now() < end)
+      await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    return hasArrived();
   });
 
   /** Returns the focused element, also inside components. In a closed tree, only the tree's own scripts can see it. */
@@ -250,7 +343,8 @@
   /** Returns the element whose lines a text node shares. */
   const blockOf = (node) => {
     let block = node.parentElement;
-    while (getComputedStyle(block).display.startsWith("inline") && block.parentElement) block = block.parentElement;
+    while (getComputedStyle(block).display.startsWith("inline") && block.parentElement)
+      block = block.parentElement;
     return block;
   };
   /** Returns the text of a document line by line, with the place of each text node in it. */
@@ -261,11 +355,11 @@
     const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
     for (let node = walker.nextNode(); node; node = walker.nextNode()) {
       const isText = node instanceof Text;
-      if (isText ? block && blockOf(node) !== block : node.localName === "br") text += "\n";
+      if (isText ? block && blockOf(node) !== block : /^br$/i.test(node.nodeName)) text += "\n";
       if (!isText) continue;
       block = blockOf(node);
       pieces.push({ node, start: text.length });
-      text += node.data;
+      text += node.nodeValue;
     }
     return { text, pieces };
   };
@@ -275,7 +369,10 @@
     const [only, other] = text.matchAll(new RegExp(`(?=(${pattern}))`, "g"));
     return only && !other ? [only.index, only.index + only[1].length] : undefined;
   };
-  /** Finds a part of the element's text. The result can be handed to the function that marks it. */
+  /**
+   * Finds a part of the element's text.
+   * @returns {any} what to hand to the function that marks it
+   */
   const findPart = (element, part) => {
     // The hidden field of an editor of code holds something else than the editor.
     if (editor?.field === element || !part.trim()) return undefined;
@@ -306,11 +403,11 @@
     await pause();
     const found = findPart(element, part);
     if (!found) return false;
-    if (isTextField(element)) element.setSelectionRange(...found);
-    else getSelection().setBaseAndExtent(...found);
+    const [start, end, lastNode, lastEnd] = found;
+    if (isTextField(element)) element.setSelectionRange(start, end);
+    else getSelection().setBaseAndExtent(start, end, lastNode, lastEnd);
     await pause();
-    const letters = (text) => text.replace(/[\s\u200b]/g, "");
-    return letters(String(getSelection())) === letters(part);
+    return lettersOf(String(getSelection())) === lettersOf(part);
   };
 
   /**
@@ -336,9 +433,11 @@
   const PRESSED =
     "a, button, summary, [type=button], [type=reset], [type=submit], [role=button], [role=link], [role=menuitem], [role=tab]";
   const nameOf = (element) => {
+    if (element === document.body) return "";
     const text = element.matches(PRESSED) ? element.value || element.innerText : element.placeholder;
-    const name = element.getAttribute("aria-label") || element.labels?.[0]?.innerText || text || element.title;
-    return element === document.body ? "" : (name ?? "").trim().slice(0, 200);
+    const names = [element.getAttribute("aria-label"), element.labels?.[0]?.innerText, text, element.title];
+    // The sign of an icon font is no name.
+    return (names.find((name) => /[\p{L}\p{N}]/u.test(name ?? "")) ?? "").trim().slice(0, 200);
   };
   /**
    * Remembers which element has the keyboard, and returns the name that a person would give it. Returns null if another
@@ -355,7 +454,10 @@
   shell.on(
     "keyboard-unchanged",
     () =>
-      document.hasFocus() && keyboard?.isConnected && keyboard === focused() && nameOf(keyboard) === calledThen,
+      document.hasFocus() &&
+      keyboard?.isConnected &&
+      keyboard === focused() &&
+      nameOf(keyboard) === calledThen,
   );
-  shell.on("expect-keyboard", () => expect(keyboard ?? document.documentElement));
+  shell.on("expect-keyboard", (text) => expect(keyboard ?? document.documentElement, text));
 };

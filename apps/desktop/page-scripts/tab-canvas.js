@@ -2,10 +2,10 @@
 () => {
   const views = new Map();
   const swallowed = [
-    ...["pointerdown", "pointerup", "pointermove", "mousedown", "mouseup", "mousemove", "click", "dblclick", "auxclick"],
-    ...["contextmenu", "wheel", "keydown", "keypress", "keyup", "beforeinput", "input", "copy", "cut", "paste"],
-    ...["compositionstart", "compositionupdate", "compositionend", "dragstart", "selectstart"],
-  ];
+    "pointerdown pointerup pointermove mousedown mouseup mousemove click dblclick auxclick contextmenu wheel",
+    "keydown keypress keyup beforeinput input copy cut paste compositionstart compositionupdate compositionend",
+    "dragstart selectstart",
+  ].flatMap((line) => line.split(" "));
   const RETRY_MS = 200;
   const CHANGE_MS = 1000;
   /** When a tab with the keyboard was last closed. */
@@ -30,7 +30,8 @@
   const heldButton = ({ buttons }) =>
     buttons & 1 ? "left" : buttons & 2 ? "right" : buttons & 4 ? "middle" : "none";
   const key = (view, event, type) => {
-    const isText = event.key.length === 1 && (!(event.ctrlKey || event.metaKey) || event.getModifierState("AltGraph"));
+    const isText =
+      event.key.length === 1 && (!(event.ctrlKey || event.metaKey) || event.getModifierState("AltGraph"));
     const text = isText ? event.key : event.key === "Enter" ? "\r" : undefined;
     send(view, "key", {
       type: type === "keyUp" ? type : text ? "keyDown" : "rawKeyDown",
@@ -117,7 +118,7 @@
         event.stopImmediatePropagation();
         if (event.type === "mousedown") view.isDeaf = false;
         if (view.isDeaf && !(event instanceof MouseEvent)) {
-          if (event.key !== "Tab") event.preventDefault();
+          if (!(event instanceof KeyboardEvent && event.key === "Tab")) event.preventDefault();
           return;
         }
         // Copies that our own window script makes of an event count like the event.
@@ -238,8 +239,13 @@
     if (document.activeElement !== find(id)?.host) return;
     const fields = document.querySelectorAll("a[href], button, input, select, textarea, summary, [tabindex]");
     const isUsable = (one) =>
-      one.tabIndex >= 0 && !one.matches(":disabled, [inert] *") && one.checkVisibility({ visibilityProperty: true });
-    [...fields].filter(isUsable).at(isBackwards ? -1 : 0)?.focus();
+      one.tabIndex >= 0 &&
+      !one.matches(":disabled, [inert] *") &&
+      one.checkVisibility({ visibilityProperty: true });
+    [...fields]
+      .filter(isUsable)
+      .at(isBackwards ? -1 : 0)
+      ?.focus();
   });
   let picker;
   shell.on("tab-pick", ({ id, x, y, width, height, ...facts }) => {
@@ -253,8 +259,18 @@
     Object.assign(field, facts, { tabIndex: -1, ariaHidden: "true" });
     const box = view.canvas.getBoundingClientRect();
     const scale = box.width / view.width;
-    const place = { left: box.left + x * scale, top: box.top + y * scale, width: width * scale, height: height * scale };
-    Object.assign(field.style, { position: "fixed", opacity: "0", pointerEvents: "none", boxSizing: "border-box" });
+    const place = {
+      left: box.left + x * scale,
+      top: box.top + y * scale,
+      width: width * scale,
+      height: height * scale,
+    };
+    Object.assign(field.style, {
+      position: "fixed",
+      opacity: "0",
+      pointerEvents: "none",
+      boxSizing: "border-box",
+    });
     for (const [name, length] of Object.entries(place)) field.style[name] = `${length}px`;
     field.addEventListener("input", () => send(view, "picked", field.value));
     document.documentElement.append(picker);

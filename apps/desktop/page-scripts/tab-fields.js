@@ -9,9 +9,12 @@
 
   const optionsOf = ({ list, value }) => {
     const options = [...(list?.options ?? [])].filter((option) => !option.disabled);
-    const isLike = ({ value: other, label }) => `${other}\n${label}`.toLowerCase().includes(value.toLowerCase());
+    const isLike = ({ value: other, label }) =>
+      `${other}\n${label}`.toLowerCase().includes(value.toLowerCase());
     const like = options.filter(isLike);
-    return (like.length > 0 ? like : options).slice(0, MAX_OPTIONS).map((option) => [option.value, option.label]);
+    return (like.length > 0 ? like : options)
+      .slice(0, MAX_OPTIONS)
+      .map((option) => [option.value, option.label]);
   };
   const ask = (event, field) => {
     const isPicked = PICKED.test(field.type);
@@ -27,10 +30,11 @@
   };
   const fieldOf = (event) => {
     const [field] = event.composedPath();
-    const isField = event.isTrusted && field instanceof HTMLInputElement && !field.disabled && !field.readOnly;
+    const isField =
+      event.isTrusted && field instanceof HTMLInputElement && !field.disabled && !field.readOnly;
     return isField ? field : undefined;
   };
-  window.addEventListener(
+  shell.listen(
     "click",
     (event) => {
       const field = fieldOf(event);
@@ -41,11 +45,12 @@
     },
     true,
   );
-  window.addEventListener(
+  shell.listen(
     "keydown",
     (event) => {
       const field = fieldOf(event);
-      const isAsking = event.key === "ArrowDown" && (event.altKey || (field?.list && !PICKED.test(field.type)));
+      const isAsking =
+        event.key === "ArrowDown" && (event.altKey || (field?.list && !PICKED.test(field.type)));
       if (field && isAsking) ask(event, field);
     },
     true,

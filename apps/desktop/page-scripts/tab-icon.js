@@ -4,7 +4,7 @@
   const SIZE = 32;
 
   shell.on("icon-address", () => {
-    const links = [...document.querySelectorAll("link[rel~=icon][href]")];
+    const links = [...document.querySelectorAll("link")].filter((link) => link.matches("[rel~=icon][href]"));
     const link = links.find(({ type }) => /svg|png/.test(type)) ?? links[0];
     if (link) return link.href;
     return /^http/.test(location.protocol) ? new URL("/favicon.ico", location.href).href : null;

@@ -2,15 +2,16 @@
 // page, and when there is something new to read.
 () => {
   let lastKey;
-  window.addEventListener("keydown", (event) => {
+  shell.listen("keydown", (event) => {
     lastKey = event.isTrusted && event.key === "Tab" && !event.defaultPrevented ? event : undefined;
   });
-  window.addEventListener("keyup", () => {
+  shell.listen("keyup", () => {
     lastKey = undefined;
   });
-  window.addEventListener("blur", (event) => {
+  shell.listen("blur", (event) => {
     // Check the focus too, as the keyboard may have gone into a frame.
-    const isOut = event.target === window && window === window.top && document.activeElement === document.body;
+    const isOut =
+      event.target === window && window === window.top && document.activeElement === document.body;
     if (lastKey && isOut) shell.send("left", lastKey.shiftKey ? "backwards" : "forwards");
   });
 
@@ -20,7 +21,7 @@
       new Promise((resolve) => {
         const watcher = new MutationObserver(() => {
           watcher.disconnect();
-          resolve();
+          resolve(undefined);
         });
         watcher.observe(document, { subtree: true, childList: true, characterData: true, attributes: true });
       }),

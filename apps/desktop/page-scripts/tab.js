@@ -13,7 +13,7 @@
       ? "text"
       : "default";
   };
-  window.addEventListener(
+  shell.listen(
     "mousemove",
     (event) => {
       const cursor = cursorAt(event);
@@ -22,7 +22,7 @@
     },
     { capture: true, passive: true },
   );
-  window.addEventListener("mouseout", (event) => {
+  shell.listen("mouseout", (event) => {
     if (!event.relatedTarget) told = "";
   });
 
@@ -33,6 +33,7 @@
       event.stopImmediatePropagation();
       event.preventDefault();
       event.clipboardData.setData("text/plain", given);
+      given = undefined;
       return;
     }
     if (!event.isTrusted) return;
@@ -47,16 +48,19 @@
       { once: true },
     );
   };
-  window.addEventListener("copy", onCopy, true);
-  window.addEventListener("cut", onCopy, true);
+  shell.listen("copy", onCopy, true);
+  shell.listen("cut", onCopy, true);
+  /** Returns whether the text lies on the clipboard. Otherwise that still holds what was copied last, anywhere. */
   shell.on("clipboard", (text) => {
     given = text;
     document.execCommand("copy");
+    const isPut = given === undefined;
     given = undefined;
+    return isPut;
   });
 
   // Escape gives back the whole view or the pointer that a site has taken, as in every browser.
-  window.addEventListener(
+  shell.listen(
     "keydown",
     (event) => {
       const { fullscreenElement, pointerLockElement } = document;
@@ -84,7 +88,8 @@
   let used;
   const openWithin = (event) => {
     const [field] = event.composedPath();
-    if (!(field instanceof HTMLSelectElement) || field.multiple || field.size > 1 || field.matches(":open")) return;
+    if (!(field instanceof HTMLSelectElement) || field.multiple || field.size > 1 || field.matches(":open"))
+      return;
     used = field;
     if (styled !== document) sheet = new CSSStyleSheet();
     styled = document;
@@ -97,15 +102,17 @@
       ${USED} { overflow: clip !important; overflow-clip-margin: content-box !important; }
       ${USED}::picker(select) { max-width: 100vw !important; box-sizing: border-box !important; }
       ${USED} option { white-space: normal !important; }`);
+    /** @type {any} */
     const root = field.getRootNode();
     if (!root.adoptedStyleSheets.includes(sheet)) root.adoptedStyleSheets.push(sheet);
     root.addEventListener("focusout", leave);
   };
+  /** @param {FocusEvent & { target: any, relatedTarget: any }} event */
   const leave = ({ target, relatedTarget }) => {
     if (used.contains(target) && !used.contains(relatedTarget)) sheet.replaceSync("");
   };
-  window.addEventListener("mousedown", openWithin, true);
-  window.addEventListener("keydown", openWithin, true);
+  shell.listen("mousedown", openWithin, true);
+  shell.listen("keydown", openWithin, true);
 
   // In such a list the space bar would choose an option, even in the middle of a name that is typed to find one. So
   // typing is handled here.
@@ -126,5 +133,5 @@
     const options = [...used.options].filter((option) => !option.disabled && option.checkVisibility());
     options.find((option) => option.label.trim().toLowerCase().startsWith(typed))?.focus();
   };
-  window.addEventListener("keydown", findOption, true);
+  shell.listen("keydown", findOption, true);
 };

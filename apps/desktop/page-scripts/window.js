@@ -35,7 +35,10 @@
     true,
   );
   const stop = (event) => event.preventDefault();
-  window.addEventListener("wheel", (event) => event.ctrlKey && stop(event), { capture: true, passive: false });
+  window.addEventListener("wheel", (event) => event.ctrlKey && stop(event), {
+    capture: true,
+    passive: false,
+  });
   window.addEventListener("mouseup", (event) => event.button > 2 && stop(event), true);
   shell.on("shortcuts", (next) => {
     shortcuts = next;
@@ -50,7 +53,7 @@
       shownTitle = document.title;
     }
     if (!icon || !document.head) return;
-    const links = document.head.querySelectorAll("link[rel~=icon]");
+    const links = [...document.head.querySelectorAll("link")].filter((link) => link.matches("[rel~=icon]"));
     if (links.length === 0) {
       const link = document.createElement("link");
       link.rel = "icon";

@@ -143,8 +143,9 @@ export class ScreencastView implements TabView {
 
   async paste(text: string): Promise<void> {
     // Paste through the clipboard of the tab's own process, so that the site sees an ordinary paste.
-    await this.page.tell(SHELL_WORLD, "clipboard", text, undefined, { userGesture: true });
-    await this.page.input.edit("paste");
+    const isThere = await this.page.tell(SHELL_WORLD, "clipboard", text, undefined, { userGesture: true });
+    if (isThere) await this.page.input.edit("paste");
+    else await this.page.input.text(text);
   }
 
   async speak(title: string, nodes: readonly SpokenNode[]): Promise<boolean> {

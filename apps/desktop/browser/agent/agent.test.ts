@@ -2,7 +2,7 @@ import { mkdtemp, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type Site, startSite } from "../../shell/shell.fixture.ts";
-import { answerCard, startBrowser, type TestBrowser } from "../browser.fixture.ts";
+import { actOnElement, answerCard, startBrowser, type TestBrowser } from "../browser.fixture.ts";
 import { observe } from "./observation.ts";
 
 /** Reuses existing rows for new content, as many sites do. */
@@ -117,6 +117,23 @@ const READINGS: [html: string, ...lines: string[]][] = [
     '  - button "Buy" [e]',
   ],
   ["<a href=/ aria-label=Tea>4.20</a>", '- link "Tea" [e]', "  - text: 4.20"],
+  // Icon fonts show signs that mean nothing as a text.
+  [
+    "<button title=Delete>&#xe872;</button><button data-tooltip=Edit><i>&#xe3c9;</i></button><button title=Close>&times;</button>",
+    '- button "Delete" [e]',
+    '- button "Edit" [e]',
+    '- button "Close" [e]',
+    "  - text: ×",
+  ],
+  [
+    "<button><i class=icon-gear>&#xe8b8;</i></button><p>&#xe8b8; Tea</p>",
+    '- button "icon-gear" [e]',
+    "- text: Tea",
+  ],
+  [
+    "<style>.shelf { .card:hover { cursor: pointer } }</style><div class=shelf><div class=card onclick=1><b>Tea</b><p>4.20</p></div></div>",
+    '- clickable "Tea 4.20" [e]',
+  ],
   ["<input type=checkbox role=button aria-label=Menu style=opacity:0>", '- button "Menu" [e]'],
   ["<select style=opacity:0><option>Tea</select>", "- combobox [e]: Tea"],
   ["<div>Tea<input role=combobox style=opacity:0></div>", "- text: Tea", "- combobox [e]"],
@@ -351,12 +368,8 @@ describe("what the agent sees", () => {
 describe("what the agent does", () => {
   const yes = (before?: () => Promise<unknown>) => answerCard(browser.panel, true, before);
 
-  /** Acts on the element with this name in the present page, and answers the question with yes. */
-  const actOn = async (operation: string, name: string, args: object = {}) => {
-    const { observation, text } = await browser.ask("observe");
-    const ref = new RegExp(`"${name}" \\[(e\\d+)`).exec(text)?.[1];
-    return (await Promise.all([browser.ask(operation, { observation, ref, ...args }), yes()]))[0];
-  };
+  const actOn = (operation: string, name: string, args?: object) =>
+    actOnElement(browser, operation, name, args);
   const press = async (key: string) => (await Promise.all([browser.ask("press", { key }), yes()]))[0];
 
   it("meets the element that the person has agreed to, or nothing", async () => {

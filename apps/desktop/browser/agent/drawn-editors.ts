@@ -27,23 +27,28 @@ export function findDrawnEditors(
   nodes: readonly DrawnNode[],
   isHidden: (index: number) => boolean,
 ): DrawnEditors {
+  const texts = new Map<number, string>();
+  const surfaces = new Set<number>();
   const lines = linesOnSurfaces(nodes, isHidden);
+  if (lines.size === 0) return { texts, surfaces };
   const surfacesIn = new Map<number, number[]>();
   for (const surface of lines.keys()) {
     for (const around of nodesAround(nodes, surface)) listIn(surfacesIn, around).push(surface);
   }
-  const texts = new Map<number, string>();
-  const surfaces = new Set<number>();
-  for (const [index, node] of lines.size > 0 ? nodes.entries() : []) {
-    if (isPlainDocument(node) && !isHidden(index)) texts.set(index, textOf(lines.get(index) ?? []));
-    const isOutOfSight = isHidden(index) || node.style["z-index"]?.startsWith("-");
-    if (!isOutOfSight || !isField(node)) continue;
-    const around = nodesAround(nodes, index).find((one) => surfacesIn.has(one)) ?? -1;
+  /** Finds what draws the text of a field: the free surfaces in the innermost box that has any. */
+  const surfacesOf = (field: number) => {
+    const around = nodesAround(nodes, field).find((one) => surfacesIn.has(one)) ?? -1;
     // Fields far away are traps that sites set for machines.
-    if (isFarFrom(node.box, nodes[around]?.box)) continue;
-    const drawing = surfacesIn.get(around)?.filter((surface) => !surfaces.has(surface)) ?? [];
-    if (drawing.length > 0) texts.set(index, textOf(drawing.flatMap((surface) => lines.get(surface) ?? [])));
-    for (const surface of drawing) surfaces.add(surface);
+    if (isFarFrom(nodes[field]?.box, nodes[around]?.box)) return [];
+    return (surfacesIn.get(around) ?? []).filter((surface) => !surfaces.has(surface));
+  };
+  for (const [index, node] of nodes.entries()) {
+    const isOutOfSight = isHidden(index) || node.style["z-index"]?.startsWith("-") === true;
+    if (isPlainDocument(node) && !isHidden(index)) texts.set(index, textOf(lines.get(index) ?? []));
+    if (!isOutOfSight || !isField(node)) continue;
+    const own = surfacesOf(index);
+    if (own.length > 0) texts.set(index, textOf(own.flatMap((surface) => lines.get(surface) ?? [])));
+    for (const surface of own) surfaces.add(surface);
   }
   return { texts, surfaces };
 }

@@ -1,6 +1,6 @@
 // The agent's clicks, texts and keys. Each reaches exactly the element that the person has agreed to, or nothing.
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
-import { ensurePlainObject } from "@tidewell/base/values.ts";
+import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
 import { type Frame, type KeyInput, type Page, SHELL_WORLD } from "../../shell/index.ts";
 import { TaskFailure } from "./failure.ts";
 import { keyPress } from "./keys.ts";
@@ -29,6 +29,8 @@ const NO_SUCH_VALUE =
 const NOT_ONCE =
   "The field doesn't hold the text of `replaces` exactly once. Take it as it was read, with more of what stands around it. Of an editor of which you see only what is in view, mark the text by keys.";
 const ONLY_WHOLE = "Of a secret, no part can be replaced. Write all of it.";
+const NOT_TAKEN =
+  "The field doesn't show the text: the site may have refused it. No key was pressed after it. Observe the page.";
 /** A key event without a key, as keyboards on a screen send it. Some sites look at a field only when a key comes up. */
 const END_OF_TYPING: KeyInput = { type: "keyUp", key: "Unidentified", windowsVirtualKeyCode: 229 };
 /** Time within which an action's navigation begins. */
@@ -36,11 +38,14 @@ const LOOK_AGAIN_MS = 50;
 
 /** Finds an element's place. Fails when the element is gone with its document, or cannot be pressed where it is. */
 export async function locate(page: Page, ref: ElementRef, scroll: boolean): Promise<Place> {
-  const { frame, element, isEditor } = ref;
+  const { frame, element, isEditor, hour } = ref;
   assertSameDocument(ref);
-  const found = await page
-    .tell(SHELL_WORLD, "locate", { scroll, isEditor }, frame, { element })
-    .catch(() => Promise.reject(new TaskFailure("stale_observation")));
+  const find = async () => {
+    const isInHour = hour !== undefined;
+    if (isInHour) await page.tell(SHELL_WORLD, "in-hour", null, frame, { element: hour });
+    return page.tell(SHELL_WORLD, "locate", { scroll, isEditor, isInHour }, frame, { element });
+  };
+  const found = await find().catch(() => Promise.reject(new TaskFailure("stale_observation")));
   let { x, y } = pointOf(found);
   const facts = String(ensurePlainObject(found).facts);
   for (let inner: Frame = frame; inner.parent; inner = inner.parent) {
@@ -115,14 +120,20 @@ async function write(page: Page, ref: ElementRef, { text, part }: Writing): Prom
   }
   // Paste instead of typing: editors of code would complete and indent typed text, and editors of documents make
   // paragraphs only of pasted text.
-  const isPasted = place === "editor" || (place !== "field" && text.includes("\n"));
-  if (isPasted) await page.tell(SHELL_WORLD, "clipboard", text, frame, { userGesture: true });
-  return onlyFor(page, ref, async () => {
+  const isBetterPasted = place === "editor" || (place !== "field" && text.includes("\n"));
+  const isOnClipboard =
+    isBetterPasted && (await page.tell(SHELL_WORLD, "clipboard", text, frame, { userGesture: true }));
+  const put = async () => {
     if (place === "end") await press(page, keyPress("Control+End") ?? []);
-    if (isPasted) await page.input.edit("paste");
+    if (isOnClipboard) await page.input.edit("paste");
     else await page.input.text(text);
     if (place === "field") await page.input.key(END_OF_TYPING);
-  });
+  };
+  if (!(await onlyFor(page, ref, put, text))) return false;
+  // A document that has gone meanwhile has done something with the text.
+  const hasArrived = await page.tell(SHELL_WORLD, "arrived", null, frame).catch(() => true);
+  if (!hasArrived) throw new TaskFailure("partly_done", NOT_TAKEN);
+  return true;
 }
 
 async function press(page: Page, keys: KeyInput[]): Promise<void> {
@@ -156,8 +167,21 @@ export async function assertSameKeyboard(page: Page, { frame, documentId }: Keyb
   if (!isSame) throw new TaskFailure("stale_observation");
 }
 
-export async function pressFor(page: Page, { frame }: Keyboard, keys: KeyInput[]): Promise<void> {
-  const expect = (one: Frame) => page.tell(SHELL_WORLD, "expect-keyboard", null, one);
+/** Returns what a key would paste: the text that was copied last, in whatever tab and by whomever. */
+export async function readClipboard(page: Page, { frame }: Keyboard): Promise<string> {
+  await page.tell(SHELL_WORLD, "try-paste", true, frame);
+  await page.input.edit("paste").catch(() => {});
+  return asText(await page.tell(SHELL_WORLD, "try-paste", false, frame));
+}
+
+/** Presses keys. If they paste something else than `pasted`, the site gets nothing. */
+export async function pressFor(
+  page: Page,
+  { frame }: Keyboard,
+  keys: KeyInput[],
+  pasted: string | null,
+): Promise<void> {
+  const expect = (one: Frame) => page.tell(SHELL_WORLD, "expect-keyboard", pasted, one);
   const isMet = await guarded(page, frame, expect, () => press(page, keys));
   if (!isMet) throw new TaskFailure("stale_observation");
 }
@@ -166,14 +190,15 @@ async function onlyFor(
   page: Page,
   { frame, element }: ElementRef,
   act: () => Promise<void>,
+  text: string | null = null,
 ): Promise<boolean> {
-  const expect = (one: Frame) => page.tell(SHELL_WORLD, "expect", null, one, { element });
+  const expect = (one: Frame) => page.tell(SHELL_WORLD, "expect", text, one, { element });
   return guarded(page, frame, expect, act);
 }
 
 /**
- * Sends input for one element. Any other element that gets in the way, however late, receives none of it, and the
- * answer is false.
+ * Sends input for one element of a frame, which `expect` names to that frame. Any other element that gets in the way,
+ * however late, receives none of it, and the answer is false.
  */
 async function guarded(
   page: Page,
@@ -195,9 +220,10 @@ async function guarded(
     );
     outcomes = await withDeadline(CALM_MS, () => Promise.all(ends)).catch((): unknown[] => []);
   }
-  // Report a miss only if the frame itself says so. A frame that closed, or doesn't answer, has had the input.
-  const [own] = outcomes;
-  return own !== "missed" && !(own === "waiting" && outcomes.includes("missed"));
+  // A frame that has closed, or doesn't answer, has had the input.
+  const [own, ...elsewhere] = outcomes;
+  const wentElsewhere = own === "waiting" && elsewhere.includes("missed");
+  return own !== "missed" && !wentElsewhere;
 }
 
 /** Waits until the page loads nothing and changes nothing. Returns false if it doesn't come to rest in time. */

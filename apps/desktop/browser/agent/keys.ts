@@ -20,6 +20,12 @@ const NAMED: Record<string, { code: number; text?: string }> = {
   ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`F${index + 1}`, { code: 112 + index }])),
 };
 
+/** Whether these keys paste, as the browser itself understands them. */
+export function pastes([press]: readonly KeyInput[]): boolean {
+  const { control = 0, meta = 0 } = MODIFIERS;
+  return press?.key.toLowerCase() === "v" && ((press.modifiers ?? 0) & (control | meta)) !== 0;
+}
+
 /** Returns the events of a press and its release, or undefined if there is no such key. */
 export function keyPress(name: string): KeyInput[] | undefined {
   const parts = name === "+" ? ["+"] : name.split(/\+(?!$)/);

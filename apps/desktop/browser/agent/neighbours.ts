@@ -1,6 +1,6 @@
 // Tells elements of the same name apart, such as the "Delete" of each row, by the text beside them.
 import type { ElementRef, Observation } from "./observation.ts";
-import type { AccessibleNode, FrameTree } from "./outline.ts";
+import { type AccessibleNode, type FrameTree, nameOf } from "./outline.ts";
 
 type Refs = Observation["refs"];
 
@@ -18,7 +18,7 @@ export function tellApart({ nodes, look }: FrameTree, refs: readonly ElementRef[
       if (next === but) continue;
       const isText = next.role?.value === "StaticText";
       if (!isText) rest.push(...(next.childIds ?? []).flatMap((id) => byId.get(id) ?? []).reverse());
-      else if (!look.get(next.backendDOMNodeId ?? 0)?.isHidden) text += ` ${next.name?.value}`;
+      else if (!look.get(next.backendDOMNodeId ?? 0)?.isHidden) text += ` ${nameOf(next)}`;
     }
     return text.replace(/\s+/g, " ").trim().slice(0, MAX_LETTERS);
   };

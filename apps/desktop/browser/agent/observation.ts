@@ -18,6 +18,8 @@ export interface ElementRef {
   reads: string;
   /** The text beside this element and beside no other of its name. Empty if the name is unique. */
   beside: string;
+  /** The browser's number of the hour's row at which a calendar's day is meant. */
+  hour?: number;
   /** True for a field whose editor draws the text elsewhere. */
   isEditor: boolean;
   /** True for a field whose text the agent must not learn. */

@@ -14,10 +14,11 @@ import {
   findKeyboard,
   locate,
   pressFor,
+  readClipboard,
   type,
   untilCalm,
 } from "./hands.ts";
-import { keyPress } from "./keys.ts";
+import { keyPress, pastes } from "./keys.ts";
 import { findNow } from "./neighbours.ts";
 import { type ElementRef, observe as look, type Observation } from "./observation.ts";
 import { folded } from "./outline-lines.ts";
@@ -33,7 +34,7 @@ export const TASKS: ReadonlyMap<string, (task: Task) => Promise<Answer>> = new M
 export interface TabOperation {
   /** What the person reads while the operation runs. */
   label: string;
-  /** Works only in a tab that the person can see, so that they can say no. */
+  /** Works only in a tab that the person has before them when it begins. */
   needsPerson?: boolean;
   /** Fails for a suspended tab instead of bringing it back. */
   needsLive?: boolean;
@@ -46,9 +47,9 @@ export const TAB_TASKS: ReadonlyMap<string, TabOperation> = new Map(
   Object.entries({
     navigate: { label: "Going to another page", leaves: true, run: succeeding(navigate) },
     observe: { label: "Reading the page", run: succeeding(observe) },
-    click: { label: "Clicking", needsPerson: true, run: succeeding(clickElement) },
-    type: { label: "Typing", needsPerson: true, run: succeeding(typeText) },
-    press: { label: "Pressing a key", needsPerson: true, run: succeeding(pressKey) },
+    click: { label: "Clicking", run: succeeding(clickElement) },
+    type: { label: "Typing", run: succeeding(typeText) },
+    press: { label: "Pressing a key", run: succeeding(pressKey) },
     site_tools: { label: "Reading the site's tools", needsLive: true, run: listSiteTools },
     site_tool: { label: "Using a tool of the site", needsLive: true, needsPerson: true, run: runSiteTool },
   } satisfies Record<BrowserTabTask, TabOperation>),
@@ -58,6 +59,7 @@ const MAX_NAME = 200;
 /** Longest wait for a page. One that is still loading can be read all the same. */
 const LOAD_MS = 10_000;
 const CLOSING_MS = 500;
+const NO_HOUR = "The hours lie over this day: say in `hour` at which one to click. Nothing was done.";
 const STILL_CHANGING =
   "The page is still loading or changing: there may be more to see if you observe it again.";
 const FILE_DIALOG =
@@ -134,9 +136,13 @@ async function observe(task: TabTask): Promise<Answer> {
 }
 
 async function clickElement(task: TabTask): Promise<Answer> {
-  const { page, tab } = task;
+  const { page, tab, args } = task;
   const ref = await elementNow(task);
-  const place = await locate(page, ref, true);
+  const place = await locate(page, ref, true).catch((error) => {
+    const roles = [...elementOf(task, args.ref).seen.values()].map(({ role }) => role);
+    const isDay = /cell$/.test(ref.role) && roles.includes("hour") && args.hour === undefined;
+    throw isDay ? new TaskFailure("not_usable", NO_HOUR) : error;
+  });
   await task.confirm({
     title: "Allow this click?",
     message: `Click ${ref.name ? "this" : `a ${ref.role} without a name`} on ${siteOf(tab, ref.frame)}?`,
@@ -168,7 +174,8 @@ async function typeText(task: TabTask): Promise<Answer> {
   const now = await elementNow(task);
   await findAgain(page, now, place);
   const after = args.submit === true ? (keyPress("Enter") ?? []) : [];
-  return act(task, () => type(page, now, { text, part }, after));
+  const answer = await act(task, () => type(page, now, { text, part }, after));
+  return { ...(now.isSecret && { isSecret: true }), ...answer };
 }
 
 async function pressKey(task: TabTask): Promise<Answer> {
@@ -176,14 +183,15 @@ async function pressKey(task: TabTask): Promise<Answer> {
   const keys = typeof args.key === "string" ? keyPress(args.key) : undefined;
   if (!keys) throw new TaskFailure("invalid_request", '`key` is a key such as "Enter" or "Control+A".');
   const keyboard = await findKeyboard(page);
+  const pasted = pastes(keys) ? await readClipboard(page, keyboard) : null;
   await task.confirm({
     title: "Allow this key?",
-    message: `Press “${args.key}” on ${siteOf(tab, keyboard.frame)}?`,
+    message: `Press “${args.key}” on ${siteOf(tab, keyboard.frame)}${pasted ? ", which pastes the text below" : ""}?`,
     ...calledBySite(keyboard.isField ? "the field" : "this", keyboard),
-    detail: "",
+    detail: pasted ?? "",
   });
   await assertSameKeyboard(page, keyboard);
-  return act(task, () => pressFor(page, keyboard, keys));
+  return act(task, () => pressFor(page, keyboard, keys, pasted));
 }
 
 async function close(task: Task): Promise<Answer> {
@@ -314,12 +322,15 @@ async function allowedAddress({ host }: Task, value: unknown): Promise<string> {
 }
 
 /** Returns an element as the agent saw it. Fails if that observation no longer holds. */
-function elementOf({ host, tab, page, args }: TabTask): { ref: ElementRef; seen: Observation["refs"] } {
+function elementOf(
+  { host, tab, page, args }: TabTask,
+  name: unknown,
+): { ref: ElementRef; seen: Observation["refs"] } {
   const observation = host.observations.get(tab.tabId);
   if (!observation || observation.id !== args.observation || observation.page !== page) {
     throw new TaskFailure("stale_observation");
   }
-  const ref = observation.refs.get(String(args.ref));
+  const ref = observation.refs.get(String(name));
   if (!ref) throw new TaskFailure("unknown_element");
   return { ref, seen: observation.refs };
 }
@@ -329,11 +340,12 @@ function elementOf({ host, tab, page, args }: TabTask): { ref: ElementRef; seen:
  * else.
  */
 async function elementNow(task: TabTask): Promise<ElementRef> {
-  const { ref, seen } = elementOf(task);
+  const { ref, hour } = task.args;
+  const wanted = (hour === undefined ? [ref] : [ref, hour]).map((name) => elementOf(task, name));
   const { refs } = await look(task.page);
-  const now = findNow(ref, seen, refs);
-  if (!now) throw new TaskFailure("stale_observation");
-  return now;
+  const [now, hourNow] = wanted.map((one) => findNow(one.ref, one.seen, refs));
+  if (!now || (wanted.length > 1 && !hourNow)) throw new TaskFailure("stale_observation");
+  return hourNow ? { ...now, name: `${now.name}, ${hourNow.name}`, hour: hourNow.element } : now;
 }
 
 function calledBySite(

@@ -2,8 +2,9 @@
 //   - heading "Prices"
 //   - text: Tea 4 €
 //   - textbox "Email" [e12]: ada@example.org
+import type { Hour } from "./calendar-hours.ts";
 import type { ElementRef } from "./observation.ts";
-import { folded, OutlineLines } from "./outline-lines.ts";
+import { folded, hasWords, OutlineLines } from "./outline-lines.ts";
 import type { ElementLook, FrameLook } from "./visibility.ts";
 
 /** A node of the browser's accessibility tree. */
@@ -63,6 +64,8 @@ const PRESSABLE = new Set(
 /** Roles that may be hidden and still count: sites draw their own boxes and knobs over the invisible real ones. */
 const OFTEN_REDRAWN = new Set(["checkbox", "radio", "switch", "slider", "combobox"]);
 const STATES = ["checked", "pressed", "selected", "expanded", "disabled", "required", "readonly"];
+/** Signs that mean something in one font only. */
+const ICON = /\p{Co}+/gu;
 const MAX_DEPTH = 400;
 const MAX_LABEL = 200;
 const MAX_LOOKED_AT = 100;
@@ -127,7 +130,7 @@ class FrameOutline {
     if (look?.isHidden) return;
     if (role === "ListMarker") {
       // Only numbered or lettered list markers tell something; a dot doesn't.
-      if (/[\p{L}\p{N}]/u.test(text)) this.#lines.addText(depth, text);
+      if (hasWords(text)) this.#lines.addText(depth, text);
     } else if (role === "LineBreak" && !look?.isInVerbatim) this.#lines.close();
     else this.#lines.addText(depth, text, { ...look, box: own?.box });
   }
@@ -152,7 +155,7 @@ class FrameOutline {
     if (!isUsable && (WITHOUT_LINE.has(role) || tellsNothing)) return false;
     const ownRole = WITHOUT_LINE.has(role) ? "clickable" : role;
     const shownRole = isField && !USABLE.has(role) ? "textbox" : ownRole;
-    const name = (isPressable && folded(this.#textIn(node, MAX_LABEL)).slice(0, MAX_LABEL)) || nameOf(node);
+    const name = this.#nameOf(node, isPressable, isUsable && !isField);
     const label = name ? ` ${JSON.stringify(folded(name))}` : "";
     const drawn = look?.isPassword ? undefined : look?.drawnText;
     const refer = () => {
@@ -164,8 +167,11 @@ class FrameOutline {
     };
     const reference = isUsable ? ` [${refer()}]` : "";
     if (HOLDERS.has(role) && !isField) {
-      const after = `${reference}${statesOf(node)}`;
-      this.#lines.addHolder(depth, role, after, () => this.#addHeld(node, depth + 1, isSaid, isPressable));
+      const day = look?.day ? ` (${JSON.stringify(look.day)})` : "";
+      this.#lines.addHolder(depth, role, `${reference}${day}${statesOf(node)}`, () => {
+        this.#addHeld(node, depth + 1, isSaid, isPressable);
+        for (const hour of look?.hours ?? []) this.#addHour(hour, depth + 1);
+      });
       return true;
     }
     const isFilled = look?.isFilled ?? (!!look?.hint && this.#textIn(node, 1).trim() !== "");
@@ -189,12 +195,54 @@ class FrameOutline {
     return true;
   }
 
+  #nameOf(node: AccessibleNode, isPressable: boolean, isNeeded: boolean): string {
+    const day = this.#lookOf(node)?.day;
+    if (day) return day;
+    const name = (isPressable && folded(this.#textIn(node, MAX_LABEL)).slice(0, MAX_LABEL)) || nameOf(node);
+    return hasWords(name) || !isNeeded ? name : this.#saidOf(node) || name;
+  }
+
+  /**
+   * Returns what a site says of an element that shows only a sign: the text at the pointer, or else how it calls the
+   * sign of an icon font, which no text can show.
+   */
+  #saidOf(node: AccessibleNode): string {
+    let iconClass = "";
+    const queue = [node];
+    for (let count = 0; count < MAX_LOOKED_AT; count++) {
+      const next = queue.shift();
+      if (!next) break;
+      const tip = this.#lookOf(next)?.tip;
+      if (tip) return tip;
+      const isIcon = roleOf(next) === "StaticText" && String(next.name?.value).search(ICON) >= 0;
+      if (isIcon) iconClass ||= this.#classAround(next);
+      queue.push(...this.#childrenOf(next));
+    }
+    return iconClass;
+  }
+
+  #classAround(node: AccessibleNode): string {
+    const parent = this.#byId.get(node.parentId ?? "");
+    return this.#lookOf(node)?.className || (parent ? this.#classAround(parent) : "");
+  }
+
+  #addHour({ element, name }: Hour, depth: number): void {
+    const ref = this.#tree.refer(element, {
+      role: "hour",
+      name,
+      reads: "",
+      isEditor: false,
+      isSecret: false,
+    });
+    this.#lines.addElement(depth, `hour ${JSON.stringify(name)} [${ref}]`);
+  }
+
   /**
    * Tells whether people can press the element. Of a grid they press the cells, whatever the pointer shows: each does
    * something of its own, or it opens its row.
    */
   #isPointed(node: AccessibleNode, look: ElementLook | undefined): boolean {
-    const isOfGrid = (one: AccessibleNode) => roleOf(one) === "gridcell";
+    const isOfGrid = (one: AccessibleNode) => roleOf(one) === "gridcell" || !!this.#lookOf(one)?.day;
     return isOfGrid(node) || (look?.isPointed === true && !this.#childrenOf(node).some(isOfGrid));
   }
 
@@ -266,8 +314,8 @@ function roleOf({ role }: AccessibleNode): string {
   return String(role?.value ?? "");
 }
 
-function nameOf({ name }: AccessibleNode): string {
-  return String(name?.value ?? "");
+export function nameOf({ name }: AccessibleNode): string {
+  return String(name?.value ?? "").replace(ICON, "");
 }
 
 function areaOf(look: ElementLook | undefined): number {
@@ -276,7 +324,9 @@ function areaOf(look: ElementLook | undefined): number {
 
 function isFieldNode(node: AccessibleNode): boolean {
   const isEditable = propertyOf(node, "editable") !== undefined;
-  return isEditable && propertyOf(node, "focusable") === true && roleOf(node) !== "link";
+  // Of a document that can be edited as a whole, the field is its body.
+  const isOther = /^(link|RootWebArea)$/.test(roleOf(node));
+  return isEditable && propertyOf(node, "focusable") === true && !isOther;
 }
 
 function letters(text: string): string {

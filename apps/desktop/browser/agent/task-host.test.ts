@@ -13,6 +13,7 @@ let approvals: BrowserApprovals;
 let host: BrowserTaskHost;
 let tab: BrowserTab;
 let front: BrowserTab | undefined;
+let writingIn: BrowserTab | undefined;
 let isAllowed: (url: string) => Promise<boolean>;
 const loaded = vi.fn(async () => {});
 const stopWaiting = vi.fn(async () => {});
@@ -47,7 +48,7 @@ beforeEach(() => {
     },
     isAllowed: (url) => isAllowed(url),
     isOnScreen: (one) => one === front,
-    isWriting: () => false,
+    isWriting: (one) => one === writingIn,
     opened,
   });
   tab = tabs.add("one", { page: new HangingPage(), url: "https://shop.test/" });
@@ -101,6 +102,11 @@ class HangingPage extends Emitter<PageEvents> implements Page {
   sendInFrame = never;
   bringToFront = never;
   close = never;
+}
+
+function pageWithKeyboard(): Page {
+  const page = new HangingPage();
+  return Object.assign(page, { frames: [page.mainFrame], tell: async () => ({ name: "" }) });
 }
 
 const run = async (operation: string, args: object = {}, sessionId: unknown = "one", signal?: AbortSignal) =>
@@ -164,6 +170,29 @@ describe("the agent's door", () => {
     expect(calls).toEqual([]);
   });
 
+  it("comes with its question once the person has stopped writing, and has answered the one before", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    tabs.update(tab, { page: pageWithKeyboard() });
+    const other = tabs.add("one", { page: pageWithKeyboard(), url: "https://shop.test/" });
+    const frontAfterAsking = async ({ tabId }: BrowserTab) => {
+      void run("press", { key: "Enter", tabId });
+      await vi.advanceTimersByTimeAsync(1_000);
+      return tabs.active("one");
+    };
+    front = undefined;
+    writingIn = other;
+    expect(await frontAfterAsking(tab)).toBe(other);
+    writingIn = undefined;
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(tabs.active("one")).toBe(tab);
+    expect(await frontAfterAsking(other)).toBe(tab);
+    approvals.withdraw(tab);
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(tabs.active("one")).toBe(other);
+    approvals.withdraw(other);
+  });
+
   it("gives an operation its time, which stands still while a question waits", async () => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
@@ -184,19 +213,14 @@ describe("the agent's door", () => {
     expect(await waiting).toMatchObject({ code: "timeout" });
   });
 
-  it("tells a no from silence", async () => {
+  it("waits for an answer as long as the person takes, and hears a no", async () => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
-    const page = new HangingPage();
-    Object.assign(page, { frames: [page.mainFrame], tell: async () => ({ name: "" }) });
-    tabs.update(tab, { page });
-    const silent = run("press", { key: "Enter" });
-    await vi.advanceTimersByTimeAsync(61_000);
-    expect(await silent).toMatchObject({ code: "denied", error: expect.stringContaining("Nobody") });
-    const refused = run("press", { key: "Enter" });
-    await vi.advanceTimersByTimeAsync(100);
+    tabs.update(tab, { page: pageWithKeyboard() });
+    const asked = run("press", { key: "Enter" });
+    await vi.advanceTimersByTimeAsync(3 * 60 * 60_000);
     approvals.answer(tab, tab.approval?.id, false);
-    expect(await refused).toMatchObject({ code: "denied", error: "The person did not allow this." });
+    expect(await asked).toMatchObject({ code: "denied", error: "The person did not allow this." });
   });
 
   it("counts as at work while it thinks, and no longer than the conversation goes on", async () => {

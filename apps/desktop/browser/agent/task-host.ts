@@ -13,12 +13,12 @@ import type { TabTask, Task, TaskSurroundings } from "./task.ts";
 
 export const MAX_OPERATION_MS = 30_000;
 const TICK_MS = 100;
-/** Time for a tab to appear. One that was opened a moment ago may be about to come before the person. */
+/** Time for a tab to come before the person. */
 const APPEAR_MS = 3_000;
+/** Longest wait for a person who writes in the tab in front. */
+const WRITING_MS = 10_000;
 /** How long a tab counts as at work after a task, until the window has told whether the conversation goes on. */
 const LINGER_MS = 4_000;
-const UNANSWERED =
-  "Nobody has answered the question whether you may. The person may be away: ask them first.";
 
 export interface TaskHostNeeds extends Omit<TaskSurroundings, "observations" | "observe" | "forget"> {
   control: AgentControl;
@@ -150,7 +150,8 @@ class TaskHost implements BrowserTaskHost {
     if (tab.page && tab.isCrashed && !operation.leaves) throw new TaskFailure("crashed");
     this.#claim(task, tab, claimed);
     const inTab = await this.#inTab(task, tab, operation.label);
-    if (operation.needsPerson && !(await this.#appears(tab))) throw new TaskFailure("needs_attention");
+    if (operation.needsPerson && !(await this.#appears(tab, task.signal)))
+      throw new TaskFailure("needs_attention");
     return operation.run(inTab);
   }
 
@@ -215,24 +216,43 @@ class TaskHost implements BrowserTaskHost {
   async #confirm(task: Task, tab: BrowserTab, question: Parameters<TabTask["confirm"]>[0]): Promise<void> {
     const { approvals, isAllowed, pages, tabs } = this.#needs;
     const { signal, sessionId } = task;
-    let refusal = new TaskFailure("denied");
-    const onSilence = () => {
-      refusal = new TaskFailure("denied", UNANSWERED);
-    };
-    const isAgreed = await approvals.confirm({ ...question, tabId: tab.tabId, signal, onSilence });
+    // The tab may still wait with a question of its site.
+    while (tab.approval && !signal.aborted) await sleep(TICK_MS);
+    const asked = approvals.confirm({ ...question, tabId: tab.tabId, signal });
+    void this.#bringForward(tab, () => tab.approval !== null);
+    const isAgreed = await asked;
     signal.throwIfAborted();
     // A question ends with the page that it was about.
     if (tabs.get(tab.tabId) !== tab) throw new TaskFailure("tab_closed");
-    if (!isAgreed) throw pages.isLeaving(tab) ? new TaskFailure("stale_observation") : refusal;
+    if (!isAgreed) throw new TaskFailure(pages.isLeaving(tab) ? "stale_observation" : "denied");
     this.#assertControl(sessionId);
     if (!(await isAllowed(currentUrl(tab)))) throw new TaskFailure("website_blocked");
     signal.throwIfAborted();
   }
 
-  async #appears(tab: BrowserTab): Promise<boolean> {
+  async #appears(tab: BrowserTab, signal: AbortSignal): Promise<boolean> {
+    const { isOnScreen } = this.#needs;
+    await this.#bringForward(tab, () => !signal.aborted);
     const end = performance.now() + APPEAR_MS;
-    while (!this.#needs.isOnScreen(tab) && performance.now() < end) await sleep(TICK_MS);
-    return this.#needs.isOnScreen(tab);
+    while (!isOnScreen(tab) && performance.now() < end) await sleep(TICK_MS);
+    return isOnScreen(tab);
+  }
+
+  /**
+   * Puts the tab in front of the others of its conversation, once the person has answered the question of the one that
+   * is there, and has stopped writing in it. What is only half written there can wait.
+   */
+  async #bringForward(tab: BrowserTab, isWanted: () => boolean): Promise<void> {
+    const { tabs, isOnScreen, isWriting, opened } = this.#needs;
+    const end = performance.now() + WRITING_MS;
+    const isBusy = () => {
+      const front = tabs.active(tab.ownerSessionId);
+      return !!front && front !== tab && (!!front.approval || (isWriting(front) && performance.now() < end));
+    };
+    while (isWanted() && isBusy()) await sleep(TICK_MS);
+    if (!isWanted() || isOnScreen(tab)) return;
+    tabs.select(tab);
+    opened(tab);
   }
 
   /** Starts the task's time limit, which is paused while a question waits for the person. */

@@ -1,6 +1,8 @@
 // Reads how a page looks, as far as its outline needs it: what nobody can see, and what is a secret.
 import type { Frame, Page } from "../../shell/index.ts";
+import { findCalendarHours, type Hour } from "./calendar-hours.ts";
 import { findDrawnEditors } from "./drawn-editors.ts";
+import { hasWords } from "./outline-lines.ts";
 
 export interface Box {
   x: number;
@@ -28,6 +30,14 @@ export interface ElementLook {
   drawnText: string | undefined;
   /** The text that a field shows while it is empty. */
   hint: string;
+  /** The text that the site shows beside the pointer. */
+  tip: string;
+  /** The classes of the element, or of the one around a text. */
+  className: string;
+  /** The hours beside this row of a calendar's days. */
+  hours: readonly Hour[];
+  /** What stands above this day of a calendar. Empty for any other element. */
+  day: string;
   box: Box | undefined;
 }
 
@@ -244,21 +254,28 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
       isInVerbatim: isText && box ? isVerbatim(style) : around.isVerbatim,
       drawnText: undefined,
       hint: attributes.get("placeholder") ?? attributes.get("aria-placeholder") ?? "",
+      tip: tipOf(attributes),
+      className: (isText ? nodes[node.parentIndex] : node)?.attributes.get("class") ?? "",
+      hours: [],
+      day: "",
       box,
     });
   }
-  showEditors(nodes, looks);
+  addToLooks(nodes, looks);
   return looks;
 }
 
-/** Puts each editor's text at its field's place in the outline, not where it is drawn. */
-function showEditors(nodes: readonly DrawnNode[], looks: Map<number, ElementLook>): void {
+/** Adds what only the page as a whole tells: the texts of editors of code, and the hours of calendars. */
+function addToLooks(nodes: readonly DrawnNode[], looks: Map<number, ElementLook>): void {
   const change = (index: number, facts: Partial<ElementLook>) => {
     const id = nodes[index]?.id ?? 0;
     const look = looks.get(id);
     if (look) looks.set(id, { ...look, ...facts });
   };
   const isHidden = (index: number) => looks.get(nodes[index]?.id ?? 0)?.isHidden === true;
+  const { hours, days } = findCalendarHours(nodes, isHidden);
+  for (const [index, own] of hours) change(index, { hours: own });
+  for (const [index, day] of days) change(index, { day });
   const { texts, surfaces } = findDrawnEditors(nodes, isHidden);
   if (texts.size === 0) return;
   const drawing = new Set(surfaces);
@@ -266,6 +283,7 @@ function showEditors(nodes: readonly DrawnNode[], looks: Map<number, ElementLook
     if (drawing.has(parentIndex)) drawing.add(index);
     if (drawing.has(index)) change(index, { isHidden: true });
   }
+  // Put each editor's text at its field's place in the outline, not where it is drawn.
   for (const [index, drawnText] of texts) change(index, { isHidden: false, drawnText });
 }
 
@@ -325,6 +343,12 @@ function isHeardRow(nodes: readonly DrawnNode[], node: DrawnNode | undefined): b
 
 function isVerbatim(style: Style): boolean {
   return (style["white-space-collapse"] ?? "collapse") !== "collapse";
+}
+
+/** Many sites draw the text at the pointer themselves, and keep it in an attribute of their own. */
+function tipOf(attributes: ReadonlyMap<string, string>): string {
+  const tips = [...attributes].filter(([name]) => /^(data-(.+-)?)?(title|tooltip|tip)$/.test(name));
+  return tips.find(([, text]) => hasWords(text))?.[1] ?? "";
 }
 
 function isPassword(attributes: ReadonlyMap<string, string>): boolean {

@@ -5,8 +5,11 @@ chrome.webRequest.onBeforeRequest.addListener(
     // Only these two kinds bypass the interception of requests. A filter can't name "webtransport", so all requests
     // come here.
     if (type !== "websocket" && type !== "webtransport") return {};
+    // biome-ignore lint/correctness/noUnusedVariables: the desktop process reads it
     const request = { url, method, hasUpload: false };
+    // biome-ignore lint/style/useConst: the desktop process sets it
     let isAllowed = false;
+    // biome-ignore lint/suspicious/noDebugger: it is the way to wait for an answer without a promise
     debugger;
     return { cancel: !isAllowed };
   },

@@ -12,7 +12,9 @@
   /** Asks the desktop process whether this frame may offer tools. No argument of the caller is passed on. */
   const check = () =>
     new Promise((resolve) => {
-      port.addEventListener("verdict", ({ detail }) => resolve(JSON.parse(detail)), { once: true });
+      /** @param {CustomEvent} event */
+      const onVerdict = ({ detail }) => resolve(JSON.parse(detail));
+      port.addEventListener("verdict", onVerdict, { once: true });
       port.dispatchEvent(new Event("check"));
     });
   if (isHeard) Object.defineProperty(window, "__tidewellWebMcpPolicyV1", { value: Object.freeze({ check }) });
@@ -152,6 +154,10 @@
       this.addEventListener("toolchange", state.ontoolchange);
     }
 
+    /**
+     * @param {any} tool
+     * @param {{ signal?: AbortSignal, exposedTo?: string[] }} options
+     */
     async registerTool(tool, { signal, exposedTo } = {}) {
       const { ownerDocument, tools } = this[STATE];
       await permittedWindow(ownerDocument);
@@ -196,6 +202,7 @@
       signal?.throwIfAborted();
     }
 
+    /** @param {{ fromOrigins?: string[] }} options */
     async getTools({ fromOrigins } = {}) {
       const view = await permittedWindow(this[STATE].ownerDocument);
       assertOrigins(fromOrigins, "fromOrigins");
@@ -209,6 +216,11 @@
       return tools;
     }
 
+    /**
+     * @param {any} tool
+     * @param {object} input
+     * @param {{ signal?: AbortSignal }} options
+     */
     async executeTool(tool, input = {}, { signal } = {}) {
       await permittedWindow(this[STATE].ownerDocument);
       if (typeof tool !== "object" || tool === null) {

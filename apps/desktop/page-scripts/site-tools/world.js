@@ -20,6 +20,7 @@
   // Both worlds hold the same node. It is in no document, so nobody else can find it.
   window.addEventListener(
     "tidewell:webmcp-port",
+    /** @param {MouseEvent} event */
     (event) => {
       const port = event.relatedTarget;
       let isAsked = false;
@@ -37,8 +38,9 @@
   );
 
   let timer;
-  window.addEventListener("tidewell:webmcp-tools-changed", () => {
-    timer ??= setTimeout(() => {
+  shell.listen("tidewell:webmcp-tools-changed", () => {
+    if (timer) return;
+    timer = setTimeout(() => {
       timer = undefined;
       shell.send("site-tools-changed");
     }, TOLD_AFTER_MS);

@@ -25,6 +25,16 @@ export function browserAnswer({ tool, output }: Pick<ToolPart, "tool" | "output"
   }
 }
 
+/**
+ * Returns what the agent has asked of a tool. A text that it types may be a password: it is left out until the browser
+ * has said otherwise.
+ */
+export function shownInput(part: ToolPart): ToolPart["input"] {
+  const { ok, isSecret } = browserAnswer(part) ?? {};
+  const isShown = part.tool !== `${TOOLS}type` || (ok === true && isSecret !== true);
+  return isShown ? part.input : { ...part.input, text: undefined };
+}
+
 export function browserSubject(input: ToolPart["input"], answer: JsonRecord): string {
   const asked = ASKED.map((name) => text(input[name])).find(Boolean);
   return asked ?? text(answer.clicked ?? answer.title);

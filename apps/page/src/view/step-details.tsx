@@ -4,7 +4,7 @@ import { Diff } from "../cards/diff.tsx";
 import type { ToolPart } from "../server/shapes.ts";
 import { isRecord, type JsonRecord, list, parseJsonOrNothing, record, text } from "../server/values.ts";
 import { AgentText } from "./agent-text.tsx";
-import { whyNotInBrowser } from "./browser-answers.ts";
+import { shownInput, whyNotInBrowser } from "./browser-answers.ts";
 import { whyFailed } from "./step-words.ts";
 
 const MARKS = new Map([
@@ -59,7 +59,7 @@ export function StepDetails({ part }: { part: ToolPart }) {
     default:
       return (
         <>
-          <Values of={input} />
+          <Values of={shownInput(part)} />
           <Answer output={output} />
         </>
       );

@@ -52,6 +52,17 @@ it.each<[string, object, string]>([
     "Clicked on the page Buy",
   ],
   [
+    "tidewell_browser_type",
+    { input: { text: "Dear Ann" }, output: '{"ok":true}' },
+    "Filled in a field Dear Ann",
+  ],
+  [
+    "tidewell_browser_type",
+    { input: { text: "hunter2" }, output: '{"ok":true,"isSecret":true}' },
+    "Filled in a field ",
+  ],
+  ["tidewell_browser_type", { status: "running", input: { text: "hunter2" } }, "Filling in a field "],
+  [
     "tidewell_browser_observe",
     { input: { tabId: "7f" }, output: '{"title":"Shop"}' },
     "Looked at the page Shop",

@@ -2,7 +2,7 @@
 import { nameAtConnection } from "../server/connection-tools.ts";
 import type { ToolPart } from "../server/shapes.ts";
 import { list, text } from "../server/values.ts";
-import { browserAnswer, browserSubject } from "./browser-answers.ts";
+import { browserAnswer, browserSubject, shownInput } from "./browser-answers.ts";
 
 export interface StepWords {
   deed: string;
@@ -76,7 +76,7 @@ export function describeStep(part: ToolPart): StepWords {
   if (tool === "invalid") return describeInvalid(input);
   const answer = browserAnswer(part);
   const deed = deedOf(part, answer?.code === "denied" ? "refused" : status);
-  if (answer) return { deed, subject: browserSubject(input, answer) };
+  if (answer) return { deed, subject: browserSubject(shownInput(part), answer) };
   const file = text(input.filePath) || (changes.length === 1 ? changes[0]?.path : "") || text(input.path);
   if (changes.length > 1) return { deed, subject: `${changes.length} files` };
   if (tool === "todowrite") return { deed, subject: countOf(list(input.todos).length, "step") };

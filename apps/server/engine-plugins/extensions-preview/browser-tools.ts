@@ -6,8 +6,8 @@ import * as z from "zod";
 import { askApp, hasApp } from "../local-service.ts";
 import { defineTool, MAX_ANSWER_BYTES, type PluginTool } from "../plugin-host.ts";
 
-/** A long limit, as the browser pauses its own limits while the user thinks about a question. */
-const ANSWER_MS = 5 * 60_000;
+/** The browser keeps its own limits, and pauses them while the user thinks about a question. */
+const ANSWER_MS = Number.POSITIVE_INFINITY;
 
 const tabId = z.string().optional().describe("The tab; without it the one in front");
 const ref = z.string().describe("The element, as the observation names it");
@@ -34,7 +34,18 @@ const OPERATIONS: Record<BrowserOperation, [description: string, args: z.ZodRawS
         .describe("Where to go on, from `next` of the part before"),
     },
   ],
-  click: ["Clicks on an element.", { ref, observation, tabId }],
+  click: [
+    "Clicks on an element.",
+    {
+      ref,
+      observation,
+      hour: z
+        .string()
+        .optional()
+        .describe("For a day in a calendar that lists its hours: the hour at which to click, by its name"),
+      tabId,
+    },
+  ],
   type: [
     "Writes text into a field, in place of all that it holds: read a long one to its end first. Or name in `replaces` the part to change, and the rest stays as it is, formatting too. Without that, text in an editor of formatted text replaces what is marked, or else comes at the end. An editor of which you see only what is in view may hold more, with tabs shown as blanks: there it writes where the cursor is, in place of what is marked.",
     {
