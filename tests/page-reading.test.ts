@@ -85,8 +85,23 @@ test("earlier messages come by scrolling, a look elsewhere loses no place, and w
   await page.evaluate(`document.querySelectorAll(".prompt")[9].scrollIntoView()`);
   await until("it has moved", async () => (await topmost(page)) === "Letter no 10.");
   await openShort();
+  await page.evaluate(`{
+    globalThis.seen = [];
+    const look = () => {
+      const { top } = document.querySelector(".transcript").getBoundingClientRect();
+      const shown = [...document.querySelectorAll(".prompt")].filter((one) => one.checkVisibility({ visibilityProperty: true }));
+      seen.push(shown.find((one) => one.getBoundingClientRect().bottom > top)?.textContent.split("\\n")[0]);
+      requestAnimationFrame(look);
+    };
+    look();
+  }`);
   await openLong();
   await until("the place is there again", async () => (await topmost(page)) === "Letter no 10.");
+  await until("it is seen", () => page.evaluate(`seen.includes("Letter no 10.")`));
+  const others = await page.evaluate(
+    `seen.filter((one) => one?.startsWith("Letter") && one !== "Letter no 10.")`,
+  );
+  expect(others).toEqual([]);
 
   await page.reload();
   await isReady(page);

@@ -9,6 +9,8 @@ const NEAR_BEGINNING_PX = 800;
 
 /** Longest time for earlier messages to arrive. */
 const SEARCH_MS = 10_000;
+/** Longest time in which the person sees nothing rather than wrong places. */
+const HIDDEN_MS = 1_000;
 /** Pictures in which the messages take their places in a view of another size. */
 const SETTLING_FRAMES = 4;
 
@@ -49,10 +51,13 @@ export interface ReadingPlace {
   content: RefObject<HTMLElement | null>;
   /** Whether the end is out of sight. */
   isAway: boolean;
+  /** Whether the old place is still looked for. Until then, wrong ones would be seen. */
+  isSeeking: boolean;
   toEnd(): void;
   /** Keeps the view where it is when new text arrives at the end. */
   stay(): void;
   onScroll(): void;
+  onWheel(): void;
 }
 
 /** Finds and keeps the place. The component must be made anew for each conversation. */
@@ -69,20 +74,36 @@ export function useReadingPlace(options: Options): ReadingPlace {
     return !isFollowing.current;
   });
 
-  /** Whether something else than the person moves the view near the end, such as a search. */
-  const isHeld = useRef(false);
+  /** Whether the wheel has moved the view last, and not a search or an opened step. */
+  const isWheeled = useRef(false);
+  const [isSeeking, setSeeking] = useState(place.current !== undefined);
+  useLayoutEffect(() => {
+    if (!isSeeking) return;
+    const timer = setTimeout(() => setSeeking(false), HIDDEN_MS);
+    return () => clearTimeout(timer);
+  }, [isSeeking]);
+  /** Goes to the old place until the messages near it are measured, which moves them. */
+  const arrive = (frames: number) => {
+    if (scroller.current && place.current && frames > 0) {
+      goTo(scroller.current, place.current);
+      requestAnimationFrame(() => arrive(frames - 1));
+      return;
+    }
+    seeksUntil.current = 0;
+    setSeeking(false);
+  };
   const toEnd = () => {
     scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
   };
   const follow = () => {
-    isHeld.current = false;
     isFollowing.current = true;
     place.current = undefined;
     seeksUntil.current = 0;
+    setSeeking(false);
     toEnd();
   };
   const stay = () => {
-    isHeld.current = true;
+    isWheeled.current = false;
     isFollowing.current = false;
     place.current = scroller.current ? placeIn(scroller.current) : undefined;
   };
@@ -110,6 +131,8 @@ export function useReadingPlace(options: Options): ReadingPlace {
     const shown = scroller.current;
     if (!content.current || !shown) return;
     const watcher = new ResizeObserver(() => {
+      // The event of a movement may still be to come.
+      if (hasScrolledUp(seen.current, sightOf(shown))) isFollowing.current = false;
       if (isFollowing.current) toEnd();
       else keepPlace(shown);
       look(shown);
@@ -127,7 +150,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
   }, []);
   useLayoutEffect(() => {
     if (!scroller.current || !place.current || isFollowing.current || !beginning) return;
-    if (goTo(scroller.current, place.current)) seeksUntil.current = 0;
+    if (goTo(scroller.current, place.current)) arrive(isSeeking ? SETTLING_FRAMES : 0);
     else if (showEarlier) showEarlier();
     else follow();
   }, [beginning]);
@@ -157,12 +180,9 @@ export function useReadingPlace(options: Options): ReadingPlace {
     seen.current = now;
     if (settling.current > 0 || performance.now() < seeksUntil.current) return;
     const isAtEnd = now.below < AT_END_PX;
-    // The end also moves away by new text, and everything moves with the window's size. Neither means that the person
-    // has scrolled up.
-    const isPersons = now.all >= before.all && now.size === before.size;
-    if (isPersons && now.above < before.above) isFollowing.current = false;
+    if (hasScrolledUp(before, now)) isFollowing.current = false;
     // Follow only who has come down to the end: a search begins there, and must not be led back.
-    const hasComeDown = before.below >= AT_END_PX || (now.above > before.above && !isHeld.current);
+    const hasComeDown = before.below >= AT_END_PX || (isWheeled.current && now.above > before.above);
     if (isAtEnd && hasComeDown) isFollowing.current = true;
     place.current = isFollowing.current ? undefined : placeIn(shown);
     setAway(!isFollowing.current && !isAtEnd);
@@ -174,7 +194,18 @@ export function useReadingPlace(options: Options): ReadingPlace {
     const { scrollTop } = scroller.current;
     if (scrollTop < above && !isFollowing.current && scrollTop < NEAR_BEGINNING_PX) showEarlier?.();
   };
-  return { scroller, content, isAway, toEnd: follow, stay, onScroll };
+  const onWheel = () => {
+    isWheeled.current = true;
+  };
+  return { scroller, content, isAway, isSeeking, toEnd: follow, stay, onScroll, onWheel };
+}
+
+/**
+ * Whether the person has scrolled up. The view is also moved by text that goes away at the end, and by another size of
+ * the window.
+ */
+function hasScrolledUp(before: Sight, now: Sight): boolean {
+  return now.above < before.above && now.all >= before.all && now.size === before.size;
 }
 
 function sightOf({ scrollTop, scrollHeight, clientWidth, clientHeight }: HTMLElement): Sight {

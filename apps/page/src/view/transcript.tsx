@@ -91,11 +91,12 @@ export function Transcript({ state, workbench, openModels }: Props) {
       class="transcript"
       ref={place.scroller}
       onScroll={place.onScroll}
+      onWheel={place.onWheel}
       data-session-surface-id={conversationId}
     >
       {isFinding && <FindBar messages={messages} reveal={reveal} close={() => setFinding(false)} />}
       <section
-        class="column"
+        class={place.isSeeking ? "column seeking" : "column"}
         ref={place.content}
         aria-label="Conversation"
         onClickCapture={stayAtOpened}
