@@ -121,7 +121,12 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   await until("the file is out of the message", async () => !(await stored()).includes("base64"));
   expect(await say('/tool tidewell_pdf_pages {"pages":[5]}')).toContain("Its image follows.\nSigned");
   // The images are those of the first pages without a text, and of the requested page.
-  expect(JSON.stringify(requests.at(-1)).match(/data:image\/png/g)).toHaveLength(2 + 1);
+  expect(JSON.stringify(requests.at(-1)).match(/data:image\/png/g)).toHaveLength(3 + 1);
+  await send("POST", `${path}/summarize`, { providerID: "scripted", modelID: "demo" });
+  const summedUp = JSON.stringify(requests.findLast(({ body }) => !body.tools?.length));
+  expect(summedUp).toContain("There is no text on pages 2-4: tidewell_pdf_pages gives the image");
+  expect(await say('/tool tidewell_pdf_pages {"pages":[1],"document":"cover.pdf"}')).toContain("Cover");
+  expect(JSON.stringify(requests.at(-1))).toContain('The user attached the PDF \\"cover.pdf');
   // This change would block the engine for all folders.
   await put("list.txt", Array.from({ length: 2000 }, (_, index) => `a${index}`).join("\n"));
   const all = { filePath: join(work, "list.txt"), oldString: "a", newString: "b", replaceAll: true };

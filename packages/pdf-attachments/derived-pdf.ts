@@ -1,7 +1,11 @@
 // The record of one attached PDF. A record never changes: further pages make a new one.
 import type { EmbeddedFiles } from "./embedded-files.ts";
 
+/** Grows when more is read of documents. What was kept of an earlier edition is then read anew, if possible. */
+export const EDITION = 2;
+
 export interface DerivedPdf {
+  readonly edition?: number;
   /** The workspace's root, or an empty text without a workspace. */
   readonly scope: string;
   readonly sha256: string;
@@ -20,7 +24,7 @@ export interface DerivedPdf {
   readonly textPages: number;
   readonly textBudgetExhausted: boolean;
   readonly pagesWithoutText: readonly number[];
-  /** Pages with large pictures, which say more than the page's text. Looked for among the first pages only. */
+  /** Pages that show more than their text says. */
   readonly picturedPages?: readonly number[];
   readonly renderedPages: readonly RenderedPdfPage[];
   readonly renderBudgetExhausted: boolean;

@@ -30,13 +30,18 @@ test("a page that takes far too long costs its own image, neither the process no
     }
   };
   const watching = watch();
-  const derived = await derivePdf(null, "map.pdf", bytes, { renderPages: true });
+  const [derived, next] = await Promise.all([
+    derivePdf(null, "map.pdf", bytes, { renderPages: true }),
+    derivePdf(null, "next.pdf", makePdf([{ lines: ["Next"] }]), { renderPages: true }),
+  ]);
   isOver = true;
   await watching;
 
   expect(longestPause).toBeLessThan(4000);
   expect(derived).toMatchObject({ pageCount: 3, textPages: 3, renderBudgetExhausted: true });
   expect(derived.renderedPages.map(({ page }) => page)).toEqual([1]);
+  // The document behind it gets its own time.
+  expect(next.renderedPages).toHaveLength(1);
   await until("the late worker has ended", () => vi.mocked(fork).mock.results[0]?.value.signalCode);
   // Reading gives the next worker time to start on a busy machine. With drawing, one worker after the other might be
   // ended.

@@ -25,7 +25,7 @@ export interface PdfText {
   files: EmbeddedFiles;
   /** Texts from page 1 on. */
   pages: string[];
-  /** Pages with large pictures. Looked for among the first pages only. */
+  /** Pages that show more than their text says. */
   picturedPages: number[];
   budgetExhausted: boolean;
   loadError: string | null;
@@ -97,21 +97,20 @@ export async function extractPages(
 }
 
 /**
- * Renders pages in the given order. The time limit includes the wait for other documents. Pages for which no time is
- * left are missing in the result.
+ * Renders pages in the given order. Pages for which no time is left are missing in the result. The time begins when the
+ * documents before have been served: of many that are opened at once, the last ones would get no images otherwise.
  */
 export async function renderPages(
   bytes: Uint8Array,
   pages: readonly number[],
 ): Promise<{ renders: PageRender[]; budgetExhausted: boolean }> {
-  const end = performance.now() + RENDER_TIME_BUDGET_MS;
   const renders: PageRender[] = [];
-  const budgetExhausted = await inTurn(() => {
-    const budgetMs = Math.max(0, end - performance.now());
-    return run({ kind: "pages", source: sourceOf(bytes), pages, budgetMs }, (message) => {
+  const job: PdfJob = { kind: "pages", source: sourceOf(bytes), pages, budgetMs: RENDER_TIME_BUDGET_MS };
+  const budgetExhausted = await inTurn(() =>
+    run(job, (message) => {
       if (message.kind === "page") renders.push(message.render);
-    });
-  });
+    }),
+  );
   return { renders, budgetExhausted };
 }
 

@@ -1,6 +1,6 @@
 // The worker process: reads one document at a time and reports each page.
 import { Worker } from "node:worker_threads";
-import type { PdfDocumentView } from "./pdfium.ts";
+import type { PageContent, PdfDocumentView } from "./pdfium.ts";
 import { pageOfPicture } from "./picture-page.ts";
 import { type PageRender, readPages, readTexts } from "./read-pdf.ts";
 import { type FilePlace, readUnchanged } from "./verified-files.ts";
@@ -15,7 +15,7 @@ export type PdfJob = { source: Uint8Array | FilePlace; budgetMs: number } & (
 
 export type PdfWorkerMessage =
   | ({ kind: "opened" } & PdfDocumentView["info"])
-  | { kind: "text"; text: string; isPictured: boolean }
+  | ({ kind: "text" } & PageContent)
   | { kind: "page"; render: PageRender }
   | { kind: "done"; budgetExhausted: boolean }
   | { kind: "failed"; reason: string };
@@ -59,6 +59,6 @@ async function read(job: PdfJob, report: (message: PdfWorkerMessage) => void): P
   if (job.kind === "pages") return readPages(bytes, budgetMs, job.pages, reportPage);
   if (job.kind === "picture") return readPages(pageOfPicture(Buffer.from(bytes)), budgetMs, [1], reportPage);
   const opened = (info: PdfDocumentView["info"]) => report({ kind: "opened", ...info });
-  const text = (text: string, isPictured: boolean) => report({ kind: "text", text, isPictured });
+  const text = (content: PageContent) => report({ kind: "text", ...content });
   return readTexts(bytes, budgetMs, { opened, text }, job.pages);
 }

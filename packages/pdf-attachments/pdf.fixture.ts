@@ -4,7 +4,7 @@ import { encode } from "jpeg-js";
 export interface FixturePage {
   /** Lines of text. If absent, the page has no text layer. */
   lines?: string[];
-  /** Covers the page with a photograph, as a scan does. */
+  /** Covers the page with a photograph, as a scan does. Each page has it in a slightly different place. */
   scan?: boolean;
   /** Number of lines across the whole page, as drawings and maps have them. Many take minutes to draw. */
   strokes?: number;
@@ -27,7 +27,7 @@ export function makePdf(pages: FixturePage[], files: string[] = []): Buffer {
   for (const [at, { lines = [], scan = false, strokes = 0, size = [612, 792] }] of pages.entries()) {
     const text = lines.map((line) => `(${line}) Tj T*`).join(" ");
     const drawing = Array.from({ length: strokes }, (_, n) => `${n % 612} 0 m ${(n * 7) % 612} 792 l S\n`);
-    const content = `${drawing.join("")}${scan ? `q ${size[0]} 0 0 ${size[1]} 0 0 cm /Scan Do Q ` : ""}BT /F 24 Tf 30 TL 72 700 Td ${text} ET`;
+    const content = `${drawing.join("")}${scan ? `q ${size[0]} 0 0 ${size[1]} ${at} 0 cm /Scan Do Q ` : ""}BT /F 24 Tf 30 TL 72 700 Td ${text} ET`;
     objects.push(
       `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${size.join(" ")}] /Contents ${6 + at * 2} 0 R /Resources << /Font << /F 3 0 R >> /XObject << /Scan 4 0 R >> >> >>`,
       stream(Buffer.from(content)),
@@ -57,6 +57,33 @@ export function makeForm(value: string, look?: string): Buffer {
     ),
   ]);
 }
+
+/**
+ * Makes pages of 400 by 200 points. `content` draws on one, with the font F, the picture Picture and the drawing Stamp;
+ * `notes` are entries of its annotations. One with the entry `STAMPED` looks like the stamp.
+ */
+export function makeNotedPdf(...pages: { content: string; notes?: string[] }[]): Buffer {
+  const font = "/Font << /F 3 0 R >>";
+  const objects = pages.flatMap(({ content, notes = [] }, at) => [
+    `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 400 200] /Contents ${7 + at * 2} 0 R /Resources << ${font} /XObject << /Picture 4 0 R /Stamp 5 0 R >> >> /Annots [${notes.map((entries) => `<< /Type /Annot /F 4 ${entries} >>`).join(" ")}] >>`,
+    stream(Buffer.from(content)),
+  ]);
+  return assemble([
+    "<< /Type /Catalog /Pages 2 0 R >>",
+    `<< /Type /Pages /Count ${pages.length} /Kids [${pages.map((_, at) => `${6 + at * 2} 0 R`).join(" ")}] >>`,
+    "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+    stream(
+      Buffer.from([0]),
+      "/Type /XObject /Subtype /Image /Width 1 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8",
+    ),
+    stream(
+      Buffer.from("BT /F 12 Tf 2 4 Td (APPROVED) Tj ET"),
+      `/Type /XObject /Subtype /Form /BBox [0 0 400 200] /Resources << ${font} >>`,
+    ),
+    ...objects,
+  ]);
+}
+export const STAMPED = "/AP << /N 5 0 R >>";
 
 function stream(data: Buffer, entries = ""): string {
   return `<< ${entries} /Length ${data.length} >>\nstream\n${data.toString("latin1")}\nendstream`;

@@ -71,11 +71,9 @@ test.each([
   ["as its program has drawn it", "Ada"],
   ["when the reader has to draw it", undefined],
 ])("what is filled into a form is read and shown, %s", async (_, look) => {
-  const [text, bitmap] = await withPdfDocument(makeForm("Ada", look), async ({ pageText, renderPage }) => [
-    await pageText(1),
-    await renderPage(1, 400),
-  ]);
-  expect(text).toBe("Ada");
+  const form = makeForm("Ada", look);
+  const bitmap = await withPdfDocument(form, ({ renderPage }) => renderPage(1, 400));
+  expect(await withPdfDocument(form, ({ pageText }) => pageText(1))).toBe("[filled in: Ada]");
   expect(bitmap.bgra.some((value) => value === 0)).toBe(true);
 });
 

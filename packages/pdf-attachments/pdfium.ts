@@ -6,8 +6,12 @@ import { setImmediate as otherWork } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { PDFiumModule } from "@hyzyla/pdfium";
 import { type EmbeddedFiles, readEmbeddedFiles } from "./embedded-files.ts";
-import { openFilledForm, type Pdfium } from "./filled-form.ts";
-import { hasLargePictures } from "./page-pictures.ts";
+import { type DocumentForm, openForm } from "./filled-form.ts";
+import { textWithNotes } from "./noted-text.ts";
+import { type PageNote, readNotes } from "./page-notes.ts";
+import { drawnObjects, hasDrawing, levelLines } from "./page-objects.ts";
+import { PageSigns, readLetters } from "./page-signs.ts";
+import { isWhole, type Pdfium } from "./pdfium-functions.ts";
 
 export const PDFIUM_WASM_FILENAME = "pdfium.wasm";
 
@@ -19,12 +23,18 @@ export interface PdfPageBitmap {
   bgra: Uint8Array;
 }
 
+export interface PageContent {
+  /** The page's text, with all that people have added to it or struck out. */
+  text: string;
+  /** Whether the page shows more than its text says, and more than an earlier page of this document. */
+  isPictured: boolean;
+}
+
 /** An open document. Pages are counted from 1. */
 export interface PdfDocumentView {
   info: { pageCount: number; files: EmbeddedFiles };
   pageText(page: number): Promise<string>;
-  /** Whether pictures cover much of the page. */
-  isPictured(page: number): Promise<boolean>;
+  pageContent(page: number): Promise<PageContent>;
   renderPage(page: number, longEdgePx: number): Promise<PdfPageBitmap>;
 }
 
@@ -33,6 +43,7 @@ const BYTES_PER_PIXEL = 4;
 const BGRA = 4;
 const WHITE = 0xffffffff;
 const WITH_ANNOTATIONS = 1;
+const FOR_DISPLAY = 0;
 /** Reasons by PDFium's own numbers. */
 const OPEN_ERRORS: Record<number, string> = {
   3: "the file is damaged",
@@ -101,6 +112,7 @@ async function loadPdfium(): Promise<Pdfium> {
   const wasmBinary = await readRuntimeFile();
   // With an empty place, the loader takes the bytes at once. Otherwise it would look for a file first.
   const pdfium = await PDFiumModule({ wasmBinary, locateFile: () => "" });
+  if (!isWhole(pdfium)) throw new Error("this PDFium lacks some of its functions");
   pdfium._FPDF_InitLibraryWithConfig({});
   return pdfium;
 }
@@ -141,60 +153,96 @@ function openDocument(pdfium: Pdfium, bytes: Uint8Array): { view: PdfDocumentVie
     throw new Error(reason);
   }
 
-  const form = openFilledForm(pdfium, document);
+  const form = openForm(pdfium, document);
   const pageCount = pdfium._FPDF_GetPageCount(document);
+  /** Places of drawings on the pages so far. */
+  const drawings = new Set<string>();
+
   /** Reads one page. Other work gets its turn before each, as reading a page takes a while. */
   async function withPage<T>(page: number, read: (handle: number) => T, ifDamaged?: T): Promise<T> {
     if (!Number.isInteger(page) || page < 1 || page > pageCount) {
       throw new RangeError(`Page ${page} is outside 1..${pageCount}.`);
     }
     await otherWork();
-    const load = () => pdfium._FPDF_LoadPage(document, page - 1);
-    let handle = load();
-    if (handle !== 0 && form?.mergeInto(handle)) {
-      pdfium._FPDF_ClosePage(handle);
-      handle = load();
-    }
+    const handle = pdfium._FPDF_LoadPage(document, page - 1);
     if (handle === 0 && ifDamaged !== undefined) return ifDamaged;
     if (handle === 0) throw new Error(`page ${page} is damaged`);
     try {
-      return read(handle);
+      return form.withFields(handle, () => read(handle));
     } finally {
       pdfium._FPDF_ClosePage(handle);
     }
   }
 
+  async function pageContent(page: number): Promise<PageContent> {
+    // A damaged page gives an empty text, so that the texts of the others aren't lost.
+    const ifDamaged = { text: "", isPictured: false };
+    let before: OwnContent = { notes: [], ownText: "" };
+    const content = await withPage(
+      page,
+      (handle) => {
+        const notes = readNotes(pdfium, handle, form.id);
+        if (notes.length === 0) return readContent(pdfium, handle, before, drawings);
+        before = {
+          notes,
+          ownText: withTextPage(pdfium, handle, (textPage) => readLetters(pdfium, textPage).join("")),
+        };
+        // Notes have a text only as a part of the page, which must be loaded again for that.
+        pdfium._FPDFPage_Flatten(handle, FOR_DISPLAY);
+        return undefined;
+      },
+      ifDamaged,
+    );
+    return content ?? withPage(page, (handle) => readContent(pdfium, handle, before, drawings), ifDamaged);
+  }
+
   return {
     view: {
       info: { pageCount, files: readEmbeddedFiles(pdfium, document) },
-      // A damaged page gives an empty text, so that the texts of the others aren't lost.
-      pageText: (page) => withPage(page, (handle) => normaliseText(readText(pdfium, handle)), ""),
-      isPictured: (page) => withPage(page, (handle) => hasLargePictures(pdfium, handle), false),
+      pageContent,
+      pageText: async (page) => (await pageContent(page)).text,
       renderPage: (page, longEdgePx) =>
-        withPage(page, (handle) => ({ page, ...renderBitmap(pdfium, handle, longEdgePx) })),
+        withPage(page, (handle) => ({ page, ...renderBitmap(pdfium, handle, form, longEdgePx) })),
     },
     close() {
-      form?.close();
+      form.close();
       pdfium._FPDF_CloseDocument(document);
       free(copy);
     },
   };
 }
 
-function readText(pdfium: Pdfium, page: number): string {
-  const { malloc, free } = pdfium.wasmExports;
+interface OwnContent {
+  notes: readonly PageNote[];
+  /** The page's text without the notes. */
+  ownText: string;
+}
+
+function readContent(
+  pdfium: Pdfium,
+  page: number,
+  { notes, ownText }: OwnContent,
+  drawings: Set<string>,
+): PageContent {
+  const objects = drawnObjects(pdfium, page);
+  return withTextPage(pdfium, page, (textPage) => {
+    const letters = readLetters(pdfium, textPage);
+    const text = letters.join("");
+    if (notes.length + objects.length === 0) return { text: normaliseText(text), isPictured: false };
+    const signs = new PageSigns(pdfium, textPage, letters);
+    const ownLength = notes.length > 0 && text.startsWith(ownText) ? ownText.length : text.length;
+    const lines = levelLines(pdfium, objects);
+    const noted = textWithNotes({ text, ownLength, notes, lines, signs });
+    const isPictured = hasDrawing(pdfium, { page, objects, signs }, drawings) || noted !== text;
+    return { text: normaliseText(noted), isPictured };
+  });
+}
+
+function withTextPage<T>(pdfium: Pdfium, page: number, read: (textPage: number) => T): T {
   const textPage = pdfium._FPDFText_LoadPage(page);
   if (textPage === 0) throw new Error("the text of a page could not be read");
   try {
-    const count = pdfium._FPDFText_CountChars(textPage);
-    if (count <= 0) return "";
-    // The text is UTF-16, and the count includes a zero at its end.
-    const buffer = malloc((count + 1) * 2);
-    if (buffer === 0) throw new Error("there is not enough memory for the text of a page");
-    const written = pdfium._FPDFText_GetText(textPage, 0, count, buffer);
-    const text = Buffer.from(pdfium.HEAPU8.subarray(buffer, buffer + Math.max(written - 1, 0) * 2));
-    free(buffer);
-    return text.toString("utf16le");
+    return read(textPage);
   } finally {
     pdfium._FPDFText_ClosePage(textPage);
   }
@@ -212,7 +260,12 @@ export function normaliseText(text: string): string {
   );
 }
 
-function renderBitmap(pdfium: Pdfium, page: number, longEdgePx: number): Omit<PdfPageBitmap, "page"> {
+function renderBitmap(
+  pdfium: Pdfium,
+  page: number,
+  form: DocumentForm,
+  longEdgePx: number,
+): Omit<PdfPageBitmap, "page"> {
   const points = [pdfium._FPDF_GetPageWidth(page), pdfium._FPDF_GetPageHeight(page)] as const;
   const scale = Math.min(longEdgePx / Math.max(...points, 1), MAX_SCALE);
   const [width, height] = [pixels(points[0], scale), pixels(points[1], scale)];
@@ -221,6 +274,7 @@ function renderBitmap(pdfium: Pdfium, page: number, longEdgePx: number): Omit<Pd
   try {
     pdfium._FPDFBitmap_FillRect(bitmap, 0, 0, width, height, WHITE);
     pdfium._FPDF_RenderPageBitmap(bitmap, page, 0, 0, width, height, 0, WITH_ANNOTATIONS);
+    form.draw(page, bitmap, width, height);
     const start = pdfium._FPDFBitmap_GetBuffer(bitmap);
     return { width, height, bgra: pdfium.HEAPU8.slice(start, start + width * height * BYTES_PER_PIXEL) };
   } finally {

@@ -12,7 +12,7 @@ test("stops between two pages when the time is up", async () => {
   });
   const bytes = makePdf([1, 2, 3, 4, 5].map((page) => ({ lines: [`Page ${page}`] })));
   const texts: string[] = [];
-  expect(await readTexts(bytes, 6000, { opened() {}, text: (text) => texts.push(text) })).toBe(true);
+  expect(await readTexts(bytes, 6000, { opened() {}, text: ({ text }) => texts.push(text) })).toBe(true);
   expect(texts).toEqual(["Page 1", "Page 2"]);
   const pages: number[] = [];
   expect(await readPages(bytes, 8000, [1, 2, 3, 4], ({ page }) => pages.push(page.page))).toBe(true);

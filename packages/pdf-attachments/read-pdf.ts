@@ -1,15 +1,9 @@
 // Reads text and page images from a PDF, page by page, until the time is up.
 import type { RenderedPdfPage } from "./derived-pdf.ts";
 import { pageFileName } from "./formats.ts";
-import {
-  EAGER_RENDERED_PAGES,
-  MAX_TEXT_PAGES,
-  PAGE_FALLBACK_EDGES_PX,
-  PAGE_IMAGE_MAX_BYTES,
-  PAGE_LONG_EDGE_PX,
-} from "./limits.ts";
+import { MAX_TEXT_PAGES, PAGE_FALLBACK_EDGES_PX, PAGE_IMAGE_MAX_BYTES, PAGE_LONG_EDGE_PX } from "./limits.ts";
 import { encodeBitmap, type PdfPageImage } from "./page-image.ts";
-import { type PdfDocumentView, withPdfDocument } from "./pdfium.ts";
+import { type PageContent, type PdfDocumentView, withPdfDocument } from "./pdfium.ts";
 
 export interface PageRender {
   page: RenderedPdfPage;
@@ -17,13 +11,13 @@ export interface PageRender {
 }
 
 /**
- * Reports the texts of `pages`, or from page 1 on, and which of the first pages have large pictures. Returns whether
- * the time was up before the last page.
+ * Reports the texts of `pages`, or from page 1 on, and which of them show more. Returns whether the time was up before
+ * the last page.
  */
 export function readTexts(
   bytes: Uint8Array,
   budgetMs: number,
-  report: { opened(info: PdfDocumentView["info"]): void; text(text: string, isPictured: boolean): void },
+  report: { opened(info: PdfDocumentView["info"]): void; text(content: PageContent): void },
   pages?: readonly number[],
 ): Promise<boolean> {
   let isOver: (() => boolean) | undefined;
@@ -35,9 +29,8 @@ export function readTexts(
       return pages ?? Array.from({ length: Math.min(pageCount, MAX_TEXT_PAGES) }, (_, index) => index + 1);
     },
     isOver: () => isOver?.() === true,
-    read: async ({ pageText, isPictured }, page) =>
-      report.text(await pageText(page), page <= EAGER_RENDERED_PAGES && (await isPictured(page))),
-    skip: () => report.text("", false),
+    read: async ({ pageContent }, page) => report.text(await pageContent(page)),
+    skip: () => report.text({ text: "", isPictured: false }),
   });
 }
 

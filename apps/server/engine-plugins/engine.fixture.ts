@@ -5,8 +5,9 @@ type Plugin = (input: unknown, options?: unknown) => Promise<JsonRecord>;
 
 const IDLE = { type: "session.status", properties: { sessionID: "ses_1", status: { type: "idle" } } };
 
-export async function startPlugin(plugin: Plugin, directory = "", options?: object) {
-  const hooks = await plugin({ directory }, options);
+/** Starts a plugin. `client` is the engine's own, with which the plugin asks it back. */
+export async function startPlugin(plugin: Plugin, directory = "", options?: object, client?: object) {
+  const hooks = await plugin({ directory, client }, options);
   const tools = ensurePlainObject(hooks.tool);
   const call = async (target: unknown, ...args: unknown[]): Promise<unknown> => {
     if (typeof target !== "function") throw new Error("The plugin has no such hook or tool");
@@ -19,4 +20,11 @@ export async function startPlugin(plugin: Plugin, directory = "", options?: obje
     endTurn: () => call(hooks.event, { event: IDLE }),
     trigger: (hook: string, input: object, output: object = {}) => call(hooks[hook], input, output),
   };
+}
+
+/** The engine's client when a message names no model, and the one that answers takes requests of this length. */
+export function clientWithModel(context: number, answers: Record<string, unknown> = {}) {
+  const providers = [{ models: { "": { limit: { context } } } }];
+  const get = async ({ url }: { url: string }) => ({ data: answers[url] });
+  return { config: { providers: async () => ({ data: { providers } }) }, _client: { get } };
 }

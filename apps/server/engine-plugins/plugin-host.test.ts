@@ -26,18 +26,27 @@ test("of an answer that is too long for the engine, the beginning arrives", asyn
   expect(await engine.run("long", {})).toMatch(/^\.😀{11999}\n… \(cut off/u);
 });
 
-test("a model's abilities are what the engine says, and images when it says nothing", async () => {
-  const models = { blind: { capabilities: { input: { image: false } } }, new: {} };
+test("a model's abilities are what the engine says, and ordinary ones when it says nothing", async () => {
+  const models = {
+    blind: { capabilities: { input: { image: false } }, limit: { context: 200_000, output: 64_000 } },
+    strange: { limit: { context: 8000, output: 8000 } },
+    narrow: { limit: { context: 400_000, input: 272_000, output: 128_000 } },
+    unknown: { limit: { context: 0, output: 0 } },
+  };
   const client = { config: { providers: async () => ({ data: { providers: [{ id: "p", models }] } }) } };
-  const seen: boolean[] = [];
-  const plugin = definePlugin(async ({ canSeeImages }) => {
-    for (const modelID of ["blind", "new", "other"])
-      seen.push(await canSeeImages({ providerID: "p", modelID }));
+  const seen: unknown[] = [];
+  const plugin = definePlugin(async ({ abilitiesOf }) => {
+    for (const modelID of [...Object.keys(models), "other"]) {
+      const { canSeeImages, maxTokens } = await abilitiesOf({ providerID: "p", modelID });
+      seen.push([canSeeImages, maxTokens]);
+    }
     return {};
   });
   await plugin({ client });
+  const usual = [true, 128_000];
+  expect(seen).toEqual([[false, 168_000], [true, 4000], [true, 272_000], usual, usual]);
   await plugin({});
-  expect(seen).toEqual([false, true, true, true, true, true]);
+  expect(seen.slice(5)).toEqual(Array(5).fill(usual));
 });
 
 test("hidden tools stay hidden when the engine goes on with a message of its own", async () => {

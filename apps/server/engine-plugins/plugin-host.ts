@@ -20,8 +20,11 @@ export interface EnginePlugin {
   beforeStoringAnswer?(files: JsonRecord[], call: Pick<FinishedCall, "sessionID" | "args">): Promise<void>;
   /** May change the parts in the answer of an MCP server's tool; the change is stored. */
   beforeStoringResult?(content: JsonRecord[]): Promise<void>;
-  /** May change the messages of the next request to the model. The stored messages stay as they are. */
-  beforeModel?(messages: PromptMessage[]): Promise<void>;
+  /**
+   * May change the messages of the next request to the model. The stored messages stay as they are. `isSummary` is true
+   * when the engine wants the conversation summed up.
+   */
+  beforeModel?(messages: PromptMessage[], isSummary: boolean): Promise<void>;
   /** May change a tool's arguments. If this hook fails, the tool doesn't run, and the agent reads why. */
   beforeTool?(tool: string, args: JsonRecord): Promise<void>;
   /** Sees the answer of one MCP tool, and may return another answer. If this hook fails, the tool counts as failed. */
@@ -41,14 +44,20 @@ export interface EnginePlugin {
 export interface EngineContext {
   /** The workspace's folder. */
   directory: string;
-  /** Whether the model can take images; true when the engine doesn't say. */
-  canSeeImages(model: unknown): Promise<boolean>;
+  abilitiesOf(model: unknown): Promise<ModelAbilities>;
   /** Has the engine store a part in place of the one with the same id. */
   replaceStored(part: JsonRecord): Promise<void>;
   /** Reads a path of the engine. Returns undefined when the engine refuses. */
   read(path: string): Promise<unknown>;
   /** Sends a request without a body, which changes something. */
   change(method: "post" | "delete", path: string): Promise<void>;
+}
+
+/** What a model takes. Images and an ordinary length when the engine doesn't say. */
+export interface ModelAbilities {
+  canSeeImages: boolean;
+  /** Greatest length of a request in tokens. Above it the engine sums up the conversation. */
+  maxTokens: number;
 }
 
 export interface CommandCall {
@@ -90,6 +99,10 @@ export const MAX_ANSWER_BYTES = 48_000;
 const TITLE_PROMPT = "You are a title generator";
 const GUIDANCE_MS = 4000;
 const CAPABILITIES_MS = 2000;
+/** Length of a conversation that nearly all models take. */
+const USUAL_TOKENS = 128_000;
+/** The most that the engine keeps free for an answer. */
+const MAX_ANSWER_TOKENS = 32_000;
 
 /** Makes the default export of a plugin's file, which must be the file's only export. */
 export function definePlugin(
@@ -126,14 +139,24 @@ export function defineTool<Shape extends z.ZodRawShape>(tool: {
 }
 
 function contextOf({ directory, client }: JsonRecord): EngineContext {
+  /** Plugins start anew with each change of the settings, so what a model can do stays the same. */
+  const abilities = new Map<string, ModelAbilities>();
   return {
     directory: asText(directory),
-    async canSeeImages(model) {
+    async abilitiesOf(model) {
       const { providerID, modelID } = ensurePlainObject(model);
+      const name = `${providerID}/${modelID}`;
+      const remembered = abilities.get(name);
+      if (remembered) return remembered;
       const listed = await withDeadline(CAPABILITIES_MS, () => listProviders(client)).catch(() => []);
       const provider = listed.find(({ id }) => id === providerID);
       const known = ensurePlainObject(ensurePlainObject(provider?.models)[asText(modelID)]);
-      return ensurePlainObject(ensurePlainObject(known.capabilities).input).image !== false;
+      const found = {
+        canSeeImages: ensurePlainObject(ensurePlainObject(known.capabilities).input).image !== false,
+        maxTokens: maxTokensOf(ensurePlainObject(known.limit)),
+      };
+      if (known.limit) abilities.set(name, found);
+      return found;
     },
     async read(path) {
       const http = httpOf(client);
@@ -156,6 +179,13 @@ function contextOf({ directory, client }: JsonRecord): EngineContext {
   };
 }
 
+function maxTokensOf({ context, input, output }: JsonRecord): number {
+  if (typeof input === "number" && input > 0) return input;
+  const whole = typeof context === "number" && context > 0 ? context : USUAL_TOKENS;
+  const answer = typeof output === "number" ? Math.min(output, MAX_ANSWER_TOKENS) : 0;
+  return Math.max(whole - answer, whole / 2);
+}
+
 /** Gives access to routes for which the client has no method. */
 function httpOf(client: unknown): JsonRecord {
   return ensurePlainObject(ensurePlainObject(client)._client);
@@ -174,6 +204,8 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
   const { keepOfResult, hiddenTools, beforeTool, beforeStoringAnswer, beforeStoringResult } = plugin;
   const { beforeCommand } = plugin;
   const hide = hiddenTools && toolHider(hiddenTools);
+  /** Sessions whose next request is for a summary. */
+  const summedUp = new Set<unknown>();
   return {
     tool: Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, toolHook(tool)])),
 
@@ -221,11 +253,18 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
       },
     }),
 
+    ...(beforeModel && {
+      async "experimental.session.compacting"(input: unknown) {
+        summedUp.add(ensurePlainObject(input).sessionID);
+      },
+    }),
+
     ...((beforeModel || hide) && {
       async "experimental.chat.messages.transform"(_input: unknown, output: unknown) {
         const given: unknown = ensurePlainObject(output).messages;
         const messages = Array.isArray(given) ? given.filter(isMessage) : [];
-        await orIgnore(() => beforeModel?.(messages));
+        const isSummary = summedUp.delete(messages[0]?.info.sessionID);
+        await orIgnore(() => beforeModel?.(messages, isSummary));
         // Hide tools here, too: after a compaction, the engine goes on with a message of its own, which passes no hook
         // before it is stored.
         await hide?.(messages.findLast(({ info }) => info.role === "user")?.info);
@@ -319,6 +358,6 @@ async function orIgnore<T>(work: () => T | Promise<T>): Promise<T | undefined> {
   }
 }
 
-function isMessage(value: unknown): value is PromptMessage {
+export function isMessage(value: unknown): value is PromptMessage {
   return isRecord(value) && isRecord(value.info) && Array.isArray(value.parts);
 }

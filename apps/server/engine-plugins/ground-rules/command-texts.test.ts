@@ -14,7 +14,7 @@ function textsFor(rules: object[], ofSession: object[] = []) {
   };
   const engine: EngineContext = {
     directory: "/",
-    canSeeImages: async () => true,
+    abilitiesOf: async () => ({ canSeeImages: true, maxTokens: 1 }),
     replaceStored: async () => {},
     change: async () => {},
     read: async (path) => answers[path],
@@ -73,7 +73,13 @@ test("an engine that doesn't say what the author has written runs nothing", asyn
   const read = vi.fn(async () => undefined);
   const nothing = async () => {};
   const engine = {
-    ...{ directory: "/", canSeeImages: async () => true, replaceStored: nothing, change: nothing, read },
+    ...{
+      directory: "/",
+      abilitiesOf: async () => ({ canSeeImages: true, maxTokens: 1 }),
+      replaceStored: nothing,
+      change: nothing,
+      read,
+    },
   };
   const parts = [{ ...EXPANDED }, { type: "file", filename: "a.md" }, { id: "prt_sent", type: "file" }];
   await new CommandTexts(engine, () => "/bin/sh").beforeCommand({ name: "own", words: "" }, parts);

@@ -6,11 +6,13 @@ import {
   type DerivedPdf,
   derivePdf,
   EAGER_RENDERED_PAGES,
+  EDITION,
   extractPages,
   forgetDerivedPdf,
   KeptPdfs,
   MAX_PAGES_PER_REQUEST,
   pageImageOf,
+  RENDER_TIME_BUDGET_MS,
   rememberDerivedPdf,
   renderPdfPages,
 } from "@tidewell/pdf-attachments";
@@ -72,24 +74,19 @@ export class PdfShelf {
     void this.#kept.forgetUnused().catch(() => {});
   }
 
-  /**
-   * Reads a PDF. If the workspace can't take the copies, or a page can't be drawn, the text remains. Files that only
-   * the agent reads get no copies, and no more images than are shown.
-   */
+  /** Reads a PDF, even if the workspace can't take the copies. Files that only the agent reads get none. */
   async open(file: PdfFile, folder: string, canSeeImages: boolean): Promise<AttachedPdf> {
     const late = this.#late.get(file.digest) ?? new Set();
     this.#late.set(file.digest, late);
-    const open = async (root: string | null, hasImages: boolean) => {
-      const derived = await this.#derive(file, root, hasImages && file.origin === "user", late);
-      return { ...file, root, hasImages, derived, late, isGone: false };
+    const open = async (root: string | null) => {
+      const derived = await this.#derive(file, root, late);
+      return { ...file, root, hasImages: canSeeImages, derived, late, isGone: false };
     };
     const isCopied = file.origin === "user" && folder && !this.#uncopied.has(file.digest);
-    return open(isCopied ? folder : null, canSeeImages)
-      .catch(() => {
-        this.#uncopied.add(file.digest);
-        return open(null, canSeeImages);
-      })
-      .catch(() => open(null, false));
+    return open(isCopied ? folder : null).catch(() => {
+      this.#uncopied.add(file.digest);
+      return open(null);
+    });
   }
 
   /** Reads a PDF again if the first attempt failed, as the reason may have passed. */
@@ -103,23 +100,18 @@ export class PdfShelf {
   async #derive(
     { name, digest, conversation, readBytes }: PdfFile,
     root: string | null,
-    renderPages: boolean,
     late: Set<number>,
   ): Promise<DerivedPdf> {
     const known = await this.#recall(root, digest, conversation, late);
     // Note this conversation as a user, too: the one that has read the PDF before may be deleted first.
     if (known) await this.#kept.addUser(root ?? "", digest, conversation).catch(() => {});
-    const isEnough = (derived: DerivedPdf) => !renderPages || !isToBeDrawn(derived, late);
-    if (known && isEnough(known)) return known;
+    if (known?.edition === EDITION) return known;
     const bytes = await readBytes();
     // Look without the workspace as well, which may not have taken copies when the PDF was read.
     if (!bytes) return known ?? (await this.#recall(null, digest, conversation, late)) ?? NOTHING_LEFT;
-    let derived = await derivePdf(root, name, bytes, { renderPages: false });
-    if (!isEnough(derived)) {
-      derived = await derivePdf(root, name, bytes, { renderPages: true });
-      const drawn = new Set(derived.renderedPages.map(({ page }) => page));
-      for (const page of firstPages(derived, "user")) if (!drawn.has(page)) late.add(page);
-    }
+    if (known) forgetDerivedPdf(known);
+    const derived = await derivePdf(root, name, bytes, { renderPages: false });
+    if (known && derived.loadError !== null) return known;
     await this.#keep(derived, conversation, late);
     return derived;
   }
@@ -159,16 +151,17 @@ export class PdfShelf {
     if (!pdf.hasImages || wanted.length === 0) return [];
     let derived = (await this.#recall(root, digest, conversation, late)) ?? pdf.derived;
     const atHand = new Set(imagesIn(derived, wanted).map(({ page }) => page));
-    const missing = wanted.filter((page) => !atHand.has(page)).slice(0, MAX_PAGES_PER_REQUEST);
+    const missing = wanted.filter((page) => !atHand.has(page));
     const bytes = missing.length > 0 ? await readAgain(pdf) : undefined;
-    if (bytes) {
-      derived = await renderPdfPages(root, derived, bytes, missing).catch(() => derived);
+    if (!bytes) return imagesIn(derived, wanted);
+    const end = performance.now() + RENDER_TIME_BUDGET_MS;
+    for (let at = 0; at < missing.length && performance.now() < end; at += MAX_PAGES_PER_REQUEST) {
+      const next = missing.slice(at, at + MAX_PAGES_PER_REQUEST);
+      derived = await renderPdfPages(root, derived, bytes, next).catch(() => derived);
     }
     const images = imagesIn(derived, wanted);
-    if (bytes) {
-      for (const page of missing) if (!images.some((image) => image.page === page)) late.add(page);
-      await this.#keep(derived, conversation, late);
-    }
+    for (const page of missing) if (!images.some((image) => image.page === page)) late.add(page);
+    await this.#keep(derived, conversation, late);
     return images;
   }
 
@@ -190,21 +183,17 @@ async function readAgain(pdf: AttachedPdf): Promise<Uint8Array | undefined> {
 }
 
 /**
- * Whether to draw all images with the document. That pays only for many images; a few are drawn when they are needed.
- */
-function isToBeDrawn(derived: DerivedPdf, late: ReadonlySet<number>): boolean {
-  const pages = firstPages(derived, "user").filter((page) => !late.has(page));
-  return pages.length > MAX_PAGES_PER_REQUEST && derived.renderedPages.length === 0;
-}
-
-/**
- * Returns the pages whose images come with the document: of the first pages, those whose text isn't the whole content.
+ * Returns the pages whose images come with the document: the first ones whose text isn't the whole content. A contract
+ * may be signed on its last page.
  */
 export function firstPages(derived: DerivedPdf, origin: Origin): number[] {
   const { pageCount, textPages, pagesWithoutText, picturedPages = [] } = derived;
-  const pages = Array.from({ length: Math.min(pageCount, SHARES[origin].images) }, (_, index) => index + 1);
   const unsaid = new Set([...pagesWithoutText, ...picturedPages]);
-  return pages.filter((page) => page > textPages || unsaid.has(page));
+  const isShown = (page: number) =>
+    unsaid.has(page) || (page > textPages && page <= Math.min(pageCount, EAGER_RENDERED_PAGES));
+  return Array.from({ length: pageCount }, (_, index) => index + 1)
+    .filter(isShown)
+    .slice(0, SHARES[origin].images);
 }
 
 function imagesIn(derived: DerivedPdf, pages: readonly number[]): PageImage[] {

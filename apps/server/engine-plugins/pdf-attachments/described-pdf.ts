@@ -1,7 +1,7 @@
 // Describes a PDF to the model: what it is, its text, and honestly which parts can't be read.
 import { type EmbeddedFiles, MAX_PAGES_PER_REQUEST, mayPass, pageTextFrom } from "@tidewell/pdf-attachments";
 import { MAX_ANSWER_BYTES } from "../plugin-host.ts";
-import { type AttachedPdf, GONE, type PdfShelf, SHARES } from "./attached-pdf.ts";
+import { type AttachedPdf, GONE, type PdfShelf } from "./attached-pdf.ts";
 import type { Origin } from "./pdf-links.ts";
 
 export const PAGE_TOOL = "tidewell_pdf_pages";
@@ -14,8 +14,17 @@ const SMALLEST_PIECE_BYTES = 1000;
 /** How far a cut looks back for a blank, as half a number would be another number. */
 const LONGEST_WORD = 1000;
 
-/** Describes an attached PDF. `wanted` are the pages whose images should follow, `shown` those that do. */
-export function describePdf(pdf: AttachedPdf, wanted: readonly number[], shown: readonly number[]): string {
+/** What a request has room for. */
+export interface ShownPart {
+  /** Length of the text. */
+  characters: number;
+  /** Pages whose images should follow. */
+  pages: readonly number[];
+  /** Pages whose images do follow. */
+  shown: readonly number[];
+}
+
+export function describePdf(pdf: AttachedPdf, { characters, pages: wanted, shown }: ShownPart): string {
   const { name, origin, hasImages, derived, isGone } = pdf;
   const { loadError, pageCount, pagesWithoutText } = derived;
   if (loadError !== null) {
@@ -36,6 +45,13 @@ export function describePdf(pdf: AttachedPdf, wanted: readonly number[], shown: 
   };
   ofTextless(true, "look at the image");
   ofTextless(false, hasImages ? `${PAGE_TOOL} gives the image` : "you can't read it, so say that");
+  const pictured = (derived.picturedPages ?? []).filter(
+    (page) => ![...shown, ...missing, ...pagesWithoutText].includes(page),
+  );
+  if (pictured.length > 0) {
+    const advice = hasImages ? `${PAGE_TOOL} shows it` : "you can't see it";
+    lines.push(`There is more than text on ${listPages(pictured)}: ${advice}.`);
+  }
   if (missing.length > 0) {
     const reason = isGone ? "" : `: damaged, or too much to draw at once. ${PAGE_TOOL} may still show it`;
     lines.push(`The image of ${listPages(missing)} is missing${reason}.`);
@@ -45,7 +61,7 @@ export function describePdf(pdf: AttachedPdf, wanted: readonly number[], shown: 
 
   if (derived.files) lines.push(aboutFiles(derived.files));
 
-  const { text, rest } = textFor(pdf);
+  const { text, rest } = textFor(pdf, characters);
   if (rest) lines.push(rest);
   return `${lines.join(" ")}\n\n${text}`;
 }
@@ -57,10 +73,9 @@ function aboutFiles({ count, names }: EmbeddedFiles): string {
   return `It also holds ${count} other ${count === 1 ? "file, which isn't" : "files, which aren't"} read here: ${list}.`;
 }
 
-/** Returns as much of the text as the model gets unasked, and a sentence on how to get the rest. */
-function textFor({ origin, derived }: AttachedPdf): { text: string; rest?: string } {
+/** Returns the text up to this length, and a sentence on how to get the rest. */
+function textFor({ derived }: AttachedPdf, characters: number): { text: string; rest?: string } {
   const { text, textPages, pageCount } = derived;
-  const { characters } = SHARES[origin];
   if (text.length <= characters) {
     const isWhole = textPages === pageCount;
     return isWhole
@@ -68,6 +83,8 @@ function textFor({ origin, derived }: AttachedPdf): { text: string; rest?: strin
       : { text, rest: `Its text ends here with page ${textPages}; ${callForMore()}.` };
   }
   const lastPage = text.lastIndexOf("\n--- page ", characters);
+  if (lastPage < 0)
+    return { text: "", rest: `There is no room for its text here; call ${PAGE_TOOL} for it.` };
   const isLongPage = characters - lastPage > characters / 4;
   if (!isLongPage) {
     return { text: text.slice(0, lastPage), rest: `Its text is cut off; ${callForMore()}.` };

@@ -1,7 +1,7 @@
 // Replaces each PDF, which models can't read, by its text and images of its pages. Further pages are shown when the
 // agent asks for them. The stored conversation only holds a link to the file.
 
-import { basename, join } from "node:path";
+import { basename } from "node:path";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import {
   MAX_PAGES_PER_REQUEST,
@@ -12,11 +12,18 @@ import {
 } from "@tidewell/pdf-attachments";
 import * as z from "zod";
 import { linkedPath } from "../../engine/calls/attached-files.ts";
-import { changeAnswer, notePart, toolAnswer } from "../message-parts.ts";
-import { definePlugin, defineTool, type PromptMessage } from "../plugin-host.ts";
-import { type AttachedPdf, firstPages, type PageImage, type PdfFile, PdfShelf } from "./attached-pdf.ts";
-import { describePages, describePdf, PAGE_TOOL, pagesToShow } from "./described-pdf.ts";
-import { keepNewestImages } from "./newest-images.ts";
+import { changeAnswer, toolAnswer } from "../message-parts.ts";
+import {
+  definePlugin,
+  defineTool,
+  isMessage,
+  type ModelAbilities,
+  type PromptMessage,
+} from "../plugin-host.ts";
+import { firstPages, type PdfFile, PdfShelf } from "./attached-pdf.ts";
+import { describePages, PAGE_TOOL } from "./described-pdf.ts";
+import { type Documents, isSummaryMark, latest, putDocumentsIntoWords } from "./documents-in-words.ts";
+import { filesIn, keepNewestImages } from "./newest-images.ts";
 import {
   bytesIn,
   digestIn,
@@ -36,14 +43,17 @@ import { withSmallerImage, withSmallerPicture } from "./smaller-pictures.ts";
  */
 const INBOX = ".opencode/tidewell/inbox";
 
-/** Documents by the ids of their file parts, in the order of the conversation. */
-type Documents = Map<unknown, AttachedPdf>;
+interface Turn {
+  documents: Documents;
+  /** PDFs from before a summary, by the id of the message that stands for all before it. */
+  earlier: Map<unknown, Promise<JsonRecord[]>>;
+}
 
 export default definePlugin((engine) => {
   const { directory } = engine;
   const shelf = new PdfShelf();
-  /** The documents of each session's running turn. */
-  const turns = new Map<unknown, Documents>();
+  /** The running turn of each session. */
+  const turns = new Map<unknown, Turn>();
 
   function fileOf({ file, name, origin }: FoundPdf, conversation: string): PdfFile {
     const digest = digestIn(file);
@@ -85,7 +95,40 @@ export default definePlugin((engine) => {
     return files.some((file, at) => file !== answer.files[at]) ? changeAnswer(part, { text, files }) : part;
   }
 
-  async function putIntoWords(messages: readonly PromptMessage[]): Promise<void> {
+  /** Finds what the user attached before the message with this id. */
+  async function findEarlier({ sessionID, id }: JsonRecord): Promise<JsonRecord[]> {
+    const stored = await engine.read(`/session/${sessionID}/message`).catch(() => undefined);
+    const messages = Array.isArray(stored) ? stored.filter(isMessage) : [];
+    const end = messages.findIndex(({ info }) => info.id === id);
+    return messages
+      .slice(0, Math.max(end, 0))
+      .flatMap(({ info, parts }) => (info.role === "user" ? parts.filter(isPdf) : []));
+  }
+
+  /** Adds the PDFs from before a summary. The engine sends only the summary, which can't replace them. */
+  async function addEarlier(messages: readonly PromptMessage[], { earlier }: Turn): Promise<void> {
+    const present = new Set(
+      messages.flatMap(({ parts }) => parts.flatMap(pdfsOf)).map(({ file }) => file.url),
+    );
+    for (const { info, parts } of messages.filter((message) => message.parts.some(isSummaryMark))) {
+      const files = earlier.get(info.id) ?? findEarlier(info);
+      earlier.set(info.id, files);
+      for (const file of await files) {
+        if (!present.has(file.url)) parts.push(file);
+        present.add(file.url);
+      }
+    }
+  }
+
+  async function putIntoWords(
+    messages: PromptMessage[],
+    abilities: ModelAbilities,
+    isSummary: boolean,
+  ): Promise<void> {
+    const { sessionID } = messages[0]?.info ?? {};
+    const turn = turns.get(sessionID) ?? { documents: new Map(), earlier: new Map() };
+    turns.set(sessionID, turn);
+    await addEarlier(messages, turn);
     // Link PDFs that were stored whole, without this plugin or while the workspace could take no copy.
     for (const { parts } of messages) {
       for (const [index, part] of parts.entries()) {
@@ -94,17 +137,15 @@ export default definePlugin((engine) => {
         parts[index] = linked;
       }
     }
-    const found = messages.flatMap(({ parts }) => parts.flatMap(pdfsOf));
-    if (found.length === 0) return;
-    const { sessionID, model } = messages.findLast(({ info }) => info.role === "user")?.info ?? {};
-    const known: Documents = turns.get(sessionID) ?? new Map();
-    turns.set(sessionID, known);
-    const canSeeImages = await engine.canSeeImages(model);
-    for (const one of found) {
-      if (known.has(one.file.id)) continue;
-      known.set(one.file.id, await shelf.open(fileOf(one, asText(sessionID)), directory, canSeeImages));
+    const { documents } = turn;
+    for (const found of messages.flatMap(({ parts }) => parts.flatMap(pdfsOf))) {
+      const { id } = found.file;
+      if (documents.has(id)) continue;
+      const file = fileOf(found, asText(sessionID));
+      documents.set(id, await shelf.open(file, directory, abilities.canSeeImages));
     }
-    await replaceDocuments(messages, known, shelf, await showAskedPages(messages, known, shelf));
+    if (documents.size === 0) return;
+    await putDocumentsIntoWords({ messages, documents, shelf, isSummary, maxTokens: abilities.maxTokens });
   }
 
   return {
@@ -120,11 +161,15 @@ export default definePlugin((engine) => {
     async beforeStoringResult(content) {
       for (const [index, part] of content.entries()) content[index] = await withSmallerImage(part);
     },
-    async beforeModel(messages) {
+    async beforeModel(messages, isSummary) {
+      const parts = messages.flatMap((message) => message.parts);
+      if (!parts.some((part) => isSummaryMark(part) || filesIn(part).length > 0)) return;
+      const { model } = messages.findLast(({ info }) => info.role === "user")?.info ?? {};
+      const abilities = await engine.abilitiesOf(model);
       try {
-        await putIntoWords(messages);
+        await putIntoWords(messages, abilities, isSummary);
       } finally {
-        keepNewestImages(messages);
+        keepNewestImages(messages, abilities.maxTokens);
       }
     },
     tools: {
@@ -147,7 +192,7 @@ export default definePlugin((engine) => {
             .describe("Where to go on in the first page's text, when an answer was cut off there"),
         },
         async run({ pages, document, from = 0 }, { sessionID }) {
-          const pdf = latest([...(turns.get(sessionID)?.values() ?? [])], document);
+          const pdf = latest([...(turns.get(sessionID)?.documents.values() ?? [])], document);
           if (pdf) return describePages(pdf, pages, from, shelf);
           throw new Error(
             `No PDF${document ? ` "${document}"` : ""} is at hand. Read it first; what the user attached earlier lies in ${INBOX}.`,
@@ -158,72 +203,3 @@ export default definePlugin((engine) => {
     onIdle: (sessionID) => void turns.delete(sessionID),
   };
 });
-
-/** Finds the latest document with this name. The agent may give a path, or the end of one. */
-function latest(documents: readonly AttachedPdf[], document: unknown): AttachedPdf | undefined {
-  const wanted = asText(document);
-  const name = basename(wanted);
-  return documents.findLast((pdf) => {
-    // A path must fit the document's own: another folder may have a file of the same name.
-    const isNamed = basename(pdf.name) === name && (wanted === name || !pdf.path);
-    return !wanted || isNamed || pdf.path?.endsWith(join("/", wanted));
-  });
-}
-
-/** Adds the images to the answers of the page tool, and returns the pages that are shown there. */
-async function showAskedPages(
-  messages: readonly PromptMessage[],
-  known: Documents,
-  shelf: PdfShelf,
-): Promise<Map<AttachedPdf, number[]>> {
-  const asked = new Map<AttachedPdf, number[]>();
-  // Only documents before a call count, as the agent can't have meant later ones.
-  const before: AttachedPdf[] = [];
-  for (const { parts } of messages) {
-    for (const [index, part] of parts.entries()) {
-      before.push(...pdfsOf(part).flatMap(({ file }) => known.get(file.id) ?? []));
-      const answer = part.tool === PAGE_TOOL ? toolAnswer(part) : undefined;
-      const pdf = answer && latest(before, answer.args.document);
-      if (!pdf || !Array.isArray(answer.args.pages) || answer.args.from) continue;
-      const shown = pagesToShow(pdf, answer.args.pages);
-      asked.set(pdf, [...(asked.get(pdf) ?? []), ...shown]);
-      const files = (await shelf.imagesOf(pdf, shown)).map((image) => imagePart(image, part));
-      parts[index] = changeAnswer(part, { text: answer.text, files });
-    }
-  }
-  return asked;
-}
-
-/**
- * Replaces documents by words and images. A page that the agent has asked for is shown in the answer to that call, not
- * with the document.
- */
-async function replaceDocuments(
-  messages: readonly PromptMessage[],
-  known: Documents,
-  shelf: PdfShelf,
-  asked: ReadonlyMap<AttachedPdf, number[]>,
-): Promise<void> {
-  const replace = async (part: JsonRecord): Promise<JsonRecord[]> => {
-    const answer = toolAnswer(part);
-    if (answer?.files.some(isPdf)) {
-      const replaced = (await Promise.all(answer.files.map(replace))).flat();
-      const notes = replaced.filter(({ type }) => type === "text").map(({ text }) => text);
-      const files = replaced.filter(({ type }) => type === "file");
-      return [changeAnswer(part, { text: [answer.text, ...notes].join("\n\n"), files })];
-    }
-    const pdf = isPdf(part) && known.get(part.id);
-    if (!pdf) return [part];
-    const pages = firstPages(pdf.derived, pdf.origin).filter((page) => !asked.get(pdf)?.includes(page));
-    const images = await shelf.imagesOf(pdf, pages);
-    const shown = images.map(({ page }) => page);
-    return [notePart(part, describePdf(pdf, pages, shown)), ...images.map((image) => imagePart(image, part))];
-  };
-  for (const { parts } of messages) {
-    parts.splice(0, parts.length, ...(await Promise.all(parts.map(replace))).flat());
-  }
-}
-
-function imagePart({ page, mime, url }: PageImage, { id, sessionID, messageID }: JsonRecord): JsonRecord {
-  return { id: `${id}_${page}`, sessionID, messageID, type: "file", mime, filename: `page-${page}`, url };
-}

@@ -1,4 +1,4 @@
-import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { readDocumentsDir } from "@tidewell/paths";
 import { KeptPdfs, resetDerivedPdfMemory } from "@tidewell/pdf-attachments";
@@ -92,6 +92,32 @@ test("what two conversations have read stays when one of them is deleted", async
   expect(await shown(await startPlugin(plugin, folder), [{ type: "tool", state }])).toContain("Tulips");
 });
 
+test("what an earlier version has kept is read anew, but stays if the file is gone", async () => {
+  const folder = await temporaryFolder();
+  const filePath = join(folder, "plan.pdf");
+  const pdf = makePdf([{ lines: ["Tulips"] }]);
+  await writeFile(filePath, pdf);
+  const engine = await startPlugin(plugin, folder);
+  const attachments = [{ id: "p", type: "file", url: urlOf(pdf) }];
+  const call = { tool: "read", sessionID: "ses_1", args: { filePath } };
+  await engine.trigger("tool.execute.after", call, { output: "", attachments });
+  const read = [{ type: "tool", state: { status: "completed", input: call.args, attachments } }];
+  const keptBefore = async () => {
+    for (const place of await readdir(readDocumentsDir())) {
+      const record = join(readDocumentsDir(), place, "record.json");
+      const { derived, ...rest } = JSON.parse(await readFile(record, "utf8"));
+      const earlier = { ...derived, edition: undefined, text: derived.text.replace("Tulips", "Roses") };
+      await writeFile(record, JSON.stringify({ ...rest, derived: earlier }));
+    }
+    resetDerivedPdfMemory();
+  };
+  await keptBefore();
+  expect(await shown(await startPlugin(plugin, folder), read)).toContain("Tulips");
+  await keptBefore();
+  await rm(filePath);
+  expect(await shown(await startPlugin(plugin, folder), read)).toContain("Roses");
+});
+
 test("of two documents of one name, the agent gets the pages of the one whose path it gives", async () => {
   const folder = await temporaryFolder();
   const engine = await startPlugin(plugin, folder);
@@ -122,6 +148,17 @@ test("a page comes as an image only when its text doesn't say it all", async () 
   expect(parts[0]).toContain(
     "Images of pages 2-3 follow its text. To see how other pages look, call tidewell_pdf",
   );
+});
+
+test("the last page of a long contract is shown if it has more than text, and named to a model that can't see", async () => {
+  const terms = Array.from({ length: 24 }, (): FixturePage => ({ lines: ["Terms"], size: [99, 99] }));
+  const contract = makePdf([...terms, { lines: ["Signed"], scan: true }]);
+  const { parts } = await promptWith(await startPlugin(plugin), contract);
+  expect(parts).toEqual([expect.stringContaining("Images of page 25 follow"), "page-25"]);
+  const blind = { "": { limit: { context: 9e4 }, capabilities: { input: { image: false } } } };
+  const client = { config: { providers: async () => ({ data: { providers: [{ models: blind }] } }) } };
+  const read = await promptWith(await startPlugin(plugin, "", {}, client), contract);
+  expect(read.parts).toEqual([expect.stringContaining("more than text on page 25: you can't see it")]);
 });
 
 test("of a long scan the agent is told which pages it sees, and how it gets the others", async () => {
