@@ -2,6 +2,7 @@
 // agent's file tools. Only the copy of the attachment is ever read back, and only if its digest is right. So a
 // workspace can't choose what the model sees.
 import { join } from "node:path";
+import { makeFolderOutsideGit } from "@tidewell/base/repository.ts";
 import type { DerivedPdf } from "./derived-pdf.ts";
 import {
   bundlePath,
@@ -9,6 +10,7 @@ import {
   MATERIALIZED_DIR,
   manifestText,
   materializedNames,
+  OWN_DIR,
   TEXT_FILENAME,
 } from "./formats.ts";
 import type { PageRender } from "./read-pdf.ts";
@@ -30,7 +32,7 @@ export async function materializePdf(
   digest: string,
   bytes: Uint8Array,
 ): Promise<string> {
-  const directory = await confinedDirectory(root, join(root, MATERIALIZED_DIR));
+  const directory = await ownDirectory(root, MATERIALIZED_DIR);
   for (const name of materializedNames(digest, safeName)) {
     if (await holdsPdf(directory, name, digest, bytes)) return `${MATERIALIZED_DIR}/${name}`;
   }
@@ -105,5 +107,12 @@ async function storeExtra(
 }
 
 function bundleDirectory(root: string, { sha256, filename }: DerivedPdf): Promise<string> {
-  return confinedDirectory(root, join(root, bundlePath(sha256, filename)));
+  return ownDirectory(root, bundlePath(sha256, filename));
+}
+
+/** Makes a folder for our own files, which no repository shows. */
+async function ownDirectory(root: string, path: string): Promise<string> {
+  const directory = await confinedDirectory(root, join(root, path));
+  await makeFolderOutsideGit(join(root, OWN_DIR)).catch(() => {});
+  return directory;
 }
