@@ -32,6 +32,7 @@ export function groundRules(engine: EngineContext): EnginePlugin {
     onIdle: (sessionId) => turns.onIdle(sessionId),
     commandEnvironment: () => ({ ...commandEnvironment(), ...shell.environment() }),
     async beforeTool(tool, args) {
+      if (tool === "bash") shell.requirePlace();
       if (tool === "task") texts.beforeTask(args);
       await followLinksIntoFolder(args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);
