@@ -2,6 +2,7 @@
 import { readdir, readFile, readlink, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { processAlive } from "@tidewell/base/process-alive.ts";
+import Database from "libsql";
 import { expect, onTestFinished, test } from "vitest";
 import { startSite } from "../apps/desktop/shell/shell.fixture.ts";
 import { workspaceIdForPath } from "../apps/server/platform/model/workspace-records.ts";
@@ -39,7 +40,7 @@ test("closing the window ends the server and the engine", async () => {
   await until(async () => (await desktop.processes()).length === 0);
 });
 
-test("while the agent works, closing the window needs a yes", async () => {
+test("while the agent works, closing the window needs a yes, and then the work is over for good", async () => {
   const answers = [1, 0].map((answer) => ({ kind: "message-box", answer }));
   const desktop = await startDesktop({ answers });
   const page = await readyPage(desktop);
@@ -66,6 +67,10 @@ test("while the agent works, closing the window needs a yes", async () => {
     return hasEnded;
   });
   expect(await desktop.exit).toBe(0);
+  const database = new Database(join(desktop.home, ".config/tidewell/runtime.sqlite"));
+  const tasks = database.prepare("SELECT state_json FROM desktop_task_recovery").pluck().all();
+  database.close();
+  expect(tasks).toEqual(["[]"]);
 });
 
 test("a second start hands its link to the first, whose window comes forward", async () => {
@@ -117,7 +122,7 @@ test("a page that crashes comes back once; after that the person is told", async
 });
 
 test("a browser that is ended from outside comes back, and the agent has gone on working", async () => {
-  const desktop = await startDesktop();
+  const desktop = await startDesktop({ answers: [{ kind: "message-box", answer: 0 }] });
   const page = await readyPage(desktop);
   await page.type("/slow 600000");
   await page.press("Enter");
@@ -206,7 +211,7 @@ test("whoever has moved the only folder opens it in its new place", async () => 
   expect(await page.evaluate("__tidewellControl.snapshot().workspace.path")).toBe(moved);
 });
 
-test("a damaged file of conversations is put aside with a click, and the work goes on", async () => {
+test("damaged files are put aside, the conversations with a click, and the work goes on", async () => {
   const data = ".local/share/opencode";
   const print = [["err", "Error: Unexpected error\n\nfile is not a database"]];
   const desktop = await startDesktop({
@@ -214,7 +219,10 @@ test("a damaged file of conversations is put aside with a click, and the work go
     files: {
       [`${data}/opencode.db`]: "damaged",
       [`${data}/opencode.db-wal`]: "its journal",
+      ".config/tidewell/server.json": '{"workspaces": [',
+      ".config/tidewell/env.json": '{"variables": [',
       "profile/tidewell-workspaces.json": '{"workspaces": [{',
+      "profile/page-memory/draft.json": '{"velmora:draft:',
     },
   });
   const page = await desktop.page();
@@ -222,9 +230,11 @@ test("a damaged file of conversations is put aside with a click, and the work go
   await click(page, "Put it aside and begin anew");
   await readyPage(desktop);
   await shows(page, "The damaged file now lies at");
-  await until(async () =>
-    JSON.stringify(await desktop.shown()).includes("list of your workspaces was damaged"),
-  );
+  const told = await until(async () => {
+    const boxes = (await desktop.shown()).filter(({ kind }) => kind === "message-box");
+    return boxes.length === 4 ? boxes : undefined;
+  });
+  for (const { detail } of told) await readFile(/(?<=lies at ).*(?=\.$)/.exec(detail)?.[0] ?? "");
   const names = (await readdir(join(desktop.home, data))).filter((name) => name.startsWith("opencode.db"));
   expect(names).toEqual([
     expect.stringMatching(/^opencode\.db\.tidewell-backup-\d+$/),

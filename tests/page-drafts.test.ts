@@ -214,6 +214,14 @@ test("a message that was on its way when the app was killed is in its draft agai
   );
   await hold(page, "/session");
   await page.type("First");
+  // Nothing is stored any more from the moment on when the field is empty.
+  await page.evaluate(`{
+    const { removeItem } = Storage.prototype;
+    Storage.prototype.removeItem = function (name) {
+      removeItem.call(this, name);
+      if (name.startsWith("velmora:draft:")) Storage.prototype.setItem = Storage.prototype.removeItem = () => {};
+    };
+  }`);
   await page.press("Enter");
   await until(() => page.evaluate("globalThis.isHeld"));
   // Block the page's last handler, as a killed page can't clean up.

@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { closeSync, openSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { request } from "node:http";
-import { dirname, join } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { connect, isAlive, type Program, spawnProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder, until } from "./support/server.ts";
@@ -218,6 +218,39 @@ test("Ctrl+C ends `npm start` also before the server listens for it", async () =
   });
   onTestFinished(() => void child.kill());
   expect(await once(child, "exit")).toEqual([130, null]);
+});
+
+test("`npm start` ends with npm, but outlives its terminal if it doesn't read from there, as with nohup", async () => {
+  const home = await temporaryFolder();
+  const start = async () => {
+    // The shell stands for npm, and waits for the program as npm does.
+    const line = `"${process.execPath}" scripts/start.mjs --workspace "${home}" & echo "pid $!"; wait`;
+    const npm = spawn("sh", ["-c", line], {
+      detached: true,
+      env: {
+        ...{ PATH: process.env.PATH, HOME: home, TIDEWELL_PORT: "0", npm_lifecycle_event: "start" },
+        ...{ DEV_ENGINE_DIR: home, TIDEWELL_OPENCODE_BIN: resolve("tools/dev-engine/opencode") },
+      },
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+    let output = "";
+    npm.stdout.setEncoding("utf8").on("data", (text) => {
+      output += text;
+    });
+    await until("it serves", () => output.includes("Workspaces: 1"));
+    const server = Number(/^pid (\d+)$/m.exec(output)?.[1]);
+    onTestFinished(() => void (isAlive(server) && process.kill(server, "SIGKILL")));
+    return { npm, server };
+  };
+  const kept = await start();
+  process.kill(-(kept.npm.pid ?? 0), "SIGHUP");
+  await once(kept.npm, "exit");
+  const other = await start();
+  other.npm.kill("SIGTERM");
+  await until("the other one has ended with npm", () => !isAlive(other.server));
+  expect(isAlive(kept.server)).toBe(true);
+  process.kill(kept.server, "SIGTERM");
+  await until("it has ended in order", () => !isAlive(kept.server));
 });
 
 test("a start whose engine fails leaves nothing and says why", async () => {

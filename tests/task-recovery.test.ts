@@ -132,7 +132,10 @@ test("a task of the second generation's engine goes on after a restart, once", a
   expect(await continuations()).toHaveLength(2);
 });
 
-test("a task goes on although only the server was killed, and the next start ended its engine", async () => {
+test.each([
+  ["only the server was killed, and the next start ended its engine", "SIGKILL", false],
+  ["the engine was gone when the server was told to end, as at a log-out", "SIGTERM", true],
+] as const)("a task goes on although %s", async (_case, signal, isEngineGone) => {
   const program = await startEmbeddedProgram();
   const { body } = await program.request(0, "POST", "/opencode/session", {});
   const prompt = { parts: [{ type: "text", text: "/slow 60000" }] };
@@ -140,7 +143,8 @@ test("a task goes on although only the server was killed, and the next start end
   expect(status).toBe(204);
   await program.taskIsRecorded();
 
-  await program.kill("SIGKILL");
+  if (isEngineGone) for (const pid of await program.engines()) process.kill(pid, "SIGKILL");
+  await program.kill(signal);
   await program.start();
   await until(async () => {
     const calls: EngineCall[] = await program.engineLog("calls");

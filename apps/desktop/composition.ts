@@ -171,7 +171,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     openExternal,
     openPath: (path) => desk.openPath(path),
     quitInProgress: () => quitSequencer.phase() !== "idle",
-    mayClose: createCloseQuestion(desk, () => runtimeManager.isAgentAtWork()),
+    mayClose: createCloseQuestion(desk, runtimeManager),
     onRepeatedCrash: (reason) =>
       showError(
         `${identity.appName} could not recover`,
@@ -284,7 +284,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     ...computerUseCommands(computerUse, mainWindow.current),
     ...maintenance.commands,
   };
-  const memory = createPageMemory(inProfile(PAGE_MEMORY));
+  const memory = await createPageMemory(inProfile(PAGE_MEMORY));
   let endPreparation = () => {};
   /** Settles when the start is prepared. The window opens before that, but requests of its page wait. */
   const preparation = new Promise<void>((resolve) => {
@@ -341,6 +341,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     uiControl,
     deepLinks,
     mainWindow,
+    memory,
     menus,
     updates,
     maintenance,

@@ -2,11 +2,14 @@
 // prepared.
 import { join } from "node:path";
 import { sleep } from "@tidewell/base/deadline.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { tidewellEnvStorePath, tidewellServerConfigPath } from "@tidewell/paths";
 import { removeLeftOverFiles } from "@tidewell/server/platform/store/left-over-files.ts";
 import type { ReadBootstrapConfig } from "@tidewell/types";
 import { installMediaPermissionHandlers } from "./app/media.ts";
 import { PAGE_MEMORY } from "./app/page-memory.ts";
 import { runDetachedTask } from "./app/process-resilience.ts";
+import { putAsideIfDamaged } from "./app/put-aside.ts";
 import { addShellPath } from "./app/shell-path.ts";
 import { BROWSER_PARTITION } from "./browser/index.ts";
 import type { Components } from "./composition.ts";
@@ -32,7 +35,7 @@ export async function startUp(components: Components, shellIsReady: Promise<void
     });
   });
   // Wait for both at once, so that a failure of either is handled.
-  const [problem] = await Promise.all([prepare(components, config), windowStands]);
+  const [{ problem, damaged }] = await Promise.all([prepare(components, config), windowStands]);
   // Don't wait, as the icon may have to be downloaded.
   runDetachedTask("apply brand icon", () => brand.showIcon(config));
   // Start the built-in browser early for people who use it, and for tools that drive it. It costs as much as the app
@@ -46,8 +49,7 @@ export async function startUp(components: Components, shellIsReady: Promise<void
   runDetachedTask("initialize updater", () => updates.ensureUpdateClient());
   if (problem)
     runDetachedTask("show default workspace warning", () => showWorkspaceWarning(components, problem));
-  const damaged = workspaceStore.damagedList();
-  if (damaged) runDetachedTask("tell of the damaged list", () => tellOfDamagedList(components, damaged));
+  runDetachedTask("tell of damaged files", () => tellOfDamagedFiles(components, damaged));
   maintenance.promptForIntegration();
 }
 
@@ -65,6 +67,7 @@ export async function openWindow({ app, pageUrl, mainWindow }: Components): Prom
 async function prepare(components: Components, config: ReadBootstrapConfig) {
   const programsAreKnown = addShellPath();
   const { workspaceStore, runtimeManager, runtimeBoot, uiControl } = components;
+  const damaged = await putSettingsAsideIfDamaged();
   // A crash may have left copies of drafts, and of the workspace list, which contains tokens.
   const userData = components.app.path("userData");
   await removeLeftOverFiles([userData, join(userData, PAGE_MEMORY)]);
@@ -79,7 +82,17 @@ async function prepare(components: Components, config: ReadBootstrapConfig) {
   // Don't wait, as the page shows the progress.
   void runtimeBoot.ensureRuntimeBootstrap();
   components.endPreparation();
-  return problem;
+  return { problem, damaged };
+}
+
+/** Without these files the server starts, but with a damaged one it doesn't, or takes no new key. */
+async function putSettingsAsideIfDamaged() {
+  const isKeyList = (value: unknown): value is JsonRecord =>
+    isRecord(value) && Array.isArray(value.variables);
+  return {
+    server: await putAsideIfDamaged(tidewellServerConfigPath()),
+    keys: await putAsideIfDamaged(tidewellEnvStorePath(), isKeyList),
+  };
 }
 
 async function orWarn(message: string, step: () => Promise<unknown>): Promise<void> {
@@ -127,11 +140,35 @@ async function showWorkspaceWarning({ desk }: Components, { error }: { error: st
   });
 }
 
-async function tellOfDamagedList({ desk }: Components, backup: string): Promise<void> {
-  await desk.messageBox({
-    type: "warning",
-    message: "The list of your workspaces was damaged",
-    detail: `What is missing now can be opened again, with its conversations. The damaged list lies at ${backup}.`,
-    buttons: ["Continue"],
-  });
+/** Tells which files were put aside at this start. */
+async function tellOfDamagedFiles(
+  { desk, memory, workspaceStore }: Components,
+  damaged: { server?: string; keys?: string },
+): Promise<void> {
+  const files = [
+    {
+      message: "The list of your workspaces was damaged",
+      advice: "What is missing now can be opened again, with its conversations.",
+      backup: workspaceStore.damagedList(),
+    },
+    {
+      message: "The settings of the local server were damaged",
+      advice: "It has started with its usual ones. Workspaces on other computers must be added again.",
+      backup: damaged.server,
+    },
+    {
+      message: "The file with your keys was damaged",
+      advice: "Keys that are missing now can be given again in the settings.",
+      backup: damaged.keys,
+    },
+    {
+      message: "What you had written and not sent was damaged",
+      advice: "Some of it may still be readable.",
+      backup: memory.damaged.join(" and "),
+    },
+  ];
+  for (const { message, advice, backup } of files) {
+    const detail = `${advice} The damaged file lies at ${backup}.`;
+    if (backup) await desk.messageBox({ type: "warning", message, detail, buttons: ["Continue"] });
+  }
 }

@@ -3,6 +3,7 @@
 // The program `tidewell-server`. The first line gives Node more than its four threads for files. Calls to a drive that
 // hangs would take all four.
 
+import { isatty } from "node:tty";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { serverUrl } from "@tidewell/base/http-url.ts";
 import { endWithoutThreads } from "@tidewell/base/process-end.ts";
@@ -69,8 +70,8 @@ async function run(config: ServerConfig, verbose: boolean): Promise<ServerConfig
   }
   process.once("SIGQUIT", endAtOnce);
   // SIGHUP says that the terminal was closed, and doesn't reach the engine. Both the shell and the system may send it,
-  // so it may come twice.
-  process.on("SIGHUP", () => end(0));
+  // so it may come twice. It doesn't concern a server that was started without a terminal as its input, as with "nohup".
+  process.on("SIGHUP", isatty(0) ? () => end(0) : () => {});
   // End the server after an unexpected failure, as its state is unknown. The engines must not outlive it.
   process.on("uncaughtException", (failure) => {
     console.error("[tidewell-server] Unexpected failure:", failure);

@@ -1,8 +1,9 @@
 // Asks before the person closes the window while the agent works: closing ends the app, and all that it does.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import type { Desk } from "../shell/index.ts";
+import type { RuntimeManager } from "./components.ts";
 
-/** Limit for the engine's answer. An engine that gives none may well be at work. */
+/** Limit for each answer of the engine. One that gives none may well be at work. */
 const ANSWER_MS = 3_000;
 
 /**
@@ -11,12 +12,12 @@ const ANSWER_MS = 3_000;
  */
 export function createCloseQuestion(
   desk: Pick<Desk, "messageBox">,
-  isAgentAtWork: () => Promise<boolean>,
+  runtime: Pick<RuntimeManager, "isAgentAtWork" | "stopAgent">,
 ): () => Promise<boolean> {
   let asking: Promise<boolean> | undefined;
   const ask = async () => {
-    if (!(await withDeadline(ANSWER_MS, isAgentAtWork).catch(() => true))) return true;
-    const answer = desk.messageBox({
+    if (!(await withDeadline(ANSWER_MS, () => runtime.isAgentAtWork()).catch(() => true))) return true;
+    const question = desk.messageBox({
       type: "warning",
       title: "Close the window?",
       message: "The agent is still working",
@@ -24,8 +25,10 @@ export function createCloseQuestion(
       buttons: ["Stop it and close", "Cancel"],
       defaultId: 1,
     });
-    // If the question can't be shown, the person must still get out.
-    return (await answer.catch(() => 0)) === 0;
+    // If the question can't be shown, the person must still get out, but nobody has told the agent to stop for good.
+    const answer = await question.catch(() => undefined);
+    if (answer === 0) await withDeadline(ANSWER_MS, () => runtime.stopAgent()).catch(() => {});
+    return answer === 0 || answer === undefined;
   };
   return () => {
     asking ??= ask().finally(() => {

@@ -68,6 +68,8 @@ export interface RuntimeManager {
   tidewellServerRestart(options?: Record<string, unknown>): Promise<DesktopServerInfo>;
   /** Whether it would stop in the middle of something, in whatever folder. */
   isAgentAtWork(): Promise<boolean>;
+  /** Stops the agent everywhere, as the person wants. The next start doesn't go on with its work. */
+  stopAgent(): Promise<void>;
   opencodeMcpAuth(projectDir: string, serverName: string): Promise<unknown>;
   /** Throws the organisation's refusal, if its rules forbid another workspace. */
   assertMayAddWorkspace(): Promise<void>;

@@ -14,6 +14,7 @@ import { describeStartFailure } from "@tidewell/server/core/start-failure.ts";
 import type { EmbeddedServerHandle, EmbeddedServerOptions } from "@tidewell/server/embedded.ts";
 import { startEmbeddedServer } from "@tidewell/server/embedded.ts";
 import { enginePoolForConfig } from "@tidewell/server/engine/process/pool/for-config.ts";
+import { abortAllTasks } from "@tidewell/server/engine/recovery/index.ts";
 import { probeWorkspaceActivity } from "@tidewell/server/engine/sync/activity.ts";
 import { SERVER_LOG_FILE_ENV } from "@tidewell/server/platform/log/log-file.ts";
 import { MISREAD_FOLDER } from "@tidewell/server/platform/model/engine-directory.ts";
@@ -144,6 +145,10 @@ class InProcessRuntime implements RuntimeManager {
     if (!server) return false;
     const probes = localWorkspaces(server).map((one) => probeWorkspaceActivity(server.config, one));
     return (await Promise.all(probes)).some(({ busySessions }) => busySessions > 0);
+  }
+
+  async stopAgent(): Promise<void> {
+    if (this.#running) await abortAllTasks(this.#running.server.config);
   }
 
   async damagedFile(): Promise<string | null> {

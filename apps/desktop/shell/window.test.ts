@@ -64,14 +64,12 @@ describe("an app window", () => {
     const wishes: string[] = [];
     other.on("close-wish", () => wishes.push("close"));
     for (const reload of [() => other.page.reload(), () => other.page.run("location.reload()")]) {
-      await other.page.run("0", { userGesture: true });
       const loaded = other.page.next("loaded");
       await reload();
       await loaded;
     }
     expect(wishes).toEqual([]);
-    await other.page.run("0", { userGesture: true });
-    // What the window's own button does.
+    // What the window's own button does. Nobody has clicked into the window yet.
     await other.page.send("Page.close");
     await expect.poll(() => wishes).toEqual(["close"]);
     await other.closeByUser();

@@ -150,6 +150,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#size = { width: options.width, height: options.height };
     this.#dress = dress;
     page.on("destroyed", () => this.emit("closed", undefined));
+    // Chromium closes a window without a word if nobody has clicked or typed there yet.
+    page.on("loaded", () => void page.run("0", { userGesture: true }).catch(() => {}));
     page.on("dialog", ({ kind, answer }) => {
       const isWish = kind === "beforeunload" && !page.isLoading && !this.#isClosing && this.has("close-wish");
       answer(kind === "beforeunload" && !isWish);

@@ -37,7 +37,9 @@ function start(): void {
   const { __TIDEWELL_DESKTOP__: desktop, __TIDEWELL_MEMORY__: kept } = window;
   const host = desktop ? createDesktopHost(desktop) : createBrowserHost(window);
   const store = createStore();
-  const memory = createMemory(kept ? desktopStorage(kept, localStorage) : localStorage);
+  const onKept = (isKept: boolean) =>
+    isKept === store.get().isForgetful && store.set({ isForgetful: !isKept });
+  const memory = createMemory(kept ? desktopStorage(kept, localStorage, onKept) : localStorage);
   const workbench = createWorkbench(host, store, memory);
   // A failure means that there is no server yet. The sign-in is checked again once there is one.
   const afterConnect = () => requireSignIn(settings).catch(() => {});

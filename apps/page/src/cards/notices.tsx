@@ -29,6 +29,11 @@ export function Notices({ state, store, workbench, links, desktop }: Props) {
       {desktop && state.settings === undefined && (
         <NewerVersion desktop={desktop} state={state} store={store} />
       )}
+      {state.isForgetful && (
+        <p class="notice notice-error">
+          What you write here would be lost if the app closed now. The disk may be full: make room.
+        </p>
+      )}
       {notice && (
         <p class={`notice notice-${notice.tone}`}>
           <span>{plainText(notice.text)}</span>

@@ -35,7 +35,8 @@ export interface DesktopBridge {
 /** What the page remembers. `values` are those at the time when the page was loaded. An empty text deletes a value. */
 export interface DesktopMemory {
   values: Record<string, string>;
-  keep(name: string, value: string): Promise<unknown>;
+  /** Resolves to false if something that the person has written is not on the disk. */
+  keep(name: string, value: string): Promise<boolean>;
 }
 
 /** Requests of a feature that some builds lack. Without the feature, each of them fails. */

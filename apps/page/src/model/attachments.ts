@@ -40,9 +40,10 @@ export class Attachments {
     for (const { file, isNamed } of unwanted) if (file && !isNamed) this.#inbox.takeOut(file);
   }
 
-  /** Puts files back whose prompt could not be sent. */
+  /** Puts files back whose prompt could not be sent. They may still be there, if the page ended just then. */
   putBack(files: readonly Attachment[]): void {
-    this.#set([...files, ...this.#all]);
+    const urls = new Set(files.map(({ file }) => file?.url));
+    this.#set([...files, ...this.#all.filter(({ file }) => !file || !urls.has(file.url))]);
   }
 
   move(from: string, to: string): void {

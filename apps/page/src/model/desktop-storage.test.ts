@@ -8,8 +8,8 @@ it("takes over what an earlier version has kept, and leaves nothing there", () =
   });
   vi.stubGlobal("indexedDB", { deleteDatabase: () => {} });
   const files = new Map<string, string>();
-  const keep = async (name: string, value: string) => files.set(name, value);
-  const open = () => desktopStorage({ values: Object.fromEntries(files), keep }, older);
+  const keep = async (name: string, value: string) => files.set(name, value) === files;
+  const open = () => desktopStorage({ values: Object.fromEntries(files), keep }, older, () => {});
   expect(open().getItem("velmora:draft:w:c")).toBe("Half a thought");
   expect(Object.keys(older)).toEqual([]);
   expect(open().getItem("velmora:draft:w:c")).toBe("Half a thought");

@@ -90,6 +90,17 @@ test("messages that were on their way when the page ended come back in their ord
   expect(openPage({}, left.kept).kept.get(draftOf("", "one"))).toBe("One\n\nTwo\n\nThree");
 });
 
+test("a message is in its draft once, with its file, if the page ended before it had emptied the field", async () => {
+  const file = { name: "photo.jpg", type: "image/jpeg", url: "file:///photo.jpg", workspaceId: "" };
+  const draft = draftOf("", "one");
+  const left = openPage({});
+  left.kept.set(draft, "Look \n");
+  left.attachments.putBack([{ id: "a", draft, name: file.name, file }]);
+  void left.prompts.send({ text: "Look", files: [file] });
+  const next = openPage({}, left.kept);
+  expect([next.kept.get(draft), next.store.get().attachments.length]).toEqual(["Look", 1]);
+});
+
 test("a message that arrives after the page has ended leaves the draft with its files, which stay in the folder", async () => {
   let arrives = false;
   const engine: Partial<EngineClient> = {

@@ -52,6 +52,8 @@ export class Prompts {
     takeLeft(needs.memory, (all) => {
       for (const left of all) {
         this.#noteNamedFiles(left);
+        // The page may have ended before it had emptied the field.
+        if (needs.memory.recall(left.draft).trim() === left.prompt.text) needs.memory.keep(left.draft, "");
         this.#takeBackPrompt(left.draft, left.prompt);
       }
       // Another tab may have put them back first.
@@ -60,7 +62,9 @@ export class Prompts {
     });
   }
 
-  /** Sends a prompt. Returns false if it didn't reach the engine. */
+  /**
+   * Sends a prompt, which is noted as on its way when this call returns. Resolves to false if it didn't reach the engine.
+   */
   async send(prompt: Prompt): Promise<boolean> {
     const { store, models } = this.#needs;
     const feed = this.#needs.feed();
@@ -117,7 +121,7 @@ export class Prompts {
     const { memory } = this.#needs;
     const delivery: Delivery = { ...about, isStopped: false, onArrived: () => noteSettled(memory, about.id) };
     this.#coming.add(delivery);
-    // The draft is empty already, so this is the message's only copy.
+    // At once, as the field is emptied next.
     noteOnTheWay(memory, delivery);
     return delivery;
   }

@@ -87,6 +87,8 @@ export interface State {
   hasEarlier: boolean;
   /** Id of the unfinished message on which nothing works any more, or empty. */
   standstill: string;
+  /** Whether the agent works in the open conversation, and nothing has come of it for over a minute. */
+  isSilent: boolean;
   /** Prompts that the engine doesn't have yet, the oldest first. */
   sending: readonly Sending[];
   /** Failures of the conversations' last turns, by conversation. */
@@ -94,6 +96,8 @@ export interface State {
   attachments: readonly Attachment[];
   /** Undefined until the engine has told its models. */
   models?: ModelOffer | undefined;
+  /** Whether what the person writes would be lost with the page, as the disk doesn't take it. */
+  isForgetful: boolean;
   /** Counts changes of drafts other than by the person's typing. */
   changedDrafts: number;
   busy: Activity;
@@ -139,6 +143,7 @@ export const NO_CONVERSATIONS = {
   messages: [],
   hasEarlier: false,
   standstill: "",
+  isSilent: false,
   models: undefined,
   sending: [],
   failedTurns: new Map(),
@@ -162,6 +167,7 @@ export function createStore(): Store {
     workspaceId: "",
     isOwner: false,
     attachments: [],
+    isForgetful: false,
     changedDrafts: 0,
     approvals: [],
     offers: [],

@@ -206,3 +206,61 @@ test("a new message is put together from its events, and an earlier one that cha
   vi.unstubAllGlobals();
   vi.useRealTimers();
 });
+
+test("silence counts from the last sign of the conversation at work, a model's thoughts included", async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal("document", Object.assign(new EventTarget(), { hidden: false }));
+  const news = new TransformStream<string, string>();
+  const working = new Map([["one", undefined]]);
+  let busy: typeof working = new Map();
+  const engine: Partial<EngineClient> = {
+    history: async () => ({ messages: [message("a", "user")], cursor: "" }),
+    conversations: async () => ({ items: [], hasOlder: false }),
+    busy: async () => busy,
+    permissions: async () => [],
+    questions: async () => [],
+    events: async () => new Response(news.readable.pipeThrough(new TextEncoderStream())),
+  };
+  const store = createStore();
+  store.set({ conversationId: "one" });
+  const feed = new WorkspaceFeed(engine as EngineClient, store, () => {});
+  onTestFinished(() => {
+    feed.end();
+    vi.unstubAllGlobals();
+    vi.useRealTimers();
+  });
+  void feed.follow(() => {});
+  const writer = news.writable.getWriter();
+  const tell = (type: string, properties = {}) =>
+    writer.write(`data: ${JSON.stringify({ type, properties })}\n\n`);
+  const isSilentAfter = async (seconds: number) => {
+    // The server's signs of life don't count, but keep the stream open.
+    for (let passed = 0; passed < seconds; passed += 10) {
+      await vi.advanceTimersByTimeAsync(10_000);
+      await tell("server.heartbeat");
+    }
+    return store.get().isSilent;
+  };
+  expect(await isSilentAfter(80)).toBe(false);
+  busy = working;
+  store.set({ busy });
+  expect(await isSilentAfter(50)).toBe(false);
+  await tell("message.part.delta", {
+    sessionID: "one",
+    messageID: "b",
+    partID: "thought",
+    field: "text",
+    delta: "Hm",
+  });
+  expect(await isSilentAfter(50)).toBe(false);
+  expect(await isSilentAfter(20)).toBe(true);
+  await tell("message.part.delta", {
+    sessionID: "one",
+    messageID: "b",
+    partID: "thought",
+    field: "text",
+    delta: "Ah",
+  });
+  await vi.advanceTimersByTimeAsync(10);
+  expect(store.get().isSilent).toBe(false);
+});

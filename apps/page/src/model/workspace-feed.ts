@@ -24,6 +24,7 @@ const WORDS_PAUSE_MS = 100;
 const LIST_PAUSE_MS = 200;
 /** Pause between looks while something is open, in case an event got lost. */
 const CHECK_MS = 4000;
+const SILENCE_MS = 60_000;
 /** When nothing is open, only one of so many looks takes place. */
 const CHECKS_AT_REST = 10;
 
@@ -55,6 +56,8 @@ export class WorkspaceFeed {
   /** Cursor to what came before this message. */
   #earlier = { messageId: "", cursor: "" };
   #checks = 0;
+  /** When the open conversation was last at rest, or an event told of it. */
+  #heardAt = performance.now();
 
   /** `onGone` is called when the open conversation no longer exists. */
   constructor(engine: EngineClient, store: Store, onGone: (conversationId: string) => void) {
@@ -141,6 +144,7 @@ export class WorkspaceFeed {
     this.#wantedMessages = 0;
     // Events of a conversation are taken only while it is shown, so some may have been missed.
     this.#joined = "";
+    this.#noteSilence(performance.now());
     await this.#readEnd();
   }
 
@@ -192,6 +196,7 @@ export class WorkspaceFeed {
   #take(event: EngineEvent): void {
     const { type, conversationId, message, changedId, written } = event;
     const { conversationId: shown, messages } = this.#store.get();
+    if (conversationId === shown) this.#noteSilence(performance.now());
     if (message && conversationId === shown) {
       const isNew = this.#joined === shown && !messages.some(({ id }) => id === message.messageId);
       this.#told.take(message, isNew);
@@ -249,7 +254,16 @@ export class WorkspaceFeed {
     if (filled !== messages) this.#set({ messages: filled });
   }
 
+  #noteSilence(heardAt = this.#heardAt): void {
+    const { busy, conversationId, isSilent } = this.#store.get();
+    const now = performance.now();
+    this.#heardAt = busy.has(conversationId) ? heardAt : now;
+    const isSilentNow = now - this.#heardAt > SILENCE_MS;
+    if (isSilentNow !== isSilent) this.#set({ isSilent: isSilentNow });
+  }
+
   #check(): void {
+    this.#noteSilence();
     const { busy, messages, conversationId, standstill } = this.#store.get();
     const openEnd = findOpenEnd(messages);
     const isOpen = busy.size > 0 || (openEnd !== undefined && openEnd.id !== standstill);

@@ -76,11 +76,13 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     if (isEmpty) return;
     if (isHeldUp) return setAwaited(files.length);
     const text = draft.trim();
-    write("");
-    attachments.remove(files);
     const prompt = { text, files: files.flatMap(({ file }) => file ?? []) };
     const questions = requestsHere(state.questions, state);
-    if (!(await workbench.prompts.send(prompt))) return workbench.prompts.takeBack(draftName, text, files);
+    // Empty the field only now that the message is noted as on its way: the page may end at any moment.
+    const sending = workbench.prompts.send(prompt);
+    write("");
+    attachments.remove(files);
+    if (!(await sending)) return workbench.prompts.takeBack(draftName, text, files);
     // A message also answers open questions. The agent reads it once it no longer waits for them.
     for (const question of questions) void workbench.answers.skipQuestion(question);
   };

@@ -6,16 +6,28 @@ import type { Workbench } from "../model/workbench.ts";
 import { STOPPED } from "../server/read-message.ts";
 import type { Failure, Retry } from "../server/shapes.ts";
 
+const SILENT = "Nothing has come from the model for over a minute. It may still be thinking.";
+
+interface WorkingProps {
+  retry: Retry | undefined;
+  /** Stops the agent and has it go on. Set if the model may have fallen silent. */
+  tryAgain: (() => Promise<void>) | undefined;
+}
+
 /** Mount it anew when the answer goes on. */
-export function Working({ retry }: { retry: Retry | undefined }) {
+export function Working({ retry, tryAgain }: WorkingProps) {
   // Say further on why the agent tries again: a silent provider holds up each try for minutes.
   const last = useRef(retry);
   last.current = retry ?? last.current;
+  const words = last.current ? retryText(last.current) : "Working";
   return (
-    <p class="working">
-      <span class="working-dot" aria-hidden="true" />
-      <span aria-live="polite">{last.current ? retryText(last.current) : "Working"}</span>
-    </p>
+    <>
+      <p class="working">
+        <span class="working-dot" aria-hidden="true" />
+        <span aria-live="polite">{tryAgain ? SILENT : words}</span>
+      </p>
+      {tryAgain && <TryAgain act={tryAgain} />}
+    </>
   );
 }
 

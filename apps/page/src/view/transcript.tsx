@@ -9,6 +9,7 @@ import { requestsHere } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
 import { forPeople, notYetThere } from "../model/transcript.ts";
 import type { Workbench } from "../model/workbench.ts";
+import type { Part } from "../server/shapes.ts";
 import { Ending, Working } from "./ending.tsx";
 import { FindBar } from "./find-bar.tsx";
 import { MessageView, UserMessage } from "./message.tsx";
@@ -85,6 +86,12 @@ export function Transcript({ state, workbench, openModels }: Props) {
   const isBusy = phase.name === "ready" && busy.has(conversationId) && !isWaiting;
   const isWorking = sending.length > 0 || isBusy;
   const answer = messages.findLast(({ role }) => role === "assistant");
+  // A tool takes its time without a word, too.
+  const isSilent = isBusy && state.isSilent && !busy.get(conversationId) && !answer?.parts.some(isToolAtWork);
+  const startOver = async () => {
+    await workbench.conversations.stop();
+    await workbench.prompts.resume();
+  };
   const isStandingStill = answer !== undefined && answer.id === state.standstill && !busy.has(conversationId);
   return (
     <div
@@ -124,6 +131,7 @@ export function Transcript({ state, workbench, openModels }: Props) {
           <Working
             key={answer?.parts.at(-1)?.id ?? answer?.id ?? conversationId}
             retry={busy.get(conversationId)}
+            tryAgain={isSilent ? startOver : undefined}
           />
         )}
         {!isWorking && !isWaiting && (
@@ -143,6 +151,10 @@ export function Transcript({ state, workbench, openModels }: Props) {
       )}
     </div>
   );
+}
+
+function isToolAtWork(part: Part): boolean {
+  return part.kind === "tool" && (part.status === "pending" || part.status === "running");
 }
 
 function Entry({ message, isOver, isPast }: ComponentProps<typeof MessageView>) {

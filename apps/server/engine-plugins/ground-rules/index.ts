@@ -35,6 +35,7 @@ export function groundRules(engine: EngineContext): EnginePlugin {
     onIdle: (sessionId) => turns.onIdle(sessionId),
     commandEnvironment: () => ({ ...commandEnvironment(), ...shell.environment() }),
     async beforeTool(tool, args) {
+      if (tool === "bash") shell.requirePlace();
       if (tool === "task") texts.beforeTask(args);
       letToolWriteSchema(args);
       await followLinksIntoFolder(args, engine.directory);

@@ -35,15 +35,17 @@ test("a mark comes back as it was; the agent's commands get the shell of the set
   expect([config.shell, shell.path]).toEqual([join(folder, "shells/sh"), "/bin/sh"]);
 });
 
-test("a shell that isn't there gives way to one that is", () => {
-  vi.stubEnv("SHELL", "/nowhere/zsh");
+test.each(["/nowhere/zsh", "/bin/false", "/usr/sbin/nologin"])("%s gives way to a real shell", (missing) => {
+  vi.stubEnv("SHELL", missing);
   const shell = new MarkShell();
   shell.configure({ shell: "fish-that-is-missing" });
   expect(shell.path).toMatch(/\/bash$|\/sh$/);
 });
 
-test.runIf(HAS_DRIVES)("commands run where the folder of the settings allows no program", () => {
+test.runIf(HAS_DRIVES)("commands run where neither home nor temporary folder allows a program", () => {
   vi.stubEnv("SHELL", "/bin/sh");
+  vi.stubEnv("XDG_RUNTIME_DIR", tmpdir());
+  vi.stubEnv("TMPDIR", folder);
   execFileSync("mount", ["-t", "tmpfs", "-o", "noexec", "tmpfs", folder]);
   try {
     const config = { shell: "" };

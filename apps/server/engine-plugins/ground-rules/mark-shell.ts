@@ -8,6 +8,7 @@ import {
   mkdtempSync,
   readFileSync,
   renameSync,
+  rmSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -26,13 +27,26 @@ fi
 printf '!\`%s\`' "$2"
 `;
 
-/** For this engine alone, made if no program may run beside the settings: some home folders allow none. */
+/** These end at once without a word. They are the login shells of accounts that nobody is to log in to. */
+const NO_SHELLS = ["nologin", "false", "true"];
+
+const NO_PLACE =
+  "No command can run: neither the home folder nor a temporary one allows programs. " +
+  "Start the app with TMPDIR naming a folder that does.";
+
+/** For this process alone, made if no program may run beside the settings: some home folders allow none. */
 let spareFolder: string | undefined;
+
+/** Tells why the agent can run no command, or returns undefined if it can. `settings` is the engine's settings file. */
+export function missingShellPlace(settings: string): string | undefined {
+  return placeProgram(settings, "sh") ? undefined : NO_PLACE;
+}
 
 /** The shell for one folder's settings. */
 export class MarkShell {
   /** The path of the real shell. */
   path = "/bin/sh";
+  #refusal: string | undefined;
 
   environment(): JsonRecord {
     return { [VARIABLE]: this.path };
@@ -44,20 +58,46 @@ export class MarkShell {
     // The server always names this file. Without it, no server has started the engine.
     const { OPENCODE_CONFIG: settings } = process.env;
     if (!settings) return;
-    const folder = join(dirname(settings), "shells");
+    const isOwn = (name: string) => [folderBeside(settings), spareFolder].includes(dirname(name));
     const wanted = [asText(config.shell), asText(process.env.SHELL), "bash", "sh"];
-    const found = wanted.filter((name) => ![folder, spareFolder].includes(dirname(name))).map(findProgram);
+    const found = wanted
+      .filter((name) => !isOwn(name) && !NO_SHELLS.includes(basename(name)))
+      .map(findProgram);
     this.path = found.find((path) => path !== undefined) ?? this.path;
-    // Keep the real shell's name, which the model is told.
+    // Keep the real shell's name, which the model is told. Without a place for this program, name it all the same: the
+    // real shell would run the marks.
     const name = basename(this.path);
-    const program = writeProgram(join(folder, name));
-    config.shell = isExecutable(program) ? program : writeProgram(join(makeSpareFolder(), name));
+    const program = placeProgram(settings, name);
+    this.#refusal = program ? undefined : NO_PLACE;
+    config.shell = program ?? join(folderBeside(settings), name);
+  }
+
+  /** To be called before each command of the agent. */
+  requirePlace(): void {
+    if (this.#refusal) throw new Error(this.#refusal);
   }
 }
 
-function makeSpareFolder(): string {
-  spareFolder ??= mkdtempSync(join(tmpdir(), "tidewell-shells-"));
-  return spareFolder;
+function folderBeside(settings: string): string {
+  return join(dirname(settings), "shells");
+}
+
+/** Writes the program to the first place where it can be started. Returns its path, or undefined if there is none. */
+function placeProgram(settings: string, name: string): string | undefined {
+  const program = writeProgram(join(folderBeside(settings), name));
+  if (isExecutable(program)) return program;
+  if (spareFolder) return writeProgram(join(spareFolder, name));
+  for (const place of [tmpdir(), process.env.XDG_RUNTIME_DIR ?? "", "/dev/shm", "/var/tmp"]) {
+    if (!isWritable(place)) continue;
+    const folder = mkdtempSync(join(place, "tidewell-shells-"));
+    const spare = writeProgram(join(folder, name));
+    if (isExecutable(spare)) {
+      spareFolder = folder;
+      return spare;
+    }
+    rmSync(folder, { recursive: true });
+  }
+  return undefined;
 }
 
 function writeProgram(path: string): string {
@@ -77,8 +117,16 @@ function findProgram(name: string): string | undefined {
 }
 
 function isExecutable(path: string): boolean {
+  return isAllowed(path, constants.X_OK);
+}
+
+function isWritable(folder: string): boolean {
+  return isAbsolute(folder) && isAllowed(folder, constants.W_OK | constants.X_OK);
+}
+
+function isAllowed(path: string, mode: number): boolean {
   try {
-    accessSync(path, constants.X_OK);
+    accessSync(path, mode);
     return true;
   } catch {
     return false;

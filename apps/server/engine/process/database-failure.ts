@@ -67,7 +67,7 @@ export function databaseFailure(output: string, env: NodeJS.ProcessEnv): Databas
 export function requireDiskRoom(env: NodeJS.ProcessEnv = process.env): void {
   const file = databaseOf(env);
   if (!isDiskFull(file)) return;
-  const words = `The disk with your conversations, that of ${file}, is full. Make room, then send your message again.`;
+  const words = `The disk with your conversations, that of ${file}, is full. Make room, then try again.`;
   throw new ApiError(507, DISK_FULL, words);
 }
 

@@ -130,20 +130,34 @@ async function proxyToWorkspace(
 ): Promise<Response> {
   const { request, url } = scope;
   const isRemote = workspace.workspaceType === "remote";
-  if (facts.turn && !isRemote && enginePoolForConfig(config)) requireDiskRoom();
+  const isOwn = !isRemote && enginePoolForConfig(config) !== null;
+  if (facts.turn && isOwn) requireDiskRoom();
 
   const ownSignal = taskRecovery?.owns(request) ? request.signal : undefined;
   const toEngine = (recoverySignal = ownSignal) =>
     proxyOpencodeRequest({ config, request, facts, url, workspace, recoverySignal });
   const proxy = () => (isRemote ? askOtherServer(config, workspace, request, facts, toEngine) : toEngine());
   const send = () => (taskRecovery ? taskRecovery.forward(workspace, "v1", facts, request, proxy) : proxy());
-  if (proxiedSessionReadId(facts) === undefined)
-    return sendWithRemoval(onSessionRemoval, { workspace, engine: "v1", facts }, send);
+  if (proxiedSessionReadId(facts) === undefined) {
+    const response = await sendWithRemoval(onSessionRemoval, { workspace, engine: "v1", facts }, send);
+    if (response.status === 500 && isOwn) await refuseIfDiskIsFull(response);
+    return response;
+  }
   const reader = facts.method === "GET" ? request : undefined;
   return sendWithOwnershipProof(
     assertWorkspaceOwnsProxiedSessionRead(config, workspace, facts, false, reader),
     send,
   );
+}
+
+/** The engine doesn't say why it can't store something. */
+async function refuseIfDiskIsFull(response: Response): Promise<void> {
+  try {
+    requireDiskRoom();
+  } catch (error) {
+    await response.body?.cancel();
+    throw error;
+  }
 }
 
 function noteProxied(scope: RequestScope, workspace: WorkspaceInfo | undefined): void {

@@ -95,6 +95,10 @@ test("events of a closed folder are refused with the reason, and so is a prompt 
   const refusal = await server.request(prompt, { method: "POST", body: "{}" });
   expect(await refusal.json()).toMatchObject({ code: "disk_full" });
   expect(engine.requests).toEqual([]);
+  // Other writes are tried: a deletion may make room. The engine itself gives no reason.
+  engine.on.set("/session", (_request, response) => sendJson(response, { name: "UnknownError" }, 500));
+  const creation = await server.request("/workspace/a/opencode/session", { method: "POST", body: "{}" });
+  expect(await creation.json()).toMatchObject({ code: "disk_full" });
 });
 
 test("every event reaches a hundred open streams", async () => {

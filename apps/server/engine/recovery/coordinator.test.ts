@@ -129,6 +129,39 @@ describe("after a restart", () => {
     },
   );
 
+  test.each([
+    ["no engine answers any more", () => Promise.reject(new Error("gone"))],
+    ["the engine has ended and another one answers", (end: () => void) => end()],
+  ])("a task goes on that nobody could look at when the server stopped: %s", async (_case, onRead) => {
+    const { write, recovery, passes } = await startRecovery(config, engine);
+    await write("a", "prompt_async");
+    await passes(1);
+    engine.onRead = () =>
+      onRead(() => {
+        engine.crash();
+        recovery.noteEnginesEnded("v1");
+      });
+    await recovery.stop();
+    engine.crash();
+    engine.onRead = () => {};
+    await (await startRecovery(config, engine)).passes(2);
+    expect(engine.writes).toEqual(["a prompt_async", "a prompt_async"]);
+  });
+
+  test("nothing goes on once the person has stopped all, not even what was still being sent", async () => {
+    await interrupt("waiting");
+    const { write, recovery } = await startRecovery(config, engine);
+    await write("running", "prompt_async");
+    const prompt = write("sent", "prompt_async");
+    await recovery.abortAll();
+    await prompt;
+    expect([...engine.sessions.values()].filter(({ active }) => active)).toEqual([]);
+    await recovery.stop();
+    engine.writes.length = 0;
+    await (await startRecovery(config, engine)).passes(5);
+    expect(engine.writes).toEqual([]);
+  });
+
   test("a task that waited for a person does not go on, and counts as interrupted, not as stopped", async () => {
     engine.permissions = [{ sessionID: "a" }];
     await interrupt("a");

@@ -19,8 +19,8 @@ import {
   admittedTask,
   checkpoint,
   claim,
+  expectEnd,
   hasShown,
-  holdBack,
   interrupt,
   interruptedTask,
   needsCheckpoint,
@@ -89,8 +89,6 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
    * ended at this start.
    */
   noteEnginesEnded(engine: EngineKind): void {
-    // Keep the notes of `stop`, which has already recorded the running tasks.
-    if (this.#stopping) return;
     for (const task of this.#tasks.values()) if (task.record.engine === engine) interrupt(task);
     void this.#saveIfPossible();
   }
@@ -177,7 +175,16 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     return this.#pass;
   }
 
-  /** Notes which tasks are running. The engines must still be alive. */
+  /** Stops all tasks for good, as if the person had stopped each. */
+  async abortAll(): Promise<void> {
+    const tasks = [...this.#tasks.values()];
+    this.#tasks.clear();
+    for (const task of tasks) task.aborted = true;
+    await this.#saveIfPossible();
+    await Promise.allSettled(tasks.map((task) => abortTurn(this.#road(task), task.record)));
+  }
+
+  /** Notes which tasks are running. When a whole session of the desktop ends, the engines may be gone already. */
   stop(): Promise<void> {
     this.#stopping ??= this.#checkpoint();
     return this.#stopping.then(() => this.#options.journal.settled());
@@ -278,7 +285,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     clearInterval(this.#timer);
     const candidates = [...this.#tasks.values()].filter(needsCheckpoint);
     const accepted = new Set(candidates.filter(({ record }) => record.phase === "observing"));
-    for (const task of candidates) holdBack(task);
+    for (const task of candidates) expectEnd(task);
     await this.#save();
 
     const signal = deadlineSignal(STOP_WINDOW_MS);
@@ -289,12 +296,14 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
       for (const task of waiting) {
         if (signal.aborted) return;
         const look = () => observe(this.#road(task), task.record).catch(() => undefined);
+        const isAwaited = () => accepted.has(task) && needsCheckpoint(task) && !latest.aborted;
         let snapshot = await look();
-        while (accepted.has(task) && !(snapshot && hasShown(task.record, snapshot)) && !latest.aborted) {
+        while (isAwaited() && !(snapshot && hasShown(task.record, snapshot))) {
           await sleep(SHOW_PAUSE_MS, latest);
           snapshot = await look();
         }
-        if (snapshot && this.#isHeld(task)) checkpoint(task, snapshot, this.#now());
+        // If the engine has ended meanwhile, the next one knows nothing of the task.
+        if (snapshot && this.#isHeld(task) && needsCheckpoint(task)) checkpoint(task, snapshot, this.#now());
       }
     };
     await Promise.all(Array.from({ length: RECOVERY_CONCURRENCY }, work));

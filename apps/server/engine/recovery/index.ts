@@ -58,6 +58,11 @@ export function hearTaskEvents(config: ServerConfig, source: object, isHeard: bo
   coordinators.get(config)?.follow(source, isHeard);
 }
 
+/** Stops all running tasks, as the person wants. None of them is resumed. */
+export async function abortAllTasks(config: ServerConfig): Promise<void> {
+  await coordinators.get(config)?.abortAll();
+}
+
 export async function stopTaskRecovery(config: ServerConfig): Promise<void> {
   await coordinators.get(config)?.stop();
 }

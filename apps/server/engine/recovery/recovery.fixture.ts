@@ -26,7 +26,7 @@ export class FakeEngine {
   /** Called before a write is answered. */
   beforeAnswer: (write: string) => unknown = () => {};
   status = 200;
-  onRead = () => {};
+  onRead: () => unknown = () => {};
   /** Shows the prompts that were accepted but are not visible yet. If undefined, prompts are visible at once. */
   unseen: (() => void)[] | undefined;
 
@@ -40,7 +40,7 @@ export class FakeEngine {
       await this.beforeAnswer(write);
       return new Response(null, { status: this.status });
     }
-    this.onRead();
+    await this.onRead();
     const busy = [...this.sessions].filter(([, { active }]) => active);
     if (sessionId === "status") {
       return Response.json(Object.fromEntries(busy.map(([id]) => [id, { type: "busy" }])));

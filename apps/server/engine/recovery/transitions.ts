@@ -158,16 +158,17 @@ export function needsCheckpoint({ startup, record }: RecoveryTask): boolean {
   return !startup && record.phase !== "claimed";
 }
 
-/** Marks a task as not to be resumed, unless its checkpoint finds that it was running. */
-export function holdBack(task: RecoveryTask): void {
-  task.record = { ...task.record, phase: "blocked", shutdown: false };
+/** Notes that the server ends. If nothing more is learnt of the task, it counts as cut off, as after a crash. */
+export function expectEnd(task: RecoveryTask): void {
+  task.record = { ...task.record, shutdown: true };
 }
 
 export function checkpoint(task: RecoveryTask, snapshot: RecoverySnapshot, now: number): void {
   const { userId } = snapshot;
   const isSameTurn = userId !== null && (task.record.userId === null || task.record.userId === userId);
-  if (!snapshot.active || snapshot.terminal || !isSameTurn) return;
+  if (!snapshot.active || snapshot.terminal || !isSameTurn)
+    task.record = { ...task.record, phase: "blocked", shutdown: false };
   // A request that the task waits for ends with the engine, so the task can't go on.
-  if (snapshot.blocked) task.record = { ...task.record, phase: "interrupted", userId, at: now };
+  else if (snapshot.blocked) task.record = { ...task.record, phase: "interrupted", userId, at: now };
   else task.record = { ...task.record, phase: "running", userId, shutdown: true, continuations: 0 };
 }

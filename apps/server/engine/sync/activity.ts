@@ -7,6 +7,7 @@ import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts"
 import { ACTIVITY_PROBE, engineAddress, readEngineJson, servesNothing } from "../calls/call.ts";
 import { ClosedFolderError } from "../calls/folder-gate.ts";
 import { readListing } from "../calls/heard-requests.ts";
+import { hasInstance } from "../calls/instances.ts";
 import { isSessionBusy } from "../calls/session-state.ts";
 import { turnsStartingIn } from "../calls/starting-turns.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
@@ -125,14 +126,14 @@ export async function engineHasActiveSessions(
   }
 }
 
+/** Leaves out our own engines that haven't loaded the folder: nothing runs there, and the question would load it. */
 function engineTargets(config: ServerConfig, workspace: WorkspaceInfo): EngineTarget[] {
-  const targets = new Map<string, EngineTarget>();
-  const own = engineTarget(config, workspace);
-  if (own) targets.set(own.baseUrl, own);
-  for (const connection of enginePoolForConfig(config)?.connections() ?? []) {
-    targets.set(connection.baseUrl, engineAddress(connection, resolveOpencodeDirectory(workspace)));
-  }
-  return [...targets.values()];
+  const directory = resolveOpencodeDirectory(workspace);
+  const engines = enginePoolForConfig(config)?.connections() ?? [];
+  const asked = engines.filter(({ baseUrl }) => hasInstance(baseUrl, directory));
+  const target = engineTarget(config, workspace);
+  const isOthers = target !== null && engines.every(({ baseUrl }) => baseUrl !== target.baseUrl);
+  return [...(isOthers ? [target] : []), ...asked.map((engine) => engineAddress(engine, directory))];
 }
 
 /** Returns a number, or the reason why there is none. */

@@ -1,4 +1,6 @@
 import { expect, it } from "vitest";
+import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import { noteInstance } from "../calls/instances.ts";
 import {
   clearEngineInstanceReaperForConfig,
   EngineInstanceReaper,
@@ -25,6 +27,10 @@ it("asks and disposes of an instance only on the engine that serves", async () =
   sessions.set("s", { type: "busy" });
   expect(await engineInstanceHasActiveSessions(config, instance)).toBe(true);
   expect(await engineInstanceHasActiveSessions(config, elsewhere)).toBe(false);
+  // A question would load the workspace's folder, where nothing can run before that.
+  expect((await probeWorkspaceActivity(config, workspace)).verdict).toBe("idle");
+  expect(engine.seen("/permission")).toEqual([]);
+  noteInstance(engine.url, resolveOpencodeDirectory(workspace));
   // The engine counts once, though the workspace and the pool both name it.
   expect((await probeWorkspaceActivity(config, workspace)).busySessions).toBe(1);
 
