@@ -32,7 +32,7 @@ const UNASKED = [
   /\/disabled-providers$/,
   /\/left-out-settings$/,
   /^\/experimental\/engine-v2-preview$/,
-  /\/managed\/connect$/,
+  /\/\*\/managed(\/connect)?$/,
   /\/desktop-cloud-sync$/,
   /\/mcp\/tidewell-cloud\//,
   /\/inbox$/,

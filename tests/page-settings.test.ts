@@ -259,6 +259,12 @@ test("what others change while the settings are open is not lost", async () => {
   expect(await ask("GET", `${base}/authorized-folders`)).toMatchObject({ folders: ["/of-another", "/mine"] });
 
   await click(page, "MCP servers");
+  // Needs no sign-in, and lies at an address where the app can't do one itself.
+  await fill(page, "Name", "open");
+  await fill(page, "Address or command", `${(await startCloud()).origin}/open/mcp`);
+  await page.evaluate(`document.querySelector(".check input").click()`);
+  await click(page, "Add");
+  await shows(page, "Connected");
   await ask("POST", `${base}/mcp`, { name: "notes", config: { type: "remote", url: "http://127.0.0.1:9/" } });
   await fill(page, "Name", "notes");
   await fill(page, "Address or command", "another");

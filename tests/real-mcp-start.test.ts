@@ -39,6 +39,7 @@ test("a good server's tools are there beside two that hang, and no server or com
       env: {
         ...env,
         TIDEWELL_APPROVAL_MODE: "auto",
+        TIDEWELL_MCP_START_WAIT_MS: "5000",
         TIDEWELL_ENGINE_INSTANCE_IDLE_TTL_MS: "3000",
         TIDEWELL_ENGINE_INSTANCE_SWEEP_MS: "200",
       },

@@ -27,7 +27,7 @@ import { type RecordedEngine, startRecordedEngine } from "./engine/process/recor
 import { portOf, removeEngineInstance } from "./engine/process/registry.ts";
 import { startOnWorkingSettings } from "./engine/process/working-settings.ts";
 import { noteEnginesEnded } from "./engine/recovery/index.ts";
-import { deliverCredentials } from "./engine/sync/credential-delivery.ts";
+import { seedCredentials } from "./engine/sync/credential-delivery.ts";
 import { createEnginePoolForConfig } from "./engine/sync/pool-wiring.ts";
 import { missingShellPlace } from "./engine-plugins/ground-rules/mark-shell.ts";
 import type { ServerLogger } from "./platform/log/logger.ts";
@@ -94,7 +94,7 @@ export class ManagedEngine {
     const { url: baseUrl, username, password } = handle;
     const generationId = identityOf(handle.pid);
     const served = { workspace, generationId, baseUrl, username, password };
-    const deliver = () => deliverCredentials(config, served);
+    const deliver = () => seedCredentials(config, served);
     await withDeadline(standbyPrepareTimeoutMs(), deliver, { signal }).catch((cause: unknown) => {
       signal.throwIfAborted();
       throw new Error("Managed provider auth delivery failed during startup", { cause });

@@ -29,7 +29,7 @@ export function createEnterpriseMcpClient(options: EnterpriseMcpClientOptions): 
     callTool: (call) =>
       runOperation(options, call, "handshake", (operation) =>
         inSession(operation, (session) =>
-          session.request("tools/call", { name: call.toolName, arguments: call.arguments }),
+          session.request("tools/call", { name: call.toolName, arguments: call.arguments }, call.onProgress),
         ),
       ),
   };

@@ -16,6 +16,8 @@ export interface Operation {
   redirectUri: string;
   store: EnterpriseMcpPersistence;
   context: EnterpriseMcpPersistenceContext;
+  /** Has the time limit begin anew. */
+  extend: () => void;
   /** The present step of the MCP exchange. A sign-in happens within one. */
   phase: EnterpriseMcpRequestPhase;
   failure: (typeof FAILURES)[keyof typeof FAILURES];
@@ -42,6 +44,7 @@ export async function runOperation<T>(
     redirectUri,
     store: connection.authorization.persistence,
     context: { signal: limit.signal, commitExpiresAt: Date.now() + options.operationTimeoutMs },
+    extend: () => void timer.refresh(),
     phase: "mcp-discovery",
     failure: FAILURES[failure],
     failedToRenew: false,

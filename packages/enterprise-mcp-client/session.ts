@@ -70,13 +70,14 @@ export class McpSession {
     discard(await this.#post(INITIALIZED));
   }
 
-  async request(method: string, params: Members): Promise<Members> {
+  async request(method: string, params: Members, onProgress?: (progress: Members) => void): Promise<Members> {
     const id = ++this.#lastId;
-    const members = this.#meta ? { ...params, _meta: this.#meta } : params;
+    const meta = onProgress ? { ...this.#meta, progressToken: id } : this.#meta;
+    const members = meta ? { ...params, _meta: meta } : params;
     try {
       const answer = await this.#post({ jsonrpc: "2.0", id, method, params: members });
       this.#exchange.join(answer);
-      return await this.#readResult(answer, id);
+      return await this.#readResult(answer, id, onProgress);
     } catch (error) {
       // Tell the provider to stop, as closing the connection doesn't end its work.
       if (this.#operation.context.signal.aborted) {
@@ -139,13 +140,17 @@ export class McpSession {
   }
 
   /** Reads the result. If the server closes the stream before that, the stream is resumed. */
-  async #readResult(first: Response, id: number): Promise<Members> {
+  async #readResult(first: Response, id: number, onProgress?: (progress: Members) => void): Promise<Members> {
     for (let answer = first; answer.ok; ) {
       let lastEventId: string | undefined;
       let pauseMs = RESUME_MS;
       for await (const { text, id: eventId, retryMs } of readMessages(answer)) {
         const message = parseMessage(text);
         if (isResponse(message, id)) return resultOf(message);
+        if (onProgress && isRecord(message) && message.method === "notifications/progress") {
+          this.#operation.extend();
+          onProgress(isRecord(message.params) ? message.params : {});
+        }
         lastEventId = eventId ?? lastEventId;
         pauseMs = Math.max(retryMs ?? 0, RESUME_MS);
       }

@@ -153,6 +153,11 @@ export interface EnterpriseMcpClient {
   ): Promise<void>;
   listTools(operation: Operation): Promise<Record<string, unknown>[]>;
   callTool(
-    operation: Operation & { toolName: string; arguments: Record<string, unknown> },
+    operation: Operation & {
+      toolName: string;
+      arguments: Record<string, unknown>;
+      /** Called when the server tells how far it is. The time limit then begins anew. */
+      onProgress?: (progress: Record<string, unknown>) => void;
+    },
   ): Promise<Record<string, unknown>>;
 }

@@ -170,7 +170,10 @@ function readToolCall(body: JsonRecord) {
     throw new ApiError(400, "invalid_payload", "serverName and name are required");
   }
   return {
-    ...{ serverName, name, engine, expectedResourceDigest },
+    serverName,
+    name,
+    engine,
+    expectedResourceDigest,
     resourceUri: textOrEmpty(body.resourceUri).trim(),
     arguments: ensurePlainObject(body.arguments),
     approved: body.approved === true,

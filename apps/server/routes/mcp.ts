@@ -9,15 +9,16 @@ import type { RouteContext } from "../core/route-table.ts";
 import { requireAcceptedSettings } from "../engine/configuration/accepted-settings.ts";
 import { engineMcpSyncStateInState } from "../engine/sync/mcp/mcp-evidence.ts";
 import { connectMcpAnew } from "../engine/sync/mcp/mcp-live-status.ts";
-import {
-  dropMcpClient,
-  forgetEngineSignIn,
-  pushMcpEntry,
-  signOutOfEngineMcp,
-} from "../mcp/entries/engine-clients.ts";
-import { readEngineSignIns } from "../mcp/entries/engine-sign-ins.ts";
+import { isSignInOfOthers } from "../engine/sync/mcp/sign-in-owners.ts";
+import { dropMcpClient, pushMcpEntry, replaceMcpClient } from "../mcp/entries/engine-clients.ts";
+import { endEngineSignIn, findSignInOwners, readEngineSignIns } from "../mcp/entries/engine-sign-ins.ts";
 import { listMcp, shownMcpItems } from "../mcp/entries/listing.ts";
-import { addManagedMcp, readManagedMcpRequest, requireFreeMcpName } from "../mcp/entries/managed-add.ts";
+import {
+  addManagedMcp,
+  readManagedMcpRequest,
+  requireFreeMcpName,
+  signInApart,
+} from "../mcp/entries/managed-add.ts";
 import { missingMcpServers } from "../mcp/entries/missing-servers.ts";
 import { addMcp, removeMcp, setMcpEnabled } from "../mcp/entries/workspace-mcp.ts";
 import { connectedPage, speakingToPeople } from "../mcp/managed/callback-page.ts";
@@ -60,13 +61,15 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     pushMcpEntry(config, engineMcpState, workspace, name);
   const drop = ({ config, workspace }: WriteContext, name: string) =>
     dropMcpClient(config, engineMcpState, workspace, name);
-  const remove = async (context: WriteContext, name: string) => {
+  const remove = async (context: WriteContext, name: string, entry: unknown) => {
     const { config, workspace } = context;
     if (name === TIDEWELL_CLOUD_MCP_NAME) return signOutOfCloud(config, engineMcpState);
     const wasManaged = await deleteLocalManagedMcp(config, workspace.id, name);
     const removed = wasManaged || (await removeMcp(config, workspace.id, name));
     if (removed) await drop(context, name);
-    if (removed && !wasManaged) await forgetEngineSignIn(config, workspace, name);
+    if (removed && !wasManaged && (await findSignInOwners(config)).has(name)) {
+      await endEngineSignIn(config, engineMcpState, workspace, name, entry).catch(() => {});
+    }
     return removed;
   };
 
@@ -77,9 +80,11 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     const isSignedIn = await readEngineSignIns();
     const titles = await readDirectConnectionTitles(config, workspace.id);
     const connections = new Map(managed.connections.map((one) => [one.name, redactManagedRuntimeValue(one)]));
-    const signedIn = new Set(
-      items.flatMap(({ name, config: entry }) => (isSignedIn(name, entry) ? name : [])),
-    );
+    const signIns = new Map<string, { signedIn: true } | { signsInApart: true }>();
+    for (const { name, config: entry } of items) {
+      if (await isSignInOfOthers(config, workspace, name, entry)) signIns.set(name, { signsInApart: true });
+      else if (isSignedIn(name, entry)) signIns.set(name, { signedIn: true });
+    }
     const { entries, deniesTools } = await inEngine;
     const listed = new Set(items.map(({ name }) => name));
     // Add entries from the engine's further files.
@@ -94,7 +99,7 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
       items: shownMcpItems(items).map((item) => ({
         ...item,
         ...(deniesTools(item.name) && { hasNoTools: true }),
-        ...(signedIn.has(item.name) && { signedIn: true }),
+        ...signIns.get(item.name),
         ...(titles.has(item.name) && { title: titles.get(item.name) }),
         managedOAuth: connections.get(item.name) ?? null,
       })),
@@ -141,6 +146,26 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
   route("GET /workspace/:id/mcp/:name/managed", async ({ config, workspace, params }) => {
     const connection = await getLocalManagedMcpConnection(config, workspace.id, params.name);
     return jsonResponse(redactManagedRuntimeValue(connection));
+  });
+
+  // For a server whose sign-in the engine has for other workspaces. The host has allowed its address already.
+  route("POST /workspace/:id/mcp/:name/managed", async (context) => {
+    const { config, workspace } = context;
+    const name = checkedName(context.params.name);
+    const { [name]: entry } = await knownServer(context, name);
+    if (!isRecord(entry) || !(await isSignInOfOthers(config, workspace, name, entry))) {
+      throw new ApiError(404, "mcp_not_found", `MCP ${name} needs no sign-in apart from the engine's`);
+    }
+    return clientWrite(context, {
+      action: "mcp.auth.add",
+      target: tidewellConfigPath(workspace.path),
+      async act() {
+        const start = await signInApart(config, workspace, name, entry);
+        await push(context, name);
+        const summary = `Signing in to MCP ${name} for this workspace alone`;
+        return { summary, answer: () => start, status: 201 };
+      },
+    });
   });
 
   route("POST /workspace/:id/mcp/:name/managed/connect", async (context) => {
@@ -200,12 +225,13 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
 
   route("DELETE /workspace/:id/mcp/:name", async (context) => {
     const { name } = context.params;
+    const server = await knownServer(context, name);
     return changeServers(context, {
       action: "mcp.remove",
       summary: `Remove MCP ${name}`,
-      server: await knownServer(context, name),
+      server,
       async act() {
-        const removed = await remove(context, name);
+        const removed = await remove(context, name, server[name]);
         return {
           summary: `Removed MCP ${name}`,
           trigger: removed ? trigger(name, "removed") : undefined,
@@ -254,10 +280,11 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
       target: join(homedir(), ".config/opencode/mcp-auth.json"),
       ask: { summary: `Logout MCP ${name}`, details: { mcp: await knownServer(context, name) } },
       async act() {
-        await signOutOfEngineMcp(config, workspace, name);
-        // Connect again. A server that is only disconnected would show as "disabled", and offer no sign-in.
         const { [name]: entry } = await knownServer(context, name);
-        if (isRecord(entry) && entry.enabled !== false) await connectMcpAnew(config, workspace, name);
+        if (await endEngineSignIn(config, engineMcpState, workspace, name, entry)) {
+          // Connect again. A server that is only disconnected would show as "disabled", and offer no sign-in.
+          if (isRecord(entry) && entry.enabled !== false) await connectMcpAnew(config, workspace, name);
+        } else await replaceMcpClient(config, engineMcpState, workspace, name);
         return { summary: `Logged out MCP ${name}` };
       },
     });

@@ -13,6 +13,7 @@ it.each([
   ["APIError", "This model's maximum context length is 128000 tokens.", /Begin a new one/],
   ["UnknownError", '{"error":{"message":"Overloaded"}}', /Wait a minute/],
   ["APIError", "429 You exceeded your current quota, please check your plan.", /your plan\.$/],
+  ["APIError", "Invalid 'tools': array too long. Expected maximum length 128", /Switch off an MCP server/],
   ["UnknownError", "ENOSPC: no space left on device, write", /^The disk is full/],
   ["APIError", "getaddrinfo ENOTFOUND api.example", /^The model's provider can't be reached/],
   ["APIError", "Connection reset by server", /^The model's provider can't be reached/],

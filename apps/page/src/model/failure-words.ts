@@ -47,6 +47,11 @@ const SIGNS: readonly (readonly [signs: RegExp, words: string, help: Help])[] = 
     `This conversation has become too long for its model. Begin a new one and say what matters from here, or ${CHOOSE}.`,
     "model",
   ],
+  [
+    /invalid 'tools'|too many tools/i,
+    `The agent has more tools here than this model takes. Switch off an MCP server in the settings, or ${CHOOSE}.`,
+    "model",
+  ],
   [/^SilentAnswerError/, `The model has ended without an answer. Try again, or ${CHOOSE}.`, "again"],
   [
     OVERLOADED,

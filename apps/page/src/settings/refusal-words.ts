@@ -25,6 +25,7 @@ const WORDS = new Map([
   ["reserved_mcp_name", "The app needs this name for itself. Take another one."],
   ["mcp_not_found", "This MCP server has been removed meanwhile."],
   ["managed_mcp_not_found", "This MCP server has been removed meanwhile."],
+  ["mcp_sign_in_taken", 'Another folder has signed in under this name meanwhile. Click "Sign in" once more.'],
   ["skill_not_found", "This skill has been removed meanwhile."],
   ["cloud_plugin_not_found", "This plugin has been removed meanwhile."],
   ["managed_mcp_url_invalid", "This isn't an address. It has to begin with https://."],

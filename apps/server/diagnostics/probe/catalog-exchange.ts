@@ -47,7 +47,9 @@ export interface CatalogExchangeInput extends PreparedCloudProbe {
 
 const INITIALIZE_REQUEST_ID = "tidewell-agent-diagnostics-initialize";
 const INITIALIZE = {
-  ...{ jsonrpc: "2.0", id: INITIALIZE_REQUEST_ID, method: "initialize" },
+  jsonrpc: "2.0",
+  id: INITIALIZE_REQUEST_ID,
+  method: "initialize",
   params: introduction("tidewell-server-agent-context-diagnostics", MCP_PROTOCOL_VERSION),
 };
 

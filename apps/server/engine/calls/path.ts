@@ -36,7 +36,16 @@ export interface EngineRequestFacts {
 const MOUNT = /^\/opencode(?:2(?=\/|$))?/;
 
 /** Names that are followed by an id. Only in ids does the letter case count. */
-const BEFORE_ID = new Set(["session", "message", "permission", "question", "form", "auth", "provider"]);
+const BEFORE_ID = new Set([
+  "session",
+  "message",
+  "permission",
+  "question",
+  "form",
+  "auth",
+  "provider",
+  "mcp",
+]);
 
 /** `path` begins with the engine's mount or with the engine's own path, and has no query. */
 export function readEngineRequest(receivedMethod: string, path: string): EngineRequestFacts {

@@ -62,7 +62,7 @@ interface ChosenEngine {
   /** The engine as the pool knows it. */
   target?: EngineConnection;
   /** Asked when the first engine does not know what the request is about. */
-  fallback?: EngineConnection | null;
+  fallbacks?: EngineConnection[];
   baseUrl?: string;
   authHeader?: string;
   /** Stands before the engine's paths. */
@@ -133,7 +133,7 @@ async function prepareTurn(input: ProxyInput, sessionId: string): Promise<string
 function chooseEngine({ config, workspace, facts }: ProxyInput): ChosenEngine {
   const pool = workspace?.workspaceType === "remote" ? null : enginePoolForConfig(config);
   const route = pool?.routeRequest(facts);
-  if (route) return { pool, target: route.target, fallback: route.fallback, baseUrl: route.target.baseUrl };
+  if (route) return { pool, ...route, baseUrl: route.target.baseUrl };
   return { pool, ...(workspace && resolveWorkspaceOpencodeConnection(config, workspace)) };
 }
 
@@ -151,7 +151,7 @@ function obstacleToTurn(
 
 function address(input: ProxyInput, engine: ChosenEngine, ownFolder: string | null): Forward {
   const { config, request, url, workspace, facts } = input;
-  const { pool, target, fallback, mount } = engine;
+  const { pool, target, fallbacks, mount } = engine;
   const baseUrl = engine.baseUrl?.trim();
   if (!baseUrl) {
     throw new ApiError(400, "opencode_unconfigured", "OpenCode base URL is missing for this workspace");
@@ -170,7 +170,7 @@ function address(input: ProxyInput, engine: ChosenEngine, ownFolder: string | nu
     ownFolder,
     pool,
     target,
-    fallback,
+    fallbacks,
     baseUrl,
     mount,
     facts,
@@ -267,21 +267,23 @@ function openEventStream(forward: Forward, pool: EnginePool, clientSignal: Abort
 }
 
 async function relay(forward: Forward, content: RequestContent): Promise<Response> {
-  const { facts, headers, fallback, search } = forward;
+  const { facts, headers, fallbacks = [], search } = forward;
   // Node 20 takes microseconds for each member that is added behind a spread, a tenth of a small read here.
   const request = { url: engineUrl(forward), facts, headers, ...content };
-  const response = await sendToEngine(forward, request);
-  if (response.status !== 404 || !fallback) return response;
-
-  discardBody(response);
-  return sendToEngine(
-    { ...forward, baseUrl: fallback.baseUrl },
-    {
-      ...request,
-      url: buildOpencodeProxyUrl(fallback.baseUrl, facts.path, search),
-      headers: headersForEngineConnection(headers, fallback),
-    },
-  );
+  let response = await sendToEngine(forward, request);
+  for (const fallback of fallbacks) {
+    if (response.status !== 404) break;
+    discardBody(response);
+    response = await sendToEngine(
+      { ...forward, baseUrl: fallback.baseUrl },
+      {
+        ...request,
+        url: buildOpencodeProxyUrl(fallback.baseUrl, facts.path, search),
+        headers: headersForEngineConnection(headers, fallback),
+      },
+    );
+  }
+  return response;
 }
 
 function engineUrl({ baseUrl, facts, search, mount }: Forward): string {

@@ -20,7 +20,7 @@ const DISPOSAL_MS = 30_000;
 /** Sends the request, and does what its change to the instance calls for. */
 export async function sendChanging(write: Write, send: () => Promise<Response>): Promise<Response> {
   const { config, workspace } = write;
-  const { plain } = write.facts;
+  const { plain, rest, method } = write.facts;
   if (!workspace || !isLocal(workspace)) return send();
   const isOfAll = plain === "/global/dispose";
   if (isOfAll || plain === "/instance/dispose") {
@@ -31,6 +31,10 @@ export async function sendChanging(write: Write, send: () => Promise<Response>):
       duringInstanceDisposal(config, resolveOpencodeDirectory(one), dispose).catch(() => {});
     }
     return answer;
+  }
+  const [area, name = "", verb] = rest;
+  if (method === "POST" && area === "mcp" && verb === "auth") {
+    await instanceKeeper(config)?.signsIn(config, workspace, name);
   }
   const response = await send();
   if (plain.startsWith("/mcp/")) await instanceKeeper(config)?.serversChanged(config, workspace);

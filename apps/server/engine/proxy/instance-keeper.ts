@@ -8,6 +8,8 @@ export interface InstanceKeeper {
   arrivingTools(config: ServerConfig, workspace: WorkspaceInfo): Promise<unknown> | undefined;
   /** A client has had the workspace's instance thrown away. */
   instanceLost(config: ServerConfig, workspace: WorkspaceInfo): void;
+  /** A client is about to have the engine sign in to an MCP server. Throws if that would end the sign-in of others. */
+  signsIn(config: ServerConfig, workspace: WorkspaceInfo, mcpName: string): Promise<unknown>;
   /** A client has signed in to an MCP server, or out of it. Never fails. */
   serversChanged(config: ServerConfig, workspace: WorkspaceInfo): Promise<unknown>;
 }

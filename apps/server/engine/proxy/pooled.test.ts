@@ -347,7 +347,7 @@ test("an engine is not closed under a prompt that it is slow to take, nor under 
   if (workspace) await server.pool?.requestRollover({ reason: "test", workspace, forceStandby: true });
   // The engine says that nothing runs, since it has not finished taking the prompt.
   await until(() => engine.seen("/session/status").length > 6);
-  expect([engine.isAlive(), server.pool?.hasDrainingGeneration()]).toEqual([true, true]);
+  expect([engine.isAlive(), server.pool?.connections().length]).toEqual([true, 2]);
 
   for (const response of answers) response.end("taken");
   expect(await Promise.all([prompt, read].map(async (response) => (await response).text()))).toEqual([

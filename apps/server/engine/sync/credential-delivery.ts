@@ -16,6 +16,6 @@ export function setCredentialDelivery(config: ServerConfig, deliver: CredentialD
 }
 
 /** Does nothing on a server that manages no credentials. */
-export async function deliverCredentials(config: ServerConfig, engine: EngineStandbyTarget): Promise<void> {
+export async function seedCredentials(config: ServerConfig, engine: EngineStandbyTarget): Promise<void> {
   await deliveries.get(config)?.(config, engine);
 }

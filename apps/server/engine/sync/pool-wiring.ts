@@ -11,7 +11,7 @@ import type { AdoptedEngine } from "../process/pool/types.ts";
 import { setEngineUseListener } from "../proxy/engine-use.ts";
 import { noteEnginesEnded } from "../recovery/index.ts";
 import { engineHasActiveSessions } from "./activity.ts";
-import { deliverCredentials } from "./credential-delivery.ts";
+import { seedCredentials } from "./credential-delivery.ts";
 import { EngineFollower } from "./engine-follower.ts";
 import { touchEngineWorkspaceInstance } from "./idle-instances.ts";
 import { watchChangedTools, watchFailedTools } from "./mcp/mcp-live-status.ts";
@@ -61,7 +61,7 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
           syncAllWorkspacesRuntimeMcpToEngine(owner, state),
         ]);
       },
-      prepareStandby: deliverCredentials,
+      prepareStandby: seedCredentials,
       registerTrusted: registerTrustedOpencodeProcess,
       clearTrusted: clearTrustedOpencodeProcess,
       onLost: () => noteEnginesEnded(config, "v1"),

@@ -1,7 +1,7 @@
 // Translates the model providers of the managed engine configuration for the second-generation engine. This combines an
 // organisation's settings with stored credentials, so only known adapters and addresses are accepted.
 import { ensurePlainObject, isRecord, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
-import { selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
+import { selectSingleKey } from "../../platform/model/credential-name.ts";
 
 /** Replaces the key of a provider that needs none. */
 export const UNSET_API_KEY = "tidewell-engine-v2-preview-unset";
@@ -108,7 +108,7 @@ function providerSpec(
 
   const envNames = textsIn(entry.env);
   const explicitKey = isFilled(givenKey) && !givenKey.includes("{env:") ? givenKey : undefined;
-  const apiKey = explicitKey ?? storedKey(envNames, storedCredentials);
+  const apiKey = explicitKey ?? selectSingleKey(envNames, storedCredentials);
   if (envNames.length > 0 && !apiKey) return undefined;
 
   return {
@@ -132,12 +132,6 @@ function isPublishedEndpoint(value: unknown, apiOrigin: string | undefined): val
   if (apiOrigin === undefined || typeof value !== "string" || !URL.canParse(value)) return false;
   const url = new URL(value);
   return url.origin === apiOrigin && !url.username && !url.password;
-}
-
-/** Finds the stored key. Only names that the provider declares are looked up. */
-function storedKey(envNames: string[], storedCredentials: ReadonlyMap<string, string>): string | undefined {
-  const name = selectPrimaryCredentialEnvName(envNames, storedCredentials.keys());
-  return name === undefined ? undefined : storedCredentials.get(name);
 }
 
 function providerModels(models: unknown): EngineV2Model[] {

@@ -15,7 +15,6 @@ import type { ServerLogger } from "../../platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { reconcileLocalManagedMcpRuntimeEntries } from "../managed/gateway.ts";
 import { isKeyUnavailable } from "../managed/vault-key.ts";
-import { isSignInLeft } from "./engine-sign-ins.ts";
 
 const SIGN_OUT_TIMEOUT_MS = 15_000;
 /** How long a client waits for the change. The engine may be starting other servers first. */
@@ -61,6 +60,17 @@ export async function dropMcpClient(
   await disconnectMcpFromOpencodeEngine(config, workspace, name).catch(() => {});
 }
 
+/** Has the engine connect a server anew, although its entry is the same. */
+export async function replaceMcpClient(
+  config: ServerConfig,
+  serverState: EngineMcpServerState,
+  workspace: WorkspaceInfo,
+  name: string,
+): Promise<void> {
+  await dropMcpClient(config, serverState, workspace, name);
+  await pushMcpEntry(config, serverState, workspace, name);
+}
+
 /**
  * Signs out of a server whose sign-in the engine itself keeps. A server that the engine doesn't know counts as signed
  * out.
@@ -80,16 +90,4 @@ export async function signOutOfEngineMcp(
     const wasSignedOut = error instanceof ApiError && ensurePlainObject(error.details).status === 404;
     if (!wasSignedOut) throw error;
   }
-}
-
-/**
- * Removes the sign-in of a plain server that was deleted. Otherwise the next server of this name would begin with that
- * account.
- */
-export async function forgetEngineSignIn(
-  config: ServerConfig,
-  workspace: WorkspaceInfo,
-  name: string,
-): Promise<void> {
-  if (await isSignInLeft(config, name)) await signOutOfEngineMcp(config, workspace, name).catch(() => {});
 }

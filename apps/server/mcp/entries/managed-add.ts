@@ -2,8 +2,17 @@
 // leads to a sign-in.
 import { randomUUID } from "node:crypto";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
-import { asText, ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
+import {
+  asText,
+  ensurePlainObject,
+  isRecord,
+  type JsonRecord,
+  nonBlank,
+  textOrEmpty,
+} from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
+import { readRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
 import { validateUserMcpName } from "../../workspace/resources/validators.ts";
 import { cleanConnectionError } from "../managed/connection-status.ts";
 import {
@@ -13,7 +22,7 @@ import {
 } from "../managed/connections.ts";
 import { type ManagedMcpAuthorizationStart, startLocalManagedMcpAuthorization } from "../managed/sign-in.ts";
 import { listMcp } from "./listing.ts";
-import { mcpExists } from "./workspace-mcp.ts";
+import { editMcp, mcpExists } from "./workspace-mcp.ts";
 
 export type ManagedMcpRequest = Omit<ManagedMcpConnectionInput, "workspaceId">;
 
@@ -55,16 +64,39 @@ export async function addManagedMcp(
   workspace: WorkspaceInfo,
   request: ManagedMcpRequest,
 ): Promise<ManagedMcpAuthorizationStart> {
-  const { name } = request;
+  const { name, replaced } = request;
   const id = randomUUID();
   await createLocalManagedMcpConnection(config, { ...request, id, workspaceId: workspace.id });
   try {
     return await startLocalManagedMcpAuthorization(config, workspace.id, name);
   } catch (failure) {
     // Name the id, as another connection may have taken the name during the handshake.
-    await deleteLocalManagedMcp(config, workspace.id, name, id).catch(() => {});
+    const isGone = await deleteLocalManagedMcp(config, workspace.id, name, id).catch(() => false);
+    if (isGone && replaced) await editMcp(config, workspace.id, (mcp) => putBack(mcp, name, replaced));
     throw failure instanceof ApiError ? failure : signInFailed(failure);
   }
+}
+
+/**
+ * Signs in to a server of the workspace for this workspace alone. The engine would use one account for all servers of
+ * this name, whatever their workspace.
+ */
+export async function signInApart(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  name: string,
+  entry: JsonRecord,
+): Promise<ManagedMcpAuthorizationStart> {
+  const plain = new Map(Object.entries(runtimeMcpMap(await readRuntimeOpencodeConfig(config, workspace.id))));
+  const replaced = plain.get(name);
+  const { clientId, clientSecret, scope } = ensurePlainObject(entry.oauth);
+  const oauth = { clientId, clientSecret, requestedScopes: textOrEmpty(scope).split(" ") };
+  const request = readManagedMcpRequest({ name, url: entry.url, oauth });
+  return addManagedMcp(config, workspace, { ...request, ...(isRecord(replaced) && { replaced }) });
+}
+
+function putBack(mcp: Map<string, unknown>, name: string, entry: JsonRecord): void {
+  if (!mcp.has(name)) mcp.set(name, entry);
 }
 
 function signInFailed(failure: unknown): ApiError {

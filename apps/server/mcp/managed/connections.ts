@@ -1,6 +1,7 @@
 // Adds managed MCP connections, switches them on and off, signs them out and removes them.
 import { randomUUID } from "node:crypto";
 import { ApiError } from "@tidewell/base/errors.ts";
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { mcpExists } from "../entries/workspace-mcp.ts";
 import { setStatus } from "./connection-status.ts";
@@ -26,6 +27,8 @@ export interface ManagedMcpConnectionInput {
   workspaceId: string;
   name: string;
   serverUrl: string;
+  /** The workspace's plain entry that the connection takes the place of. */
+  replaced?: JsonRecord;
   oauth: {
     applicationType?: "native" | "web";
     requestedScopes?: readonly string[];
@@ -46,7 +49,7 @@ export interface ManagedMcpAppIdentity {
 
 export async function createLocalManagedMcpConnection(
   config: ServerConfig,
-  { id = randomUUID(), workspaceId, name, serverUrl, oauth }: ManagedMcpConnectionInput,
+  { id = randomUUID(), workspaceId, name, serverUrl, replaced, oauth }: ManagedMcpConnectionInput,
 ): Promise<ManagedMcpPublicConnection> {
   const now = Date.now();
   const record: ManagedMcpConnection = {
@@ -69,7 +72,7 @@ export async function createLocalManagedMcpConnection(
     connections[key] = record;
   });
   try {
-    const { isOurs } = await writeManagedRuntimeEntry(config, workspaceId, name, true);
+    const { isOurs } = await writeManagedRuntimeEntry(config, workspaceId, name, true, replaced);
     if (!isOurs) throw mcpExists(name);
   } catch (error) {
     // Remove the connection, which is useless without its entry, and would block the next attempt.
@@ -156,7 +159,11 @@ async function admittedUrl(text: string): Promise<string> {
   if (!URL.canParse(text)) {
     throw new ApiError(400, "managed_mcp_url_invalid", `Managed MCP server URL "${text}" is invalid.`);
   }
-  const url = new URL(text).href;
+  const { href: url, pathname } = new URL(text);
+  if (/\/sse\/?$/.test(pathname)) {
+    const message = `URL "${url}" is not allowed: it belongs to the older transport, without TideWell-managed sign-in`;
+    throw new ApiError(400, "managed_mcp_url_not_allowed", message);
+  }
   await assertLocalManagedMcpUrl(url).catch((error) => {
     if (!(error instanceof LocalManagedMcpPrivateUrlError)) throw error;
     const wantsHttps = error.message.includes("managed MCP egress requires HTTPS");

@@ -1,6 +1,7 @@
 // Writes the engine's entry for a managed MCP server: a loopback address of this server, and a bearer for that address
 // only.
 import { createHmac, randomBytes } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -45,18 +46,22 @@ export function gatewayToken(config: ServerConfig, workspaceId: string, name: st
   return createHmac("sha256", gatewaySecret(config)).update(`${workspaceId}\0${name}`).digest("base64url");
 }
 
-/** Writes the entry. A plain server of the same name is left unchanged, and `isOurs` is false then. */
+/** Writes the entry. A plain server of the same name is left unchanged, unless it is `replaced`; `isOurs` is false then. */
 export async function writeManagedRuntimeEntry(
   config: ServerConfig,
   workspaceId: string,
   name: string,
   enabled: boolean,
+  replaced?: unknown,
 ): Promise<{ isOurs: boolean; changed: boolean }> {
   const entry = runtimeConfig(config, workspaceId, name, enabled);
   let isOurs = true;
   const { changed } = await writeRuntimeOpencodeConfig(config, workspaceId, (row) => {
     const map = runtimeMcpMap(row);
-    isOurs = !Object.hasOwn(map, name) || isManagedGatewayRuntimeEntry(map[name]);
+    isOurs =
+      !Object.hasOwn(map, name) ||
+      isManagedGatewayRuntimeEntry(map[name]) ||
+      isDeepStrictEqual(map[name], replaced);
     return isOurs ? { ...row, mcp: { ...map, [name]: entry } } : row;
   });
   return { isOurs, changed };

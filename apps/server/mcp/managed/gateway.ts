@@ -3,14 +3,16 @@ import { Server } from "@modelcontextprotocol/sdk/server/index.js";
 import { WebStandardStreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/webStandardStreamableHttp.js";
 import { CancelledNotificationSchema, ErrorCode } from "@modelcontextprotocol/sdk/types.js";
 import { equalSecrets } from "@tidewell/base/digests.ts";
-import { isRecord } from "@tidewell/base/values.ts";
-import { bearerToken } from "../../platform/http/http.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { EnterpriseMcpClientError } from "@tidewell/enterprise-mcp-client";
+import { bearerToken, readJsonBody } from "../../platform/http/http.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { isOfferedToModel } from "../apps/tools.ts";
 import { markReconnectWhenCredentialIsGone } from "./connection-status.ts";
 import { gatewayToken, localManagedMcpCallbackUrl, writeManagedRuntimeEntry } from "./gateway-entry.ts";
-import { enterpriseClient, enterpriseConnection } from "./persistence.ts";
+import { enterpriseClient, enterpriseConnection, enterpriseToolClient } from "./persistence.ts";
 import { RunningCalls } from "./running-calls.ts";
 import { requireConnection, withVaultRead } from "./vault.ts";
 
@@ -27,6 +29,9 @@ const REQUESTS = {
     failed: "This MCP tool could not run. Review the tool input or provider response and retry.",
   },
 } as const;
+
+const LATE =
+  "This MCP tool has not answered in time. It may have done its work all the same: look at that before you run it again.";
 
 const workOf = perConfigState(() => new RunningCalls());
 
@@ -62,18 +67,27 @@ export async function handleLocalManagedMcpGateway(
   // Refuse DELETE and GET: the endpoint is stateless, so there is no session to end and no stream to open.
   if (request.method !== "POST") return new Response(null, { status: 405, headers: { allow: "POST" } });
 
+  const message = await readJsonBody(request);
+  const hasProgress = progressTokenOf(ensurePlainObject(message).params) !== undefined;
   const server = createGatewayServer(config, workspaceId, name, request.signal);
   const transport = new WebStandardStreamableHTTPServerTransport({
-    enableJsonResponse: true,
+    enableJsonResponse: !hasProgress,
     enableDnsRebindingProtection: true,
     allowedHosts: [`127.0.0.1:${config.port}`, `localhost:${config.port}`],
   });
   await server.connect(transport);
   try {
-    return await transport.handleRequest(request);
+    return await transport.handleRequest(request, { parsedBody: message });
   } finally {
-    await server.close();
+    // A stream ends by itself, with the result.
+    if (!hasProgress) await server.close();
   }
+}
+
+/** The engine waits longer for a tool that tells how far it is. It then wants to hear that under this token. */
+function progressTokenOf(params: unknown): string | number | undefined {
+  const { progressToken } = ensurePlainObject(ensurePlainObject(params)._meta);
+  return typeof progressToken === "string" || typeof progressToken === "number" ? progressToken : undefined;
 }
 
 export function authorizeLocalManagedMcpGateway(
@@ -104,7 +118,7 @@ function createGatewayServer(
   });
   // Handle both methods here. With a handler for a single method, the library would check the results and drop members
   // that it doesn't know.
-  server.fallbackRequestHandler = async ({ id, method, params }) => {
+  server.fallbackRequestHandler = async ({ id, method, params }, { sendNotification }) => {
     if (method !== "tools/list" && method !== "tools/call") {
       throw new GatewayError("Method not found", ErrorCode.MethodNotFound);
     }
@@ -121,20 +135,38 @@ function createGatewayServer(
         return { tools: tools.filter(isOfferedToModel) };
       }
       const { name: toolName, arguments: input } = params ?? {};
-      return await enterpriseClient().callTool({
+      const progressToken = progressTokenOf(params);
+      const tell = (progress: JsonRecord) => {
+        const told = {
+          method: "notifications/progress",
+          params: { progress: 0, ...progress, progressToken },
+        };
+        sendNotification(told).catch(() => {});
+      };
+      return await enterpriseToolClient().callTool({
         ...operation,
         toolName: String(toolName),
         arguments: isRecord(input) ? input : {},
+        ...(progressToken !== undefined && { onProgress: tell }),
       });
     } catch (error) {
       const { reason, signedOut, failed } = REQUESTS[method];
       const isSignedOut = await markReconnectWhenCredentialIsGone(config, workspaceId, name, error, reason);
-      throw new GatewayError(isSignedOut ? signedOut : failed, ErrorCode.InternalError);
+      const isLate = method === "tools/call" && hasTimedOut(error);
+      const told = isSignedOut ? signedOut : isLate ? LATE : failed;
+      throw new GatewayError(told, ErrorCode.InternalError);
     } finally {
       call.end();
     }
   };
   return server;
+}
+
+/** Whether the server had the request, but gave no answer in time. */
+function hasTimedOut(failure: unknown): boolean {
+  if (!(failure instanceof EnterpriseMcpClientError) || failure.operationPhase !== "mcp-request")
+    return false;
+  return errorCode(failure.cause) === "ETIMEDOUT";
 }
 
 /** An error with a plain message. The library's own class puts the code before the text. */

@@ -22,16 +22,26 @@ import { connectionKey, type ManagedMcpConnection, type ManagedMcpVault } from "
 type CredentialSave = Parameters<EnterpriseMcpPersistence["credentials"]["save"]>[0];
 
 const OPERATION_MS = 45_000;
+/** A second less than the engine waits for a tool, so that the agent reads our words about the time-out. */
+const TOOL_MS = 59_000;
 const guardedFetch = createLocalManagedMcpGuardedFetch();
 
+/** Makes a client for a call of a tool, which may take longer than other operations. */
+export function enterpriseToolClient(): EnterpriseMcpClient {
+  return enterpriseClient(undefined, TOOL_MS);
+}
+
 /** Makes a client, one for each operation. Its reports are added to `diagnostics`. */
-export function enterpriseClient(diagnostics?: EnterpriseMcpDiagnosticEvent[]): EnterpriseMcpClient {
+export function enterpriseClient(
+  diagnostics?: EnterpriseMcpDiagnosticEvent[],
+  operationTimeoutMs = OPERATION_MS,
+): EnterpriseMcpClient {
   return createEnterpriseMcpClient({
     fetch: guardedFetch,
     assertUrl: assertLocalManagedMcpUrl,
     clientName: "TideWell Local MCP Gateway",
     clientVersion: "1.0.0",
-    operationTimeoutMs: OPERATION_MS,
+    operationTimeoutMs,
     ...(diagnostics && { diagnosticSink: (event) => void diagnostics.push(event) }),
   });
 }

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
-import { beforeEach, describe, expect, test, vi } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { type DevCloud, startCloud } from "../../../../tests/support/cloud.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { readRuntimeOpencodeConfig, writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
@@ -294,6 +294,29 @@ describe("the gateway", () => {
     await expect.poll(() => cloud.calls.some(({ rpc }) => rpc === "notifications/cancelled")).toBe(true);
     cloud.control("release");
     expect((await other.callTool(CALL)).content).toMatchObject([{ text: "hi" }]);
+  });
+
+  test("passes on how far a tool is, and says of one without an answer that it may be done", async () => {
+    const { cloud, config } = await signedIn();
+    const engine = await engineClient(config);
+    const events = [
+      { method: "notifications/progress", params: { progressToken: "$id", progress: 3 } },
+      { id: "$id", result: { content: [] } },
+    ].map((event) => `data: ${JSON.stringify({ jsonrpc: "2.0", ...event })}\n\n`);
+    const headers = { "content-type": "text/event-stream" };
+    cloud.control("fail", { path: "/mcp", rpc: "tools/call", status: 200, headers, body: events.join("") });
+    const heard: number[] = [];
+    await engine.callTool(CALL, undefined, { onprogress: ({ progress }) => heard.push(progress) });
+    expect(heard).toEqual([3]);
+
+    cloud.control("hold", { path: "/mcp", rpc: "tools/call", times: 0 });
+    cloud.control("forget");
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const late = expect(engine.callTool(CALL)).rejects.toThrow("It may have done its work all the same");
+    while (!cloud.calls.some(({ rpc }) => rpc === "tools/call")) await new Promise(setImmediate);
+    vi.advanceTimersByTime(59_000);
+    await late;
   });
 
   test("answers also where the provider's result can't be passed on", async () => {

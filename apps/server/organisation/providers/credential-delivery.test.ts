@@ -1,4 +1,5 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { clearEnginePoolForConfig, enginePoolForConfig } from "../../engine/process/pool/for-config.ts";
 import { FakeEngine, sendJson, startProxyServer } from "../../engine/proxy/proxy.fixture.ts";
@@ -241,6 +242,47 @@ describe("engines of the server's own", () => {
       delivered: ["anthropic"],
       rotated: [],
     });
+  });
+
+  it("give back the person's own sign-in with the key, but keep a later one", async () => {
+    const { folder } = await startServer({ pooled: true });
+    vi.stubEnv("XDG_DATA_HOME", folder);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    mkdirSync(join(folder, "opencode"));
+    const file = join(folder, "opencode/auth.json");
+    const read = () => JSON.parse(readFileSync(file, "utf8")).anthropic;
+    const signIn = (refresh: string) => ({ type: "oauth", refresh, access: "", expires: 0 });
+    const write = (anthropic?: object) => writeFileSync(file, JSON.stringify({ anthropic }));
+    engine.on.set("/auth/anthropic", ({ method, body }, response) => {
+      write(method === "PUT" ? JSON.parse(body) : undefined);
+      sendJson(response, true);
+    });
+    write(signIn("own"));
+    await sync();
+    await store("sk-2");
+    await sync();
+    expect(read()).toEqual({ type: "api", key: "sk-2" });
+    await setProviders({});
+    await expect(sync()).resolves.toMatchObject({ removed: ["anthropic"] });
+    expect(read()).toEqual(signIn("own"));
+
+    await setProviders({ anthropic });
+    await sync();
+    write(signIn("later"));
+    resetManagedProviderAuthCache();
+    await expect(sync()).resolves.toMatchObject({ unchanged: ["anthropic"] });
+    await setProviders({});
+    await expect(sync()).resolves.toMatchObject({ removed: ["anthropic"] });
+    expect(read()).toEqual(signIn("later"));
+    expect(await readTidewellWorkspaceConfig(config, "__covered_provider_sign_ins__")).toEqual({});
+
+    // Another server's earlier key for the organisation's provider is nobody's sign-in.
+    writeFileSync(file, JSON.stringify({ lpr_1: { type: "api", key: "sk-0" } }));
+    await setProviders({ lpr_1: anthropic });
+    await sync();
+    await setProviders({});
+    await sync();
+    expect(sent().at(-1)).toBe("DELETE /auth/lpr_1");
   });
 
   it("get nothing recorded that was on its way when another took over", async () => {

@@ -10,7 +10,7 @@ import type { JsonRecord } from "@tidewell/base/values.ts";
 import { callEngine } from "../../engine/calls/call.ts";
 import type { EngineStandbyTarget } from "../../engine/process/pool/types.ts";
 import { createServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
-import { selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
+import { selectPrimaryCredentialEnvName, selectSingleKey } from "../../platform/model/credential-name.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WarnErrorLogger } from "../../platform/model/types.ts";
 import { readGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
@@ -27,6 +27,7 @@ import {
   type ManagedProviderAuthTarget,
   resolveManagedProviderAuthTarget,
 } from "./credential-target.ts";
+import { coverOwnSignIn, forgetCovered, uncoverOwnSignIn } from "./own-sign-ins.ts";
 
 export interface ManagedProviderAuthInput {
   config: ServerConfig;
@@ -239,13 +240,15 @@ async function deliver(
   entry: JsonRecord,
   stored: ReadonlyMap<string, string>,
 ): Promise<void> {
-  const { input, state, owned, isCurrent, result } = pass;
+  const { input, target, state, owned, isCurrent, result } = pass;
   const envNames = readProviderEnvNames(entry);
-  const key = stored.get(selectPrimaryCredentialEnvName(envNames, filledNames(stored)) ?? "");
+  const key = selectSingleKey(envNames, stored);
+  const source = selectPrimaryCredentialEnvName(envNames, filledNames(stored));
   if (!key) {
     forgetDelivery(state, providerId);
     const isOwed = pass.withdrawn.has(providerId) || (input.isStoreShared && state.given.has(providerId));
-    if (isOwed) return remove(pass, providerId);
+    // Half of a pair may have been delivered as a key once.
+    if (isOwed || (source && owned.has(providerId))) return remove(pass, providerId);
   }
   if (envNames.length === 0) return void result.skipped.push({ providerId, reason: "no_env_names" });
   if (!key) {
@@ -260,6 +263,9 @@ async function deliver(
   const isNew = !owned.has(providerId);
   // Record the provider before its credential is sent, so that it is found again if the server is killed in between.
   await claim(pass, [providerId]);
+  if (target.isManaged && !(await coverOwnSignIn(input.config, providerId, key, !isNew))) {
+    return void result.unchanged.push(providerId);
+  }
   const status = await send(pass, providerId, { method: "PUT", body: { type: "api", key } }, "delivery");
   if (!isCurrent()) return;
   if (isSuccess(status)) {
@@ -290,8 +296,13 @@ function filledNames(stored: ReadonlyMap<string, string>): string[] {
 }
 
 async function remove(pass: Pass, providerId: string): Promise<void> {
-  const status = await send(pass, providerId, { method: "DELETE" }, "removal");
-  if (!pass.isCurrent() || !isSuccess(status)) return;
+  const { config } = pass.input;
+  const next = pass.target.isManaged ? await uncoverOwnSignIn(config, providerId) : "remove";
+  if (next !== "leave") {
+    const call = next === "remove" ? { method: "DELETE" } : { method: "PUT", body: next.putBack };
+    const status = await send(pass, providerId, call, "removal");
+    if (!pass.isCurrent() || !isSuccess(status)) return;
+  }
   pass.state.delivered.delete(providerId);
   pass.state.given.delete(providerId);
   await disclaim(pass, providerId);
@@ -343,6 +354,7 @@ async function disclaim(pass: Pass, providerId: string): Promise<void> {
   pass.owned.delete(providerId);
   pass.withdrawn.delete(providerId);
   await writeOwnership(pass);
+  if (pass.target.isManaged) await forgetCovered(pass.input.config, providerId);
 }
 
 function writeOwnership({ input: { config }, target, owned, withdrawn }: Pass): Promise<void> {

@@ -15,6 +15,8 @@ export interface ManagedProviderAuthTarget {
   scope: string;
   /** The key under which removable credentials are recorded. */
   ownershipScope: string;
+  /** Whether this server has launched the engine. Its credentials then lie in the person's own file. */
+  isManaged: boolean;
   address: EngineAddress;
   /** Whether this is still the engine to deliver to. */
   isCurrent: () => boolean;
@@ -58,6 +60,7 @@ function processTarget(
   return {
     scope: scopeOf(workspace, `generation:${generationId}`),
     ownershipScope: MANAGED_ENGINE,
+    isManaged: true,
     address: username && password ? engineAddress({ baseUrl, username, password }) : { baseUrl },
     isCurrent,
   };
@@ -78,7 +81,7 @@ function attachedTarget(
     const { baseUrl, authHeader } = attachedAddress(config, now) ?? {};
     return baseUrl === address.baseUrl && authHeader === address.authHeader;
   };
-  return { scope, ownershipScope: scope, address, isCurrent };
+  return { scope, ownershipScope: scope, isManaged: false, address, isCurrent };
 }
 
 function attachedAddress(config: ServerConfig, workspace: WorkspaceInfo): EngineAddress | undefined {

@@ -10,7 +10,11 @@ import {
   withoutForeignReads,
 } from "../../engine/configuration/accepted-settings.ts";
 import { stableText } from "../../engine/sync/mcp/mcp-fingerprint.ts";
-import { isCredentialShaped, selectPrimaryCredentialEnvName } from "../../platform/model/credential-name.ts";
+import {
+  isCredentialShaped,
+  isOfPair,
+  selectPrimaryCredentialEnvName,
+} from "../../platform/model/credential-name.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
 import { type EnvEntry, isReservedEnvKey, isValidEnvKey } from "../../platform/store/env-store.ts";
 import { GATEWAY_PROVIDER_SOURCE, type ProviderConnection, readProviderEnvNames } from "./connection.ts";
@@ -203,8 +207,9 @@ export function providerEnvEntries(connection: ProviderConnection): EnvEntry[] {
  * setting.
  */
 function keyVariable(envNames: readonly string[]): string | undefined {
-  const [first] = envNames;
-  return first && isCredentialShaped(first) ? first : selectPrimaryCredentialEnvName(envNames, envNames);
+  const single = envNames.filter((name) => !isOfPair(name));
+  const [first] = single;
+  return first && isCredentialShaped(first) ? first : selectPrimaryCredentialEnvName(single, single);
 }
 
 function readTideWellInferenceBaseUrl({ options, api }: JsonRecord): string | undefined {

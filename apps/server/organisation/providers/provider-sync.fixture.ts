@@ -141,6 +141,9 @@ export class World {
     await Promise.race([this.gate, aborted(signal)]);
     const offered = this.organisations.get(new Headers(init.headers).get("x-tidewell-org-id") ?? "");
     if (this.faults.has("controlPlane") || !offered) return Response.json({}, { status: 503 });
+    if (new Headers(init.headers).get("authorization")?.endsWith("revoked")) {
+      return Response.json({}, { status: 401 });
+    }
     const [, , family, id] = pathname.split("/");
     const isGateway = family === "inference-providers";
     const rows = isGateway ? offered.gateway : offered.llm;

@@ -277,6 +277,15 @@ it("does not wait for the control plane to take away what another session has br
   await expectNothingLeft();
 });
 
+it("takes nothing from another server's session for one that the cloud refuses", async () => {
+  await signIn("b");
+  const before = await world.server.providers();
+  world.restart();
+  await world.server.sync.setSession(sessionOf("b", "revoked"));
+  await expect(world.server.sync.run()).resolves.toMatchObject({ status: "failed" });
+  expect(await world.server.providers()).toEqual(before);
+});
+
 it("leaves alone what the user has stored, before and after", async () => {
   const { env, sync, variables, ledger } = world.server;
   const [key = ""] = OPENAI.env;

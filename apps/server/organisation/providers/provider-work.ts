@@ -13,13 +13,14 @@ import { type PreparedMaterialization, prepareMaterialization } from "./material
 import { OwnershipLedger } from "./ownership-ledger.ts";
 import {
   applyMaterialization,
-  deliverCredentials,
+  deliverProviderKeys,
   type ProviderWriter,
   type ProviderWrites,
   type RemovalOptions,
   removeEverythingOwned,
 } from "./provider-writes.ts";
 import type { OrvikSession } from "./session.ts";
+import { checkSession, isRefusal } from "./session-check.ts";
 import { changeBroughtSettings, type KnownSignOuts, readSignOuts } from "./sign-outs.ts";
 import type { SyncRecord } from "./sync-record.ts";
 
@@ -120,7 +121,7 @@ export class ProviderWork {
     if (isUnfinished && !hasSession()) return this.signOut();
     if (!this.#hasWorkspace) return;
     if (reloads.pending) await this.#retryReload({ isCurrent, hasSession });
-    else if ((await deliverCredentials(this.#writer)).removed.length > 0) reloads.oweLater();
+    else if ((await deliverProviderKeys(this.#writer)).removed.length > 0) reloads.oweLater();
     // Only try the removal again, as another reload would not help.
     if (await hasCredentialsLeft(config)) reloads.arm();
   }
@@ -154,7 +155,10 @@ export class ProviderWork {
     if (!isSignedIn || !isCurrent()) return undefined;
     const isOwner = () => ledger.contextHash === contextHashOf(session);
     const isForeign = ledger.contextHash !== null && !isOwner();
-    if (isUnfinished || (isForeign && ownsGateway(ledger))) await this.#quarantine();
+    // Leave another session's providers alone if the cloud refuses this one: that of another server may still be good.
+    const replacesOther = async () =>
+      isForeign && ownsGateway(ledger) && !isRefusal(await checkSession(session, signal, fetchImpl));
+    if (isUnfinished || (await replacesOther())) await this.#quarantine();
     if (!isCurrent()) return undefined;
 
     const [inventory, stored] = await Promise.all([
@@ -201,7 +205,7 @@ export class ProviderWork {
     const prepare = async () => {
       if (!isCurrent()) return false;
       // Deliver again, as an earlier delivery may have failed while the engine could not be reached.
-      await deliverCredentials(this.#writer);
+      await deliverProviderKeys(this.#writer);
       return isCurrent();
     };
     try {

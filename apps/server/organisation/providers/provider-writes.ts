@@ -77,7 +77,7 @@ export async function applyMaterialization(
 
   const cleanup = await cleanupWorkspaceTakeovers(config, ledger.providerIds);
   const fileChanged = await refreshEngineFile(config);
-  const { rotated, removed } = await deliverCredentials(writer, retired);
+  const { rotated, removed } = await deliverProviderKeys(writer, retired);
 
   ledger.providerIds.clear();
   for (const id of desired.keys()) ledger.providerIds.add(id);
@@ -112,7 +112,7 @@ export async function removeEverythingOwned(
   const { config, ledger } = writer;
   const { count, isUnfinished } = await readSignOuts(config);
   if (forSignOut && !isUnfinished) {
-    const { delivered, removed } = await deliverCredentials(writer, [...ledger.providerIds]);
+    const { delivered, removed } = await deliverProviderKeys(writer, [...ledger.providerIds]);
     return { reloadNeeded: delivered.length > 0 || removed.length > 0 };
   }
   await ledger.restore();
@@ -121,7 +121,7 @@ export async function removeEverythingOwned(
   if ((await takeBackValues(writer, ledger.valueNames)) > 0) renewForVariables(config);
   await cleanupWorkspaceTakeovers(config, ledger.providerIds);
   const fileChanged = await refreshEngineFile(config);
-  const { delivered, removed } = await deliverCredentials(writer, ids);
+  const { delivered, removed } = await deliverProviderKeys(writer, ids);
   await ledger.clear();
   if (isUnfinished) await finishSignOuts(config, count);
   return {
@@ -133,7 +133,7 @@ export async function removeEverythingOwned(
  * Delivers the credentials. Call this before every reload, as an engine keeps the credential with which it has built
  * its client.
  */
-export function deliverCredentials(
+export function deliverProviderKeys(
   { config, env, fetchImpl, logger }: ProviderWriter,
   retiredProviderIds: readonly string[] = [],
 ): Promise<ManagedProviderAuthResult> {

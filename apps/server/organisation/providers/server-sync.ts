@@ -77,9 +77,8 @@ async function reloadEngine(
 
 async function isEngineBusy(config: ServerConfig): Promise<boolean> {
   const pool = enginePoolForConfig(config);
-  // With a pool, running turns stay on the old engine. A reload only has to wait while another old engine still
-  // finishes its turns.
-  if (pool) return pool.hasDrainingGeneration();
+  // With a pool, running turns stay on the old engine.
+  if (pool) return pool.isFull();
   if (isStarting(config)) return true;
   const workspace = resolveEngineRuntimeWorkspace(config);
   return engineTarget(config, workspace) !== null && engineHasActiveSessions(config, workspace);

@@ -14,6 +14,10 @@ const REFUSALS = new Map<string, SessionVerdict>([
   ["orvik_request_failed_403", "membership_ended"],
 ]);
 
+export function isRefusal(verdict: SessionVerdict): boolean {
+  return verdict === "refused" || verdict === "membership_ended";
+}
+
 export async function checkSession(
   session: OrvikSession,
   signal: AbortSignal,

@@ -1,12 +1,12 @@
 import { describe, expect, it } from "vitest";
-import { selectPrimaryCredentialEnvName } from "./credential-name.ts";
+import { selectPrimaryCredentialEnvName, selectSingleKey } from "./credential-name.ts";
 
 describe("selectPrimaryCredentialEnvName", () => {
   it.each([
     [["AWS_REGION", "AWS_SECRET_KEY", "AWS_ACCESS_KEY_ID"], "AWS_ACCESS_KEY_ID"],
     [["A_TOKEN", "A_API_KEY", "B_API_KEY"], "A_API_KEY"],
     [["A_MONKEY", "A_BROKEN", "A_KEY"], "A_KEY"],
-    [["A_KEY", "AWS_BEARER_TOKEN_BEDROCK"], "AWS_BEARER_TOKEN_BEDROCK"],
+    [["AWS_ACCESS_KEY_ID", "A_KEY", "AWS_BEARER_TOKEN_BEDROCK"], "AWS_BEARER_TOKEN_BEDROCK"],
     [["ONLY_NAME"], "ONLY_NAME"],
     [["B_REGION", "B_PROJECT"], "B_REGION"],
   ])("takes of %j: %s", (names, expected) => {
@@ -17,4 +17,16 @@ describe("selectPrimaryCredentialEnvName", () => {
     const names = ["AZURE_RESOURCE_NAME", "AZURE_API_KEY"];
     expect(selectPrimaryCredentialEnvName(names, ["AZURE_RESOURCE_NAME", "OPENAI_API_KEY"])).toBeUndefined();
   });
+});
+
+it("takes no half of a pair for a key", () => {
+  const stored = new Map([
+    ["AWS_ACCESS_KEY_ID", "id"],
+    ["AWS_SECRET_ACCESS_KEY", "secret"],
+    ["AWS_BEARER_TOKEN_BEDROCK", " "],
+  ]);
+  const names = [...stored.keys()];
+  expect(selectSingleKey(names, stored)).toBeUndefined();
+  expect(selectSingleKey(names.slice(1), stored)).toBeUndefined();
+  expect(selectSingleKey(names, stored.set("AWS_BEARER_TOKEN_BEDROCK", "token"))).toBe("token");
 });

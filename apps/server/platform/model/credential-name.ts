@@ -3,10 +3,20 @@
 /** Endings of a credential's name, the best first. A word counts only as a whole: "MONKEY" is no "KEY". */
 const RANKS = [
   /(?:^|_)API_KEY$/,
-  /(?:^|_)ACCESS_KEY_ID$/,
   /(?:^|_)(?:BEARER_TOKEN(?:_|$)|TOKEN$)/,
+  /(?:^|_)ACCESS_KEY_ID$/,
   /(?:^|_)KEY$/,
 ];
+
+/** Returns the stored key that a provider takes as it is, if there is one. */
+export function selectSingleKey(
+  envNames: readonly string[],
+  stored: ReadonlyMap<string, string>,
+): string | undefined {
+  const filled = [...stored.keys()].filter((name) => stored.get(name)?.trim());
+  const name = selectPrimaryCredentialEnvName(envNames, filled);
+  return name === undefined || isOfPair(name) ? undefined : stored.get(name);
+}
 
 export function selectPrimaryCredentialEnvName(
   envNames: readonly string[],
@@ -19,6 +29,11 @@ export function selectPrimaryCredentialEnvName(
   // The credential itself is missing. A stored name of a resource must not be taken for it.
   if (envNames.length > 1 && envNames.some(isCredentialShaped)) return undefined;
   return candidates[0];
+}
+
+/** Whether a name is that of two keys that work only together. The engine finds them in its environment. */
+export function isOfPair(name: string): boolean {
+  return /(?:^|_)(?:ACCESS_KEY_ID|SECRET_ACCESS_KEY)$/i.test(name.trim());
 }
 
 export function isCredentialShaped(name: string): boolean {

@@ -49,6 +49,8 @@ function redact(value: unknown, path: readonly string[], hiding: Hiding): unknow
   if (typeof value === "string") return redactAddress(redactText(value, hiding));
   if (Array.isArray(value)) {
     return value.map((item, index) => {
+      const variable = hiddenVariable(item, value[index - 1]);
+      if (variable !== undefined) return variable;
       const hidden = hiding === "none" && followsCredentialOption(value, index) ? "all" : hiding;
       return redact(item, [...path, String(index)], hidden);
     });
@@ -84,8 +86,12 @@ function redactText(text: string, hiding: Hiding): string {
 const CHANGES = /(?<!%)(?:[a-z](?=[A-Z\d])|[A-Z](?=\d)|\d(?=[A-Za-z]))/g;
 const MAX_CHANGES = 3;
 
+/** The beginning of the addresses by which an engine reaches this server's own gateway. They contain ids, and no keys. */
+const GATEWAY = /^http:\/\/127\.0\.0\.1:\d+\/mcp\/managed\//;
+
 /** Hides keys in the path of an address. At some services, whoever knows the address of an MCP server may use it. */
 function redactAddress(url: string): string {
+  if (GATEWAY.test(url)) return url;
   return url.replace(/(?<=^\w+:\/\/[^/?#]*\/)[^?#]+/, (path) =>
     path.replace(/[^/]+/g, (name) => ((name.match(CHANGES)?.length ?? 0) > MAX_CHANGES ? REDACTED : name)),
   );
@@ -98,6 +104,17 @@ function redactAddress(url: string): string {
 function redactHeaderLine(text: string): string {
   const [found, start, name = ""] = /^(([\w-]+):\s*)(?:Basic\s+)?\S+$/i.exec(text) ?? [];
   return found && isCredentialName(name) ? `${start}${REDACTED}` : text;
+}
+
+/**
+ * Returns an argument that sets a variable, as in "docker run -e NAME=value", without the value. Like those in
+ * `environment`, it may be any credential.
+ */
+function hiddenVariable(argument: unknown, before: unknown): string | undefined {
+  if (typeof argument !== "string") return undefined;
+  const isOfOption = before === "-e" || before === "--env";
+  const start = (isOfOption ? /^\w+=/ : /^(?:-e|--env=)\w+=/).exec(argument);
+  return start ? `${start[0]}${REDACTED}` : undefined;
 }
 
 /** Whether the entry is the value of an option such as "--token" before it. */

@@ -5,7 +5,7 @@ import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "../parts.tsx";
 import { type Task, useAnswer, useTask, useWatch } from "../tasks.ts";
 import { readCommand } from "./mcp-command.ts";
-import { openSignIn, useEngineSignIn } from "./mcp-sign-in.ts";
+import { isUnmanageable, openSignIn, signInApart, useEngineSignIn } from "./mcp-sign-in.ts";
 import { isOrganisationEntry } from "./organisation-entries.ts";
 import { type McpServer, readServers, STATES } from "./read-servers.ts";
 
@@ -73,20 +73,22 @@ interface ItemProps {
 }
 
 function ServerItem({ one, needs, base, change, isBusy, signInWithEngine }: ItemProps) {
-  const { name, place, isEnabled, isFromFile, isManaged, isSignedIn, state, error } = one;
+  const { name, place, isEnabled, isFromFile, isManaged, isSignedIn, signsInApart, state, error } = one;
   const { server } = needs;
   const path = `${base}/mcp/${encodeURIComponent(name)}`;
   const wantsSignIn = state === "needs_auth" || state === "reconnect_required" || state === "connecting";
   const isBroken = state === "failed" || state === "closed";
   const isBad = wantsSignIn || isBroken || state === "denied" || state === "needs_client_registration";
-  const signIn = () =>
-    isManaged
-      ? change(async () => openSignIn(needs, await server.change("POST", `${path}/managed/connect`)))
-      : signInWithEngine();
+  const signIn = () => {
+    if (isManaged) {
+      return change(async () => openSignIn(needs, await server.change("POST", `${path}/managed/connect`)));
+    }
+    return signsInApart ? change(() => signInApart(needs, path)) : signInWithEngine();
+  };
   return (
     <Item
       name={name}
-      detail={error && isBroken ? `${place}\n${error}` : place}
+      detail={error && isBad ? `${place}\n${error}` : place}
       state={STATES[state]}
       isBad={isBad}
     >
@@ -150,8 +152,10 @@ function AddServer({ needs, base, task, done }: AddProps) {
     }
     if (isRemote && hasSignIn) {
       const body = { name: name.trim(), url: place.trim() };
-      await openSignIn(needs, await server.change("POST", `${base}/mcp/managed`, body));
-      return;
+      const start = await server.change("POST", `${base}/mcp/managed`, body).catch((error: unknown) => {
+        if (!isUnmanageable(error)) throw error;
+      });
+      if (start) return openSignIn(needs, start);
     }
     const config = isRemote
       ? { type: "remote", url: place.trim() }

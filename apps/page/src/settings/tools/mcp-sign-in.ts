@@ -12,6 +12,24 @@ export async function openSignIn({ workbench }: SettingsNeeds, start: unknown): 
   await workbench.openLink(url);
 }
 
+/** Whether only the engine can connect a server, or tell what is wrong with it. */
+export function isUnmanageable(error: unknown): boolean {
+  return error instanceof Refusal && UNMANAGEABLE.has(error.code);
+}
+
+const UNMANAGEABLE = new Set(["managed_mcp_url_not_allowed", "managed_mcp_connection_failed"]);
+
+/** Signs in for this workspace alone, where the engine has an account of other workspaces under the server's name. */
+export async function signInApart(needs: SettingsNeeds, path: string): Promise<void> {
+  const start = await needs.server.change("POST", `${path}/managed`).catch((error: unknown) => {
+    if (!(error instanceof Refusal && error.code.startsWith("managed_mcp_"))) throw error;
+    throw new Error(
+      "Another folder is signed in under this name, and this server can't have two accounts. Remove it here, and add it under another name.",
+    );
+  });
+  await openSignIn(needs, start);
+}
+
 export interface EngineSignIn {
   /** Name of the server whose sign-in is under way. */
   name?: string;

@@ -1,7 +1,7 @@
 // Reads the MCP servers of a workspace, each with one word for its state.
 import type { SettingsClient } from "../../server/settings-client.ts";
 import { isRecord, list, record, text, texts } from "../../server/values.ts";
-import { explainServerError } from "./mcp-words.ts";
+import { explainServerError, isRefusal } from "./mcp-words.ts";
 
 export interface McpServer {
   name: string;
@@ -16,6 +16,8 @@ export interface McpServer {
   isManaged: boolean;
   /** Whether there is a sign-in that can be ended. */
   isSignedIn: boolean;
+  /** Whether the engine's sign-in under this name is that of other workspaces, so that this one needs its own. */
+  signsInApart: boolean;
   state: keyof typeof STATES;
   error: string;
 }
@@ -33,8 +35,14 @@ export const STATES = {
   failed: "Can't be reached",
 } as const;
 
-const CLOSED =
-  "It lies in this computer's password store, which is closed or missing. Open it, and this server works again.";
+const REASONS = new Map([
+  [
+    "closed",
+    "It lies in this computer's password store, which is closed or missing. Open it, and this server works again.",
+  ],
+  ["older", "Only the engine can sign in to this server. Remove it, and add it again."],
+  ["apart", "Another folder is signed in under this name. Here you sign in with an account for this folder."],
+]);
 
 /**
  * Longest wait for the engine. It says nothing while one of its own servers is starting, and the list is then shown
@@ -73,7 +81,10 @@ function readServer(
   const isEnabled = config.enabled !== false && managed?.enabled !== false;
   const signIn = managed && (isClosed ? "closed" : managed.status !== "connected" && text(managed.status));
   // The engine calls a server "disabled" until it has started.
-  const live = status.status === "disabled" ? "pending" : text(status.status).replaceAll("-", "_");
+  const told = status.status === "disabled" ? "pending" : text(status.status).replaceAll("-", "_");
+  const signsInApart = item.signsInApart === true;
+  const live = signsInApart && told === "failed" && isRefusal(text(status.error)) ? "needs_auth" : told;
+  const isOlder = signIn === "reconnect_required" && /\/sse\/?$/.test(text(managed?.serverUrl));
   const word = !isEnabled ? "disabled" : item.hasNoTools ? "denied" : signIn || live;
   return {
     name,
@@ -83,11 +94,11 @@ function readServer(
     isFromFile: item.source !== "config.remote" && !managed,
     isManaged: managed !== undefined,
     isSignedIn: managed ? managed.status === "connected" : item.signedIn === true,
+    signsInApart,
     state: isState(word) ? word : "pending",
     error:
-      word === "closed"
-        ? CLOSED
-        : explainServerError(text(managed?.lastError) || text(status.error), config.type === "local"),
+      REASONS.get(isOlder ? "older" : word === "needs_auth" && signsInApart ? "apart" : word) ??
+      explainServerError(text(managed?.lastError) || text(status.error), config.type === "local"),
   };
 }
 

@@ -191,11 +191,7 @@ it("gives other requests 30 seconds to be answered, and new work to the next eng
   old.setBusy("/a");
   await pass(POLL_MS);
   await pass(29_000);
-  expect([old.alive, pool.hasDrainingGeneration(), fixture.prompt("run").role]).toEqual([
-    true,
-    false,
-    "primary",
-  ]);
+  expect([old.alive, fixture.isDraining(), fixture.prompt("run").role]).toEqual([true, false, "primary"]);
   await pass(1000);
   await until(() => !old.alive);
 });

@@ -20,7 +20,7 @@ import { Recovery } from "./recovery.ts";
 import { RefusedFolders } from "./refused-folders.ts";
 import { Renewal } from "./renewal.ts";
 import { beginRequest } from "./requests.ts";
-import { Rollovers } from "./rollover.ts";
+import { MAX_DRAINING, Rollovers } from "./rollover.ts";
 import { letGoOfEndedTurn, routeRequest } from "./routing.ts";
 import {
   connectionFor,
@@ -31,6 +31,7 @@ import {
   type PoolState,
   primaryOf,
   servingGeneration,
+  servingOf,
 } from "./state.ts";
 import type {
   AdoptedEngine,
@@ -82,13 +83,12 @@ export class EnginePool {
 
   /** Returns the engines that serve requests, the primary first. */
   connections(): EngineConnection[] {
-    return [primaryOf(this.#pool), drainingOf(this.#pool)]
-      .filter((generation) => generation !== undefined)
-      .map(connectionFor);
+    return servingOf(this.#pool).map(connectionFor);
   }
 
-  hasDrainingGeneration(): boolean {
-    return drainingOf(this.#pool) !== undefined;
+  /** Whether so many old engines finish their work that the primary can't be replaced. */
+  isFull(): boolean {
+    return drainingOf(this.#pool).length >= MAX_DRAINING;
   }
 
   snapshot(): EnginePoolSnapshot {
@@ -216,10 +216,8 @@ export class EnginePool {
   }
 
   async #closeEngines(): Promise<(Error | undefined)[]> {
-    const draining = drainingOf(this.#pool);
-    const others = this.#pool.generations.filter((generation) => generation !== draining);
     // Close them at the same time. An engine that hangs takes long, and a server that stops has little time.
-    const all = draining ? [draining, ...others] : others;
+    const all = [...this.#pool.generations];
     return Promise.all(all.map((generation) => this.#drains.retire(generation, "shutdown")));
   }
 }

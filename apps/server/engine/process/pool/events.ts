@@ -50,7 +50,7 @@ function endEventLease(eventLeases: PoolState["eventLeases"], controller: AbortC
 export function eventForwardMode(pool: PoolState, generationId: string): EngineEventForwardMode {
   const generation = sendingGeneration(pool, generationId);
   if (!generation) return "drop";
-  if (generation.status !== "primary" || drainingOf(pool)) return "filter";
+  if (generation.status !== "primary" || drainingOf(pool).length > 0) return "filter";
   for (const owners of [pool.sessionOwners, pool.requestOwners]) {
     for (const owner of owners.values()) if (owner !== generationId) return "filter";
   }

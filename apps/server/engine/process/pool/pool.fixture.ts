@@ -201,6 +201,7 @@ export async function startPool(
       if (!target) throw new Error("There is no primary");
       return { role: target.role, answer: pool.beginRequest(target, facts) };
     },
+    isDraining: () => pool.snapshot().generations.some(({ role }) => role === "draining"),
     live: () => engines.filter(({ alive }) => alive),
     reload: (path: string, input: Partial<RolloverInput> = {}) =>
       pool.requestRollover({ reason: "test", workspace: { ...workspace(path) }, ...input }),

@@ -35,7 +35,7 @@ import { standbyPrepareTimeoutMs } from "./tunables.ts";
 
 /** Starts an engine that doesn't serve requests yet. */
 export async function startGeneration(pool: PoolState, fingerprint: string): Promise<EngineGeneration> {
-  // Wait for engines that are being closed: there must never be more than two processes.
+  // Wait for engines that are being closed, as each takes much memory.
   await Promise.all(pool.generations.map(({ closing }) => closing));
   const id = randomUUID();
   const settings = { files: pool.template.globalFiles, isNeeded: primaryOf(pool) === undefined };

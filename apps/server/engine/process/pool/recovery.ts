@@ -22,12 +22,12 @@ import {
   startGeneration,
 } from "./processes.ts";
 import {
-  drainingOf,
   type EngineGeneration,
   log,
   PoolDisposedError,
   type PoolState,
   primaryOf,
+  servingOf,
 } from "./state.ts";
 import { minSpawnIntervalMs } from "./tunables.ts";
 
@@ -60,7 +60,7 @@ export class Recovery {
 
   reportSuccess(baseUrl: string): void {
     const primary = primaryOf(this.#pool);
-    const answering = [primary, drainingOf(this.#pool)].find((generation) => isAt(generation, baseUrl));
+    const answering = servingOf(this.#pool).find((generation) => isAt(generation, baseUrl));
     if (!answering) return;
     if (answering === primary) this.#failures = 0;
     this.#silences.get(answering)?.noteAnswer();

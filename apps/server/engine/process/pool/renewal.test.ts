@@ -96,18 +96,21 @@ it("notices a change that comes while the new process starts", async () => {
   await until(() => serves(2));
 });
 
-it("beside an old engine that still works, rebuilds what it can once, and replaces the process afterwards", async () => {
+it("uses no removed key beside old engines that still work; if they are too many, rebuilds what it can once", async () => {
   fakeTimers();
   const { pool, variables, serves, reload, reloads, engineAt } = await start();
-  engineAt(0).setBusy("/b", "long");
-  await reload("/b", { manual: true });
+  for (const index of [0, 1, 2]) {
+    engineAt(index).setBusy("/b", `long-${index}`);
+    variables.SOME_API_KEY = `key-${index}`;
+    expect(await pool.renew("test")).toBe(true);
+  }
   delete variables.SOME_API_KEY;
   expect(await reload("/a", { manual: true })).toEqual({ action: "coalesced" });
   await vi.advanceTimersByTimeAsync(5000);
   expect(await pool.renew("test")).toBe(false);
   expect(reloads).toEqual(["/a"]);
   engineAt(0).setBusy("/b");
-  await until(() => vi.advanceTimersByTimeAsync(1000).then(() => serves(2)));
+  await until(() => vi.advanceTimersByTimeAsync(1000).then(() => serves(4)));
 });
 
 it("tries again by itself after a failed start, ever more rarely", async () => {

@@ -60,10 +60,12 @@ export class Renewal {
   /** Whether a folder's running turns use the current settings as well, and messages that join these turns. */
   async isCurrentIn(directory: string | null): Promise<boolean> {
     if (!(await this.isCurrent())) return false;
-    const old = drainingOf(this.#pool);
-    if (!old || !(await isOutdated(this.#pool, old).catch(() => true))) return true;
-    const { sessionIds, complete } = await readSessionActivity(this.#pool, old, [directory]);
-    return complete && sessionIds.length === 0;
+    for (const old of drainingOf(this.#pool)) {
+      if (!(await isOutdated(this.#pool, old).catch(() => true))) continue;
+      const { sessionIds, complete } = await readSessionActivity(this.#pool, old, [directory]);
+      if (!complete || sessionIds.length > 0) return false;
+    }
+    return true;
   }
 
   /**

@@ -104,33 +104,42 @@ it("gives everybody who asks during a run the outcome of one further run, for al
 
 it("talks to the new engine for those who asked while the old one was the primary", async () => {
   const addresses: (string | undefined)[] = [];
-  const { reload, engineAt, pool } = await start({
+  const { reload, engineAt } = await start({
     reloadInPlace: async (_config, { baseUrl }) => void addresses.push(baseUrl),
     postRefreshSync: async (_config, { baseUrl }) => void addresses.push(baseUrl),
   });
   await reload("/a", { forceStandby: true });
-  await until(() => !pool.hasDrainingGeneration());
+  await until(() => !fixture.isDraining());
   const outcomes = [reload("/a", { forceStandby: true }), reload("/b", { manual: true })];
   expect(await Promise.all(outcomes)).toEqual([ROLLED_OVER, RELOADED]);
   expect(addresses).toEqual([engineAt(1).url, engineAt(2).url, engineAt(2).url]);
 });
 
-it("keeps nobody waiting for a drain, also when a change needs a new engine", async () => {
-  const { pool, reload, engineAt, live } = await start();
-  engineAt(0).setBusy("/a", "one");
-  await reload("/a", { forceStandby: true });
+it("replaces an engine with an older key beside old ones that work, up to a limit, and keeps nobody waiting", async () => {
+  const { pool, reload, engineAt, engines, live } = await start();
+  for (const index of [0, 1, 2]) {
+    engineAt(index).setBusy("/a", `turn-${index}`);
+    expect(await reload("/b", { forceStandby: true })).toEqual(ROLLED_OVER);
+    expect(pool.isFull()).toBe(index === 2);
+  }
+  expect([0, 1, 2].map((index) => fixture.targetOf(`/session/turn-${index}/message`).baseUrl)).toEqual(
+    engines.slice(0, 3).map(({ url }) => url),
+  );
   expect(await reload("/b", { forceStandby: true })).toEqual(PARKED);
   expect(await reload("/b", { manual: true })).toEqual(RELOADED);
-  expect(live()).toHaveLength(2);
-  engineAt(0).setBusy("/a");
+  expect(live()).toHaveLength(4);
+
+  engineAt(1).setBusy("/a");
   await vi.advanceTimersByTimeAsync(POLL_MS);
-  await until(() => !pool.hasDrainingGeneration());
+  await until(() => !pool.isFull());
   expect(await reload("/b", { forceStandby: true })).toEqual(ROLLED_OVER);
-  expect(pool.primaryUrl()).toBe(engineAt(2).url);
+  // An engine without work makes room at once.
+  await until(() => live().length === 3);
+  expect(pool.primaryUrl()).toBe(engineAt(4).url);
 });
 
 it("starts no engine while an old one is still closing", async () => {
-  const { reload, engineAt, engines, pool } = await start();
+  const { reload, engineAt, engines } = await start();
   let exit = () => {};
   const { close } = engineAt(0);
   engineAt(0).close = () =>
@@ -138,7 +147,7 @@ it("starts no engine while an old one is still closing", async () => {
       exit = () => resolve(close());
     });
   await reload("/a", { forceStandby: true });
-  await until(() => !pool.hasDrainingGeneration());
+  await until(() => !fixture.isDraining());
   const next = reload("/a", { forceStandby: true });
   await settle();
   expect(engines).toHaveLength(2);

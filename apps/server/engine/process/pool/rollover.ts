@@ -1,8 +1,9 @@
 // Brings the engine onto the current configuration without ending a running turn.
 //
 // Idle folders are rebuilt in place. For busy ones a second engine is started, which becomes the primary while the old
-// one drains. There are never more than two engines, so a change that comes during a drain is parked and tried again
-// later. An outdated process is replaced in the same way, whether it is busy or not.
+// one drains. A further change that comes during the drain is parked and tried again later, as each engine takes much
+// memory. Only what a process reads once can't wait, such as a new key: the old one may be refused by now. So an
+// outdated process is replaced whether it is busy or not, and beside a few old ones that drain.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
@@ -25,6 +26,8 @@ import type { RolloverInput, RolloverOutcome } from "./types.ts";
 
 const DISPOSED: RolloverOutcome = { action: "skipped", reason: "disposed" };
 const PARKED: RolloverOutcome = { action: "coalesced" };
+/** How many old engines may finish their work beside one that has to be replaced at once. */
+export const MAX_DRAINING = 3;
 /** How long to wait for an old engine without running sessions, which is asked once more and then ended. */
 const IDLE_EXIT_MS = 5000;
 
@@ -171,7 +174,8 @@ export class Rollovers {
     const request = isAlone ? inPlace(pool, asked) : asked;
     if (primary && request.manual && (await hasOldCode(pool, primary, request))) primary.outdated = true;
     const outdated = !isAlone && primary !== undefined && (await isOutdated(pool, primary));
-    if (outdated || request.forceStandby) await idleEngineGone(pool);
+    const isUrgent = outdated || request.forceStandby;
+    if (isUrgent) await idleEngineGone(pool);
     const fingerprint = await computeEngineConfigFingerprint(pool.template);
     signal.throwIfAborted();
     if (primaryOf(pool) !== primary) return this.#bringUpToDate(request);
@@ -184,7 +188,8 @@ export class Rollovers {
 
     // Reload idle folders even if the process is outdated but can't be replaced yet. The process then reads at least
     // some of the changes.
-    const isReplaced = request.forceStandby || (outdated && !isLeaving(pool));
+    const isFull = countLeaving(pool) >= (isUrgent ? MAX_DRAINING : 1);
+    const isReplaced = request.forceStandby || (outdated && !isFull);
     const busy = isReplaced ? stale : await this.#reloadIdle(request, stale, fingerprint);
     signal.throwIfAborted();
     const rest = { ...request, workspaces: busy.length === 0 && outdated ? request.workspaces : busy };
@@ -194,8 +199,8 @@ export class Rollovers {
     if (isAlone) {
       return this.#park(rest, "Engine rollover waits for settings on which an engine starts.");
     }
-    if (isLeaving(pool)) {
-      // Park it without `forceStandby`. A caller that needs a new process asks again once the old engine is gone.
+    if (isFull) {
+      // Park it without `forceStandby`. A caller that needs a new process asks again once an old engine is gone.
       const later = { ...rest, manual: exempt && busy.length > 0, forceStandby: false };
       return this.#park(later, "Engine rollover parked behind an active drain.");
     }
@@ -279,21 +284,22 @@ async function hasOldCode(
   return (await template.hasNewCode?.(folders, spawnedAt)) ?? false;
 }
 
-/** Whether an old engine still has running sessions or unanswered requests. */
-function isLeaving(pool: PoolState): boolean {
-  return pool.generations.some(
+/** Counts the old engines that still have running sessions or unanswered requests. */
+function countLeaving(pool: PoolState): number {
+  return pool.generations.filter(
     ({ status, closing, requests }) => status === "draining" || (closing && requests.size > 0),
-  );
+  ).length;
 }
 
 /**
- * Waits for an old engine without running sessions to end. Changes often come in a row, such as a key and then its
+ * Waits for old engines without running sessions to end. Changes often come in a row, such as a key and then its
  * provider. Without this short wait, the second one would be parked.
  */
 async function idleEngineGone({ generations, activeSessions, disposal }: PoolState): Promise<void> {
-  const old = generations.find(({ status, closing }) => status === "draining" || closing);
-  if (!old || activeSessions.get(old.id)?.size) return;
-  const gone = () => old.handle.exited.then(() => old.closing);
+  const idle = generations.filter(
+    ({ id, status, closing }) => (status === "draining" || closing) && !activeSessions.get(id)?.size,
+  );
+  const gone = () => Promise.all(idle.map((old) => old.handle.exited.then(() => old.closing)));
   await withDeadline(IDLE_EXIT_MS, gone, { signal: disposal.signal }).catch(() => {});
 }
 

@@ -33,14 +33,15 @@ it.each([
   ["POST", "/session/%E0%A4%A/message", "primary", null],
 ])("%s %s goes to the %s engine, else to %s", (method, path, target, fallback) => {
   const route = fixture.pool.routeRequest(readEngineRequest(method, path));
-  expect([route?.target.role, route?.fallback?.role ?? null]).toEqual([target, fallback]);
+  const fallbacks = route?.fallbacks.map(({ role }) => role);
+  expect([route?.target.role, fallbacks]).toEqual([target, fallback ? [fallback] : []]);
 });
 
 it("sends every request to a lone engine, without a second try", async () => {
   const alone = await startPool();
   expect(alone.pool.routeRequest(readEngineRequest("POST", "/permission/per/reply"))).toEqual({
     target: expect.objectContaining({ role: "primary", baseUrl: alone.engineAt(0).url }),
-    fallback: null,
+    fallbacks: [],
   });
   await alone.stop();
   expect(alone.pool.routeRequest(readEngineRequest("GET", "/config"))).toBeNull();

@@ -4,11 +4,11 @@ import { readSessionActivity } from "./engine-calls.ts";
 import { promptedSince } from "./requests.ts";
 import {
   connectionFor,
-  drainingOf,
   type EngineGeneration,
   type PoolState,
   primaryOf,
   servingGeneration,
+  servingOf,
 } from "./state.ts";
 import type { EngineRoute } from "./types.ts";
 
@@ -20,8 +20,8 @@ export function routeRequest(pool: PoolState, facts: EngineRequestFacts): Engine
   const target = sessionOwner(pool, primary, facts) ?? requestOwner(pool, requestId) ?? primary;
   // Without a session, only the engine can tell whether the request waits there.
   const isUncertain = requestId !== undefined && facts.sessionId === undefined;
-  const fallback = isUncertain ? [primary, drainingOf(pool)].find((other) => other !== target) : undefined;
-  return { target: connectionFor(target), fallback: fallback ? connectionFor(fallback) : null };
+  const others = isUncertain ? servingOf(pool).filter((other) => other !== target) : [];
+  return { target: connectionFor(target), fallbacks: others.map(connectionFor) };
 }
 
 /**

@@ -13,14 +13,7 @@ import {
   refreshDetached,
   startGeneration,
 } from "./processes.ts";
-import {
-  drainingOf,
-  type EngineGeneration,
-  log,
-  PoolDisposedError,
-  type PoolState,
-  primaryOf,
-} from "./state.ts";
+import { type EngineGeneration, log, PoolDisposedError, type PoolState, primaryOf } from "./state.ts";
 import type { RolloverOutcome } from "./types.ts";
 
 interface ConfigurationChange {
@@ -39,7 +32,7 @@ export function switchToStandby(
 ): Promise<RolloverOutcome | undefined> {
   return pool.replacement.run("primary", async () => {
     pool.disposal.signal.throwIfAborted();
-    if (primaryOf(pool) !== change.previous || drainingOf(pool)) return undefined;
+    if (primaryOf(pool) !== change.previous) return undefined;
     log(pool, "info", "Engine rollover requested.", { "engine.rollover.reason": change.reason });
     // Note the time before the start, so that a failed start counts as well.
     pool.lastSpawnAt = Date.now();

@@ -61,7 +61,7 @@ export interface PoolState {
    * dead. So there is never a second primary.
    */
   readonly replacement: KeyedChain<"primary">;
-  /** The engines in the order of their starts. At most one is the primary, and at most one drains. */
+  /** The engines in the order of their starts. At most one is the primary. */
   readonly generations: EngineGeneration[];
   readonly sessionOwners: Map<string, string>;
   /** The engines that own waiting permission and question requests, by request. */
@@ -118,8 +118,15 @@ export function primaryOf(pool: PoolState): EngineGeneration | undefined {
   return pool.generations.find(({ status }) => status === "primary");
 }
 
-export function drainingOf(pool: PoolState): EngineGeneration | undefined {
-  return pool.generations.find(({ status }) => status === "draining");
+/** Returns the old engines that still finish their work. */
+export function drainingOf(pool: PoolState): EngineGeneration[] {
+  return pool.generations.filter(({ status }) => status === "draining");
+}
+
+/** Returns the engines that serve requests, the primary first. */
+export function servingOf(pool: PoolState): EngineGeneration[] {
+  const primary = primaryOf(pool);
+  return primary ? [primary, ...drainingOf(pool)] : drainingOf(pool);
 }
 
 /** Whether the user's settings have changed since the process read them, so that only a new process would use them. */
@@ -131,7 +138,7 @@ export async function isOutdated(pool: PoolState, generation: EngineGeneration):
 
 /** Finds the generation with this id, if it serves requests. */
 export function servingGeneration(pool: PoolState, id: string | undefined): EngineGeneration | undefined {
-  return [primaryOf(pool), drainingOf(pool)].find((generation) => generation && generation.id === id);
+  return servingOf(pool).find((generation) => generation.id === id);
 }
 
 export function connectionFor(generation: EngineGeneration): EngineConnection {

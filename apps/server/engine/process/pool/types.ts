@@ -16,8 +16,8 @@ export interface EngineConnection {
 
 export interface EngineRoute {
   target: EngineConnection;
-  /** The engine that gets the request once more if the target answers 404. */
-  fallback: EngineConnection | null;
+  /** The engines that get the request next, one after another, as long as the answer is 404. */
+  fallbacks: EngineConnection[];
 }
 
 /** Connects a client's event stream with the engines that were live when it was opened. */
@@ -55,8 +55,8 @@ export interface RolloverInput {
   /** Whether a reload in place waits for the MCP entries to be registered again; default true. */
   awaitPostRefreshSync?: boolean;
   /**
-   * True if only a new process will do, as the configuration file doesn't show the change. No process can be started
-   * while an old engine finishes its work. The outcome is "coalesced" then, and the caller asks again.
+   * True if only a new process will do, as the configuration file doesn't show the change. While too many old engines
+   * finish their work, none can be started. The outcome is "coalesced" then, and the caller asks again.
    */
   forceStandby?: boolean;
   /** True if settings should be tried with which no process has started. A file that they name may exist by now. */

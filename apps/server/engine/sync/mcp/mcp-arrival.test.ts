@@ -41,24 +41,31 @@ async function start() {
   };
 }
 
-test("a turn waits for the servers of its workspace, but only once for one that hangs", async () => {
-  const { setEntries, clients, turnMayBegin, rebuild, posted } = await start();
-  await setEntries({ hangs: entry("http://a"), law: entry("http://b") });
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
-  onTestFinished(() => void vi.useRealTimers());
-  const first = turnMayBegin();
-  await until(() => clients.has("law") && posted().length === 2);
-  const isWaiting = await Promise.race([first, new Promise((done) => setImmediate(done, "waiting"))]);
-  expect(isWaiting).toBe("waiting");
-  vi.advanceTimersByTime(5000);
-  await first;
-  expect(await turnMayBegin()).toBe(0);
+test.each([
+  [entry("http://a"), 5000],
+  [{ type: "local", command: ["slow"] }, 30_000],
+])(
+  "a turn waits for the servers of its workspace, but only once for one that hangs: %j",
+  async (hangs, ms) => {
+    const { setEntries, clients, turnMayBegin, rebuild, posted } = await start();
+    await setEntries({ hangs, law: entry("http://b") });
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const first = turnMayBegin();
+    await until(() => clients.has("law") && posted().length === 2);
+    vi.advanceTimersByTime(ms - 1);
+    const isWaiting = await Promise.race([first, new Promise((done) => setImmediate(done, "waiting"))]);
+    expect(isWaiting).toBe("waiting");
+    vi.advanceTimersByTime(1);
+    await first;
+    expect(await turnMayBegin()).toBe(0);
 
-  rebuild();
-  clients.clear();
-  await turnMayBegin();
-  expect(clients.get("law")).toEqual({ status: "connected" });
-});
+    rebuild();
+    clients.clear();
+    await turnMayBegin();
+    expect(clients.get("law")).toEqual({ status: "connected" });
+  },
+);
 
 test("servers of the engine's files come like the others, and again with each new instance", async () => {
   const { config, workspace, engine, state, clients, rebuild } = await start();

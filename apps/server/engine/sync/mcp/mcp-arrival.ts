@@ -1,6 +1,8 @@
 // Lets a prompt wait a moment for the MCP tools of its workspace. The engine offers a turn only the tools that it has
 // when the turn begins, and a new engine or instance has to start the servers first.
 import { withDeadline } from "@tidewell/base/deadline.ts";
+import { envNumber } from "@tidewell/base/env.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { engineInstanceReaperForConfig } from "../../process/instance-reaper.ts";
 import { enginePoolForConfig } from "../../process/pool/for-config.ts";
@@ -21,6 +23,8 @@ import {
  * missing in the turn.
  */
 const PATIENCE_MS = 5000;
+/** The same for a program on this computer, which may have to be fetched or compiled first. */
+const START_PATIENCE_MS = 30_000;
 /** How long a turn waits for the folder's instance, which it needs anyway. */
 const INSTANCE_MS = 30_000;
 /**
@@ -29,7 +33,7 @@ const INSTANCE_MS = 30_000;
  */
 const LOOK_AGAIN_MS = 1000;
 
-export const mcpKeeper: InstanceKeeper = {
+export const mcpKeeper: Omit<InstanceKeeper, "signsIn"> = {
   arrivingTools: arrivingMcpEntries,
   instanceLost(config, { id }) {
     const state = activeEngineMcpServerState(config);
@@ -65,10 +69,16 @@ function arrivingMcpEntries(config: ServerConfig, workspace: WorkspaceInfo): Pro
       evidence.lookedAt = performance.now();
     });
   }
-  const left = ({ givenAt }: StartingMcpEntry) => (givenAt() ?? now) + PATIENCE_MS - now;
+  const left = ({ givenAt, mcpConfig }: StartingMcpEntry) =>
+    (givenAt() ?? now) + patienceWith(mcpConfig) - now;
   const awaited = [...starting.values()].filter((entry) => !isKnownToHang(state, entry, left(entry)));
   if (awaited.length === 0) return undefined;
-  return wait(Math.max(...awaited.map(left)), () => Promise.all(awaited.map(({ answer }) => answer)));
+  return Promise.all(awaited.map((entry) => wait(left(entry), () => entry.answer)));
+}
+
+function patienceWith(mcpConfig: unknown): number {
+  if (!isRecord(mcpConfig) || mcpConfig.type !== "local") return PATIENCE_MS;
+  return envNumber("TIDEWELL_MCP_START_WAIT_MS", START_PATIENCE_MS);
 }
 
 /**

@@ -17,6 +17,7 @@ import {
 } from "./mcp-engine-status.ts";
 import { engineHasMcpEntry } from "./mcp-evidence.ts";
 import type { EngineMcpEntryRegistration, EngineMcpStatus, EngineMcpSyncFailure } from "./mcp-state.ts";
+import { isSignInOfOthers } from "./sign-in-owners.ts";
 
 /**
  * The time limit for a question to the engine. The first question about a folder makes the engine build an instance,
@@ -124,10 +125,12 @@ async function postMcpEntryWithRetry(delivery: McpEntryDelivery): Promise<Engine
   return failed(delivery, failure ?? { message: "The server is stopping" });
 }
 
-function postMcpEntry(delivery: McpEntryDelivery): Promise<EngineAnswer> {
-  const { target, name, mcpConfig, signal, onGiven } = delivery;
+async function postMcpEntry(delivery: McpEntryDelivery): Promise<EngineAnswer> {
+  const { config, workspace, target, name, mcpConfig, signal, onGiven } = delivery;
+  const isOfOthers = await isSignInOfOthers(config, workspace, name, mcpConfig);
+  const entry = isRecord(mcpConfig) && isOfOthers ? { ...mcpConfig, oauth: false } : mcpConfig;
   onGiven?.();
-  const body = { name, config: withoutInstallLimits(withoutOrigin(mcpConfig)) };
+  const body = { name, config: withoutInstallLimits(withoutOrigin(entry)) };
   const stepMs =
     isRecord(mcpConfig) && typeof mcpConfig.timeout === "number" ? mcpConfig.timeout : ENGINE_STEP_MS;
   const timeoutMs = ENGINE_OWN_MS + ENGINE_STEPS * stepMs;

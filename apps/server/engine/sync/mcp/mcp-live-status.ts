@@ -1,6 +1,6 @@
 // Asks the engine for the state of its MCP servers, which it doesn't report by itself. Everything that can change the
 // state leads to a question: a sign-in, a tool that has failed, and changed tools.
-import { asText, ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
+import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { callEngine, readEngineJson } from "../../calls/call.ts";
 import { engineTarget } from "../../proxy/connection.ts";
@@ -8,6 +8,7 @@ import type { EventReader } from "../engine-follower.ts";
 import { refreshEngineMcpRegistrationFromLiveStatus } from "./mcp-evidence.ts";
 import { runtimeMcpEntries } from "./mcp-registration.ts";
 import { activeEngineMcpServerState } from "./mcp-state.ts";
+import { hasEngineSignIn } from "./sign-in-owners.ts";
 import { projectedNamePiece } from "./tool-name-piece.ts";
 
 const STATUS_MS = 5000;
@@ -113,7 +114,3 @@ export async function connectMcpAnew(
 }
 
 const connection = (name: string, verb: string) => `/mcp/${encodeURIComponent(name)}/${verb}`;
-
-function hasEngineSignIn(entry: unknown): boolean {
-  return isRecord(entry) && entry.type === "remote" && entry.oauth !== false;
-}

@@ -15,6 +15,7 @@ export const CONNECT_MCP_SERVER_INDEX_SCHEMA_VERSION = "tidewell.connect/mcp-ser
 export const CONNECT_MCP_APP_HOST_NAME_PREFIX = "tidewell-app-host-connect-";
 /** The header that goes with the App host's credential on every request. */
 export const CONNECT_MCP_APP_HOST_CAPABILITY_HEADER = "x-tidewell-mcp-client-capabilities";
+/** The cloud expects exactly this text, which means nothing else. */
 export const CONNECT_MCP_APP_HOST_CAPABILITY = "nnb-onv-lycs-w2";
 
 const MAX_CONNECTIONS = 100;

@@ -73,8 +73,11 @@ export function strictCloudMcpDesiredConfigProblem(
     const details = { tokenOrganizationId, activeOrganizationId };
     return { ...CLOUD_MCP_FAILURES.organizationMismatch, details };
   }
-  const [read] = withoutForeignReads({ mcp: { entry: { ...config } } }, []).refused;
-  if (read) return { ...CLOUD_MCP_FAILURES.entryInvalid, details: { error: describeRefusedValue(read) } };
+  // The engine would put files and variables of this computer into such values, and send them to the cloud.
+  const [reading] = withoutForeignReads({ mcp: { entry: { ...config } } }, []).refused;
+  if (reading) {
+    return { ...CLOUD_MCP_FAILURES.entryInvalid, details: { error: describeRefusedValue(reading) } };
+  }
   try {
     validateMcpConfig(canonicalizeCloudMcpConfig(config));
     return null;

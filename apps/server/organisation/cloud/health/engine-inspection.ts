@@ -179,15 +179,20 @@ export function cloudStatus(
     : undefined;
   if (!isRecord(entry)) return undefined;
   const { status, error } = entry;
-  // Ignore "disabled" during a start, as the engine says so even of a server that only answers slowly.
+  // Ignore "disabled" until the start is over. The engine says so also of a server that it has not been given yet, or
+  // that answers slowly.
   if (status === "disabled" && (target.isRegistering || isStarting(target))) return { status: "connecting" };
   return { status: String(status), ...(typeof error === "string" && { error }) };
 }
 
 function isStarting({ config, workspace }: Pick<CloudMcpInspectionInput, "config" | "workspace">): boolean {
   const state = activeEngineMcpServerState(config);
-  const evidence = state && readEngineMcpStanding(config, state, workspace).evidence;
-  return evidence?.starting.has(TIDEWELL_CLOUD_MCP_NAME) === true;
+  if (!state) return false;
+  const { evidence, registrationIdentity } = readEngineMcpStanding(config, state, workspace);
+  const isGiven = evidence?.registrations.get(TIDEWELL_CLOUD_MCP_NAME)?.configDelivered === true;
+  // Only an engine of our own is given its servers by this server alone.
+  const isAwaited = registrationIdentity !== null && !isGiven;
+  return isAwaited || evidence?.starting.has(TIDEWELL_CLOUD_MCP_NAME) === true;
 }
 
 /** Passes the status of the cloud's entry to the code that delivers entries to the engine. */

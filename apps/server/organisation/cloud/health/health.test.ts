@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { sendJson } from "../../../engine/proxy/proxy.fixture.ts";
 import { type McpTestServer, startMcpTestServer } from "../../../engine/sync/mcp/mcp-engine.fixture.ts";
+import { syncRuntimeMcpToOpencodeEngine } from "../../../engine/sync/mcp/mcp-registration.ts";
 import { cloudEntry, storeCloudEntry } from "../cloud.fixture.ts";
 import { cloudMcpDeliveryState } from "../entry/delivery-state.ts";
 import { type CloudMcpHealthInput, readTidewellCloudMcpHealth } from "./health.ts";
@@ -52,9 +53,12 @@ it("takes an entry that the engine has connected as delivered", async () => {
   expect(JSON.stringify(report)).not.toContain("tw_mcp_at");
 });
 
-it("does not take an entry for switched off while a slow cloud holds up its start", async () => {
+it("does not take an entry for switched off before its start, nor while a slow cloud holds that up", async () => {
   server.clients.set("tidewell-cloud", { status: "disabled" });
-  const { workspace } = server;
+  const { config, workspace } = server;
+  expect((await read()).firstFailure).toMatchObject({ code: "opencode_mcp_sync_failed", retryable: true });
+  await syncRuntimeMcpToOpencodeEngine(config, workspace);
+  server.clients.set("tidewell-cloud", { status: "disabled" });
   const { desired, firstFailure } = await read();
   expect(firstFailure).toMatchObject({ code: "cloud_mcp_disabled" });
   const metadata = { token: { present: true, metadata: {} }, connectCatalogEnabled: true, updatedAt: 1 };

@@ -1,0 +1,59 @@
+// The engine keeps sign-ins to MCP servers by name alone, for all folders. This notes whose each one is. Every other
+// workspace gets its server of that name without the sign-in, as its agent would work in somebody else's account.
+import { readJsoncFile } from "@tidewell/base/jsonc.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
+import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
+import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import {
+  readTidewellWorkspaceConfig,
+  writeTidewellWorkspaceConfig,
+} from "../../../platform/store/workspace-config.ts";
+
+/** The record's id among the documents of workspaces. No workspace has this id. */
+const RECORD = "__mcp_sign_ins__";
+/** Stands in the place of a workspace for a server of the user's global file, which is the same one everywhere. */
+const EVERYBODY = "*";
+
+/** Whether the engine would sign in to this server by itself. */
+export function hasEngineSignIn(entry: unknown): entry is JsonRecord {
+  return isRecord(entry) && entry.type === "remote" && entry.oauth !== false;
+}
+
+/** Returns the owners of each sign-in, by the server's name. */
+export async function readSignInOwners(config: ServerConfig): Promise<Map<string, string[]>> {
+  const record = await readTidewellWorkspaceConfig(config, RECORD);
+  return new Map(Object.entries(record).map(([name, owners]) => [name, textsIn(owners)]));
+}
+
+/** Changes the owners. A name that is left out has no sign-in. */
+export async function changeSignInOwners(
+  config: ServerConfig,
+  change: (owners: Map<string, string[]>) => void,
+): Promise<void> {
+  await writeTidewellWorkspaceConfig(config, RECORD, (record) => {
+    const owners = new Map(Object.entries(record).map(([name, ids]) => [name, textsIn(ids)]));
+    change(owners);
+    return Object.fromEntries(owners);
+  });
+}
+
+/** Whether the engine's sign-in under this name belongs to others than the workspace that has this entry. */
+export async function isSignInOfOthers(
+  config: ServerConfig,
+  { id, workspaceType }: Pick<WorkspaceInfo, "id" | "workspaceType">,
+  name: string,
+  entry: unknown,
+): Promise<boolean> {
+  // An engine on another computer has sign-ins of its own.
+  if (!hasEngineSignIn(entry) || workspaceType === "remote") return false;
+  const owners = (await readSignInOwners(config)).get(name);
+  return owners !== undefined && !owners.includes(await signInOwner(id, name, entry));
+}
+
+/** Returns whose sign-in it is when the engine signs in to this server. */
+export async function signInOwner(workspaceId: string, name: string, entry: unknown): Promise<string> {
+  const global = await readJsoncFile(resolveGlobalOpencodeConfigPath(), {}).catch(() => undefined);
+  const { [name]: everywhere } = ensurePlainObject(ensurePlainObject(global?.data).mcp);
+  const isSame = isRecord(everywhere) && isRecord(entry) && everywhere.url === entry.url;
+  return isSame ? EVERYBODY : workspaceId;
+}

@@ -1,0 +1,52 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, it, vi } from "vitest";
+import { sendJson } from "../../engine/proxy/proxy.fixture.ts";
+import { startMcpTestServer, testWorkspace } from "../../engine/sync/mcp/mcp-engine.fixture.ts";
+import { syncRuntimeMcpToOpencodeEngine } from "../../engine/sync/mcp/mcp-registration.ts";
+import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { claimEngineSignIn, endEngineSignIn, findSignInOwners } from "./engine-sign-ins.ts";
+
+afterEach(() => vi.unstubAllEnvs());
+
+const ENTRY = { type: "remote", url: "https://notes.example/mcp" };
+
+it("keeps who shares a sign-in, and gives it to nobody else", async () => {
+  const { config, workspace, engine, state, setEntries } = await startMcpTestServer();
+  const folder = join(workspace.path, "..");
+  const [second, third] = ["two", "three"].map((id) => ({
+    ...testWorkspace(folder, id),
+    baseUrl: engine.url,
+  }));
+  if (!second || !third) throw new Error("There are three workspaces");
+  config.workspaces.push(second, third);
+  vi.stubEnv("XDG_DATA_HOME", folder);
+  vi.stubEnv("OPENCODE_CONFIG_DIR", folder);
+  mkdirSync(join(folder, "opencode"));
+  const signIn = { tokens: { accessToken: "a" }, serverUrl: ENTRY.url };
+  writeFileSync(join(folder, "opencode/mcp-auth.json"), JSON.stringify({ notes: signIn }));
+  const signedOut: string[] = [];
+  engine.on.set("/mcp/notes/auth", (_request, response) => {
+    signedOut.push("notes");
+    sendJson(response, true);
+  });
+  engine.on.set("/mcp/notes/disconnect", (_request, response) => sendJson(response, true));
+
+  await setEntries({ notes: ENTRY });
+  await writeRuntimeOpencodeConfig(config, second.id, () => ({ mcp: { notes: ENTRY } }));
+  expect(await findSignInOwners(config)).toEqual(new Map([["notes", [workspace.id, second.id]]]));
+
+  await writeRuntimeOpencodeConfig(config, third.id, () => ({ mcp: { notes: ENTRY } }));
+  for (const one of config.workspaces) {
+    await syncRuntimeMcpToOpencodeEngine(config, one, { onlyNames: ["notes"] });
+  }
+  const given = engine.seen("/mcp").filter(({ method }) => method === "POST");
+  expect(given.map(({ body }) => JSON.parse(body).config.oauth)).toEqual([undefined, undefined, false]);
+  await expect(claimEngineSignIn(config, state, third, "notes")).rejects.toMatchObject({ status: 409 });
+
+  expect(await endEngineSignIn(config, state, workspace, "notes", ENTRY)).toBe(false);
+  expect(signedOut).toEqual([]);
+  expect(await endEngineSignIn(config, state, second, "notes", ENTRY)).toBe(true);
+  expect(signedOut).toEqual(["notes"]);
+  await claimEngineSignIn(config, state, third, "notes");
+});

@@ -1,0 +1,103 @@
+// Keeps a person's own sign-ins to model providers safe. The engine has one credential for each provider, in a file that
+// the person's terminal uses as well. A key from the app takes its place there, and gives it back when it goes.
+import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import { hashToken } from "@tidewell/base/digests.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import {
+  ensurePlainObject,
+  isRecord,
+  type JsonRecord,
+  parseJsonOrNothing,
+  textsIn,
+} from "@tidewell/base/values.ts";
+import { opencodeDataDirs } from "@tidewell/paths";
+import type { ServerConfig } from "../../platform/model/types.ts";
+import {
+  readTidewellWorkspaceConfig,
+  writeTidewellWorkspaceConfig,
+} from "../../platform/store/workspace-config.ts";
+
+/** The record's id among the documents of workspaces. No workspace has this id. */
+const RECORD = "__covered_provider_sign_ins__";
+const MAX_FILE_BYTES = 4 * 1024 * 1024;
+/** Matches the organisation's providers, for which nobody else has a sign-in. */
+const OF_ORGANISATION = /^(?:[li]pr_|tidewell$)/;
+/** How many of the app's keys are known again, by their digests. An engine may still have an earlier one. */
+const MAX_KEYS = 8;
+
+/**
+ * Call this before a key is put into the engine's file. `wasOurs` tells whether an earlier key may lie there. Returns
+ * false if the person has signed in since the key was there: that is the later decision.
+ */
+export async function coverOwnSignIn(
+  config: ServerConfig,
+  providerId: string,
+  key: string,
+  wasOurs: boolean,
+): Promise<boolean> {
+  if (OF_ORGANISATION.test(providerId)) return true;
+  const { keys, own } = await readCovered(config, providerId);
+  const present = await readEngineCredential(providerId);
+  // Another server of this user may have put the same key there.
+  const isOwn = present !== undefined && present.key !== key && !isOurs(present, keys, wasOurs);
+  const digest = hashToken(key);
+  // The same sign-in as before means that the key has never got there.
+  if (keys.includes(digest)) return !isOwn || isDeepStrictEqual(present, own);
+  const known = [...new Set([...keys, digest])].slice(-MAX_KEYS);
+  await writeCovered(config, providerId, { keys: known, own: isOwn ? present : own });
+  return true;
+}
+
+/**
+ * Returns what to do with the engine's credential when the app's key goes: put back the person's own sign-in, remove the
+ * key, or leave everything, as the person has signed in anew meanwhile.
+ */
+export async function uncoverOwnSignIn(
+  config: ServerConfig,
+  providerId: string,
+): Promise<{ putBack: JsonRecord } | "remove" | "leave"> {
+  if (OF_ORGANISATION.test(providerId)) return "remove";
+  const { keys, own } = await readCovered(config, providerId);
+  const present = await readEngineCredential(providerId);
+  if (present && !isOurs(present, keys, true)) return "leave";
+  return own ? { putBack: own } : "remove";
+}
+
+export async function forgetCovered(config: ServerConfig, providerId: string): Promise<void> {
+  const { keys } = await readCovered(config, providerId);
+  if (keys.length > 0) await writeCovered(config, providerId);
+}
+
+interface Covered {
+  /** Digests of the app's keys. */
+  keys: string[];
+  own?: JsonRecord | undefined;
+}
+
+/** Without known keys, `otherwise` decides about a key. The app never puts anything but keys there. */
+function isOurs({ type, key }: JsonRecord, keys: string[], otherwise: boolean): boolean {
+  if (type !== "api" || typeof key !== "string") return false;
+  return keys.length > 0 ? keys.includes(hashToken(key)) : otherwise;
+}
+
+async function readCovered(config: ServerConfig, providerId: string): Promise<Covered> {
+  const covered = new Map(Object.entries(await readTidewellWorkspaceConfig(config, RECORD)));
+  const { keys, own } = ensurePlainObject(covered.get(providerId));
+  return { keys: textsIn(keys), ...(isRecord(own) && { own }) };
+}
+
+async function writeCovered(config: ServerConfig, providerId: string, covered?: Covered): Promise<void> {
+  await writeTidewellWorkspaceConfig(config, RECORD, (record) => {
+    const others = Object.entries(record).filter(([id]) => id !== providerId);
+    return Object.fromEntries(covered ? [...others, [providerId, covered]] : others);
+  });
+}
+
+async function readEngineCredential(providerId: string): Promise<JsonRecord | undefined> {
+  const [folder = ""] = opencodeDataDirs();
+  const options = { maxBytes: MAX_FILE_BYTES };
+  const text = await readBoundedRegularTextFile(join(folder, "auth.json"), options).catch(() => "");
+  const stored = new Map(Object.entries(ensurePlainObject(parseJsonOrNothing(text)))).get(providerId);
+  return isRecord(stored) ? stored : undefined;
+}
