@@ -11,13 +11,16 @@ import { EndlessTurns } from "./endless-turns.ts";
 import { keepFormerNames } from "./former-names.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
 import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
+import { LeftSearches } from "./left-searches.ts";
 import { followLinksIntoFolder } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
 import { MarkShell } from "./mark-shell.ts";
 import { keepOrganisationLimits, serverSettings } from "./organisation-limits.ts";
+import { watchOwnFiles } from "./own-files.ts";
 import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepNarrowerRules } from "./run-mode-rules.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
+import { afterReading, StrangeInstructions } from "./strange-instructions.ts";
 
 hideLogin();
 
@@ -25,18 +28,27 @@ export function groundRules(engine: EngineContext): EnginePlugin {
   const shell = new MarkShell();
   const texts = new CommandTexts(engine, () => shell.path);
   const turns = new EndlessTurns(engine);
+  const searches = new LeftSearches();
+  const strange = new StrangeInstructions(engine.directory);
   return {
     beforeCommand: (call, parts) => texts.beforeCommand(call, parts),
     beforeStoring: (parts, message) => texts.beforeStoring(parts, message),
+    beforeSystem: (system) => strange.beforeSystem(system),
     beforeModel: (messages) => turns.beforeModel(messages),
-    onIdle: (sessionId) => turns.onIdle(sessionId),
+    onIdle(sessionId) {
+      turns.onIdle(sessionId);
+      searches.onIdle(sessionId);
+    },
     commandEnvironment: () => ({ ...commandEnvironment(), ...shell.environment() }),
-    async beforeTool(tool, args) {
+    async beforeTool(tool, args, sessionId) {
+      searches.beforeTool(tool, sessionId);
       if (tool === "task") texts.beforeTask(args);
       await followLinksIntoFolder(args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);
       await refuseLargeChange(tool, args, engine.directory);
     },
+    aroundTool: async (tool, args) =>
+      tool === "read" ? afterReading : watchOwnFiles(args, engine.directory),
     configure(config) {
       try {
         // Stays first: whatever fails ends the list.
