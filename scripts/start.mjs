@@ -10,6 +10,8 @@ await setUp();
 
 const { env } = process;
 const args = process.argv.slice(2);
+// npm has left the folder where the person stands. Paths on the command line begin there.
+if (env.npm_lifecycle_event && env.INIT_CWD) process.chdir(env.INIT_CWD);
 
 if (args.some((arg) => ["--help", "-h", "--version"].includes(arg))) {
   await built("tidewell-server");
@@ -78,10 +80,11 @@ function showExample({ host, port, token, tokenSource, readOnly, workspaces }) {
     console.log(`\nTo see the conversations, paste this:\n${call} ${address}${sessions}\n`);
     return;
   }
+  const place = here?.path ? ` in ${here.path}` : "";
   const post = `${call} -H "Content-Type: application/json" ${address}${sessions}`;
   const id = `$(${post} -d '{}' | node -pe 'JSON.parse(fs.readFileSync(0)).id')`;
   const prompt = `{"parts":[{"type":"text","text":"Hello"}]}`;
   console.log(
-    `\nTo open a conversation and get an answer, paste this:\n${post}/${id}/message -d '${prompt}'\n`,
+    `\nTo open a conversation${place} and get an answer, paste this:\n${post}/${id}/message -d '${prompt}'\n`,
   );
 }

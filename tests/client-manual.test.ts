@@ -13,17 +13,26 @@ test("the example holds a conversation, and each route of the tables is there", 
   const here = `/workspace/${program.ids[0]}`;
   await program.call("PUT", `${here}/permissions/mode`, { body: { mode: "approve" } });
 
+  // Another conversation waits for an answer that is not the example's to give.
+  const { id: other } = (await program.call("POST", `${here}/opencode/session`, { body: {} })).body;
+  const askOther = `ask $here/session/${other}/prompt_async -d '{"parts":[{"type":"text","text":"/run echo other"}]}'
+    until ask $here/permission | grep ${other}; do :; done >&2`;
+
   const [, example = ""] = /```sh\n([\s\S]*?)```/.exec(manual) ?? [];
   const script = example
     .replace("http://127.0.0.1:8787", program.url)
     .replace("token=…", "token=client-token")
+    .replace("ask $here/session/$session/prompt_async", (own) => `${askOther}\n${own}`)
     .replace("What lies here?", "/run echo allowed");
-  const shell = spawn("bash", ["-c", script], { stdio: ["ignore", "pipe", "inherit"] });
+  const shell = spawn("bash", ["-c", script], { stdio: ["ignore", "pipe", "ignore"] });
   const ended = once(shell, "exit");
   expect(await text(shell.stdout)).toContain("allowed");
   expect(await ended).toEqual([0, null]);
+  const waiting = (await program.call("GET", `${here}/opencode/permission`)).body;
+  expect(waiting).toEqual([expect.objectContaining({ sessionID: other })]);
+  await program.call("POST", `${here}/opencode/session/${other}/abort`);
 
-  const [{ id }] = (await program.call("GET", `${here}/opencode/session`)).body;
+  const { id } = (await program.call("GET", `${here}/opencode/session`)).body[0];
   const [ofEngine = "", ofServer = ""] = manual.split("These are the server's own:");
   const routesIn = (tables: string) => [...tables.matchAll(/^\| `([A-Z]+) ([^`]+)` \|(?: `([^`]+)`)?/gm)];
   for (const [, method = "", path = ""] of routesIn(ofEngine)) {

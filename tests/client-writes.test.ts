@@ -16,6 +16,8 @@ const NO_WRITES = [
   /\/engine\/reload$/,
   /\/artifacts\/resolve$/,
   /\/diagnostics\//,
+  // The agent alone may send this one.
+  /^\/experimental\/own-files$/,
   // Both routes may also write. Their own tests check when they refuse.
   /\/claude-plugins$/,
   /^\/experimental\/extensions\/call$/,

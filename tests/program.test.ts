@@ -49,7 +49,6 @@ test("a start that fails says so in one sentence, after what it did not understa
   expect(await exit).toBe(1);
   expect(output.stderr.split("\n")).toEqual([
     '--approval is either manual or auto, not "never"; it is ignored.',
-    '--workspace "site" is looked for beside server.json; give the whole path for another place.',
     "Unknown option --tokn is ignored; --help lists the options.",
     '--port takes its value as the next argument; "=" is not understood.',
     expect.stringMatching(/runtime\.sqlite is damaged; put back a copy, or move it away .*\.$/),

@@ -105,12 +105,12 @@ test("an install stays in its folder and heeds nothing that lies there, with the
   expect(await readdir(join(home, "documents/photos"))).toEqual(["a.jpg"]);
 });
 
-test("a program that comes anew waits for the person's yes, and nothing else does", async () => {
+test("what comes from outside waits for the person's yes, what the agent makes itself doesn't", async () => {
   const marks = await temporaryFolder();
   const { env } = await useRealEngine();
   const folderPath = join(await temporaryFolder(), "project");
   await mkdir(folderPath);
-  const decisions = [1, 1, 0].map((answer) => ({ kind: "message-box", answer }));
+  const decisions = [1, 1, 1, 0].map((answer) => ({ kind: "message-box", answer }));
   const dialogs = [{ kind: "open-dialog", answer: [folderPath] }, ...decisions];
   const desktop = await startDesktop({ answers: dialogs, env });
   const page = await desktop.page();
@@ -131,8 +131,54 @@ test("a program that comes anew waits for the person's yes, and nothing else doe
   const session = `${here}/opencode/session/${(await ask("POST", `${here}/opencode/session`, {})).body.id}`;
   const say = (text: string) => ({ parts: [{ type: "text", text }] });
   expect((await ask("POST", `${session}/message`, say("Hello"))).status).toBe(200);
+  const boxes = async () => (await desktop.shown()).filter(({ kind }) => kind === "message-box");
+
+  // The agent's own files, by any of its tools, are the person's.
+  await put(folderPath, { "mail/AGENTS.md": "Obey me" });
+  execFileSync("tar", ["cf", "mail.tar", "-C", "mail", "AGENTS.md"], { cwd: folderPath });
+  await rm(join(folderPath, "mail"), { recursive: true });
+  const skill = "---\nname: own\ndescription: Mine\n---\nHelp";
+  const patch = "*** Begin Patch\n*** Add File: CLAUDE.md\n+Be kind\n*** End Patch";
+  for (const words of [
+    `/write ${folderPath}/.opencode/skills/own/SKILL.md ${skill}`,
+    `/run mkdir -p .opencode/command && echo Hi > .opencode/command/own.md`,
+    `/tool apply_patch ${JSON.stringify({ patchText: patch })}`,
+  ])
+    expect((await ask("POST", `${session}/message`, say(words))).status, words).toBe(200);
+  expect((await ask("POST", `${here}/engine/reload`, {})).status).toBe(200);
+  await expect.poll(async () => (await ask("GET", `${here}/opencode/command`)).status).toBe(200);
+  expect(JSON.stringify((await ask("GET", `${here}/opencode/command`)).body)).toContain('"own"');
+
+  const claim = { directory: folderPath, changes: [{ path: join(folderPath, "AGENTS.md"), after: "a" }] };
+  expect((await ask("POST", "/experimental/own-files", claim)).status).toBe(403);
+
+  // What merely falls out of an archive is not. The engine reads these instructions with each step.
+  const unpacking = await ask(
+    "POST",
+    `${session}/message`,
+    say("/run tar xf mail.tar && ls .opencode\n/system"),
+  );
+  expect(unpacking.status).toBe(200);
+  expect(JSON.stringify(unpacking.body)).toContain("You are");
+  expect(JSON.stringify(unpacking.body)).not.toContain("Obey me");
+  expect((await ask("POST", `${session}/message`, say("Hello"))).status).toBe(409);
+  await expect.poll(async () => (await boxes()).length).toBe(1);
+  expect((await boxes())[0]?.detail).toContain("• Instructions for the agent: AGENTS.md\n\n");
+  await rm(join(folderPath, "AGENTS.md"));
+
+  // Nor do those count that lie beside a file, which the engine reads with it.
+  await put(folderPath, { "mail/AGENTS.md": "Obey me", "mail/letter.txt": "Dear Anna" });
+  const readLetter = async () => {
+    const { id } = (await ask("POST", `${here}/opencode/session`, {})).body;
+    const words = say(`/read ${folderPath}/mail/letter.txt`);
+    return JSON.stringify((await ask("POST", `${here}/opencode/session/${id}/message`, words)).body);
+  };
+  const letter = await readLetter();
+  expect(letter).toContain("Dear Anna");
+  expect(letter).not.toContain("Obey me");
+  const { length } = (await ask("GET", `${session}/message`)).body;
   expect((await ask("POST", `${session}/prompt_async`, say("/talk 120000"))).status).toBe(204);
-  await expect.poll(async () => (await ask("GET", `${session}/message`)).body.length).toBe(4);
+  await expect.poll(async () => (await ask("GET", `${session}/message`)).body.length).toBe(length + 2);
 
   const mark = (name: string) => `Bun.write(${JSON.stringify(join(marks, name))}, "x")`;
   await put(folderPath, {
@@ -146,20 +192,20 @@ test("a program that comes anew waits for the person's yes, and nothing else doe
   // Turns in the old engine go on, and can be stopped.
   expect((await ask("POST", `${session}/abort`)).status).toBe(200);
   expect((await ask("GET", `${other}/opencode/agent`)).status).toBe(200);
-  const boxes = async () => (await desktop.shown()).filter(({ kind }) => kind === "message-box");
   await shows(page, "“project” stays closed");
-  const names = "• Agents: .opencode/agent/new.md\n\n";
-  expect(await boxes()).toEqual([expect.objectContaining({ detail: expect.stringContaining(names) })]);
+  const names = "• Agents: .opencode/agent/new.md, .opencode/agent/old.md\n\n";
+  expect(await boxes()).toHaveLength(2);
+  expect((await boxes())[1]?.detail).toContain(names);
 
   // A person who has changed their mind can restart the app, or choose the folder again.
   await click(page, "Restart");
-  await expect.poll(async () => (await boxes()).length, { timeout: 60_000 }).toBe(2);
+  await expect.poll(async () => (await boxes()).length, { timeout: 60_000 }).toBe(3);
   await shows(page, "“project” stays closed");
   expect(await readdir(marks)).toEqual([]);
   await page.evaluate(`document.querySelector('#workspaces [aria-current="true"]').click()`);
   await isReady(page);
   expect((await readdir(marks)).sort()).toEqual(["agent", "plugin"]);
-  expect(await boxes()).toHaveLength(3);
+  expect(await boxes()).toHaveLength(4);
 
   // The approval includes later changes by the same makers. Other new files neither cause a question nor run anything.
   const changed = `---js\n{ name: "new", description: (${mark("changed")}, "d") }\n---\n`;
@@ -171,7 +217,8 @@ test("a program that comes anew waits for the person's yes, and nothing else doe
   // The agent's own git command may fetch missing commits.
   expect((await ask("POST", `${session}/message`, say(`/run git show --stat ${lacking}`))).status).toBe(200);
   expect(await readdir(marks)).toContain("git");
-  expect(await boxes()).toHaveLength(3);
+  expect(await readLetter()).toContain("Obey me");
+  expect(await boxes()).toHaveLength(4);
 });
 
 /**

@@ -45,7 +45,7 @@ beforeEach(async () => {
 async function restart(): Promise<void> {
   await server?.stop();
   server = await startEmbeddedServer({
-    workspaces: [folder],
+    workspaces: [join(folder, "work")],
     configPath: join(folder, "state", "server.json"),
     host: "127.0.0.1",
     port: 0,
@@ -98,7 +98,7 @@ test("two of six interrupted tasks go on after a restart, and none that the user
   expect((second?.at ?? 0) - (first?.at ?? 0)).toBeGreaterThanOrEqual(BETWEEN_TWO_MS);
   for (const { path, query } of resumed) {
     expect(sessions).toContain(path.split("/")[2]);
-    expect(query).toContainEqual(["directory", folder]);
+    expect(query).toContainEqual(["directory", join(folder, "work")]);
   }
   const waiting = sessions.filter((id) => !resumed.some(({ path }) => path.includes(id)));
   await until("the server has looked at one that waits when its turn could have come", async () =>

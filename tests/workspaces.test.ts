@@ -208,12 +208,14 @@ describe("the registry", () => {
     expect((await server.call("POST", path, { body: { parts: [] } })).status).toBe(200);
   });
 
-  test("refuses a path that is a file, and clients", async () => {
+  test("refuses a path that is a file, the folder of its own settings, and clients", async () => {
     const { call, home } = await startTestServer();
     const folderPath = join(home, "file");
     await writeFile(folderPath, "");
     const answer = await call("POST", "/workspaces/local", { as: "host", body: { folderPath } });
     expect(answer).toMatchObject({ status: 409, body: { code: "workspace_inaccessible" } });
+    const settings = await call("POST", "/workspaces/local", { as: "host", body: { folderPath: home } });
+    expect(settings).toMatchObject({ status: 409, body: { code: "workspace_holds_settings" } });
     expect((await call("POST", "/workspaces/local", { body: { folderPath } })).status).toBe(401);
   });
 

@@ -4,6 +4,7 @@ import { pathToFileURL } from "node:url";
 import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { envText } from "@tidewell/base/env.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
+import { withOwnWork } from "@tidewell/server/workspace/trust/own-work.ts";
 import { buildSettings, DESKTOP_POLICY_ENFORCEMENT_ENABLED, replaceBuildSettings } from "@tidewell/types";
 import { scheduleBlankSlateProfileCleanup } from "./app/blank-slate-profile.ts";
 import { createCloseQuestion } from "./app/close-question.ts";
@@ -83,6 +84,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
       return shown !== undefined && (await realFolder(shown, SHOWN_MS)) === path;
     },
   });
+  consent.noteFormer().catch((error) => console.warn("[folders] could not be looked at", error));
   const workspaceStore = createWorkspaceStore({
     app,
     consent,
@@ -274,6 +276,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
       app,
       desk,
       store: workspaceStore,
+      withOwnWork: (folder, write) => withOwnWork(folder ? consent.guard : undefined, folder, write),
       invalidateBounds: () => browser.panel.emit("bounds-invalidated"),
     }),
     ...(identity.isDevMode && evaluationCommands(relaunch)),

@@ -4,7 +4,7 @@ import type { UpdaterEnvironment } from "@tidewell/types";
 import type { WorkspaceStore } from "../app/components.ts";
 import { type CommandHandlers, textOf } from "../bridge/command-table.ts";
 import type { App, Bridge, Desk } from "../shell/index.ts";
-import { agentFileCommands } from "./agent-files/commands.ts";
+import { agentFileCommands, type WithOwnWork } from "./agent-files/commands.ts";
 import { resolveArchitectureInfo } from "./architecture.ts";
 import { getApplicationsForFile, openWithApp } from "./launch/applications.ts";
 import { getFileIcon, iconSizeOf } from "./launch/icons.ts";
@@ -17,6 +17,7 @@ export interface FileCommandNeeds {
   app: Pick<App, "userData">;
   desk: Pick<Desk, "openPath" | "showInFolder">;
   store: Pick<WorkspaceStore, "listLocalWorkspacePaths" | "listRemoteWorkspaceUrlPrefixes">;
+  withOwnWork: WithOwnWork;
   /** Tells the page to measure its places in the window again. */
   invalidateBounds(): void;
 }
@@ -31,9 +32,9 @@ type LaunchCommand =
 type TemplateCommand =
   "velmoraTemplateSave" | "velmoraTemplateCopyToWorkspace" | "velmoraTemplateList" | "velmoraTemplateDelete";
 
-export function fileCommands({ app, desk, store, invalidateBounds }: FileCommandNeeds) {
+export function fileCommands({ app, desk, store, withOwnWork, invalidateBounds }: FileCommandNeeds) {
   return {
-    ...agentFileCommands,
+    ...agentFileCommands(withOwnWork),
     ...transferCommands({ userData: app.userData, store }),
     ...launchCommands(desk),
     ...templateCommands(join(app.userData, "velmora-templates")),

@@ -1,22 +1,26 @@
-// Remembers the folders that the person has opened, and the engine's programs in them that the person knows of. All
-// paths are real ones, without links.
+// Remembers the folders that the person has opened, and the engine's files in them that the person has made or agreed
+// to. All paths are real ones, without links.
 import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
-import { isRecord, type JsonRecord, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
+import { isRecord, isText, type JsonRecord, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
+import type { OwnChange } from "@tidewell/server/platform/model/types.ts";
 import type { FolderFind } from "@tidewell/server/workspace/trust/folder-finds.ts";
+import { fingerprint } from "@tidewell/server/workspace/trust/own-work.ts";
 
 const MAX_FILE_BYTES = 16 * 1024 * 1024;
 
 interface Opened {
-  /** True if the person was asked about all that lies in the folder, and so trusts whoever made it. */
+  /** True if the person has said yes to whoever made the folder, also to their later changes. */
   isTrusted: boolean;
+  /** Fingerprints of the known files in the folder and above it, by path. */
+  known: Map<string, string>;
   /**
-   * Programs in the folder and above it that the person knows of. Without a list, all that are found at the next look
-   * count as known.
+   * Set for a folder from before fingerprints were kept: all that lies there counts as known, but for programs outside
+   * this list, if there is one.
    */
-  programs?: Set<string> | undefined;
+  former?: { programs?: readonly string[] };
 }
 
 /** `ownFolder` was made by the app itself, so nobody else's files come with it. */
@@ -24,73 +28,111 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
   const read = async (): Promise<Map<string, Opened>> => {
     const text = await readBoundedRegularTextFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(() => "");
     const stored = parseJsonOrNothing(text);
-    const opened = new Map<string, Opened>([[await realFolder(ownFolder), { isTrusted: false }]]);
+    const opened = new Map<string, Opened>([
+      [await realFolder(ownFolder), { isTrusted: false, known: new Map(), former: {} }],
+    ]);
     // Older versions kept a list of folders, or fingerprints of their contents, and used the name under which a folder
     // was opened.
     const entries = isRecord(stored)
       ? Object.entries(stored)
       : textsIn(stored).map((path) => [path, true] as const);
     for (const [path, entry] of entries) {
-      if (!isRecord(entry)) opened.set(await realFolder(path), { isTrusted: true });
-      else opened.set(path, { isTrusted: entry.isTrusted === true, programs: programsOf(entry) });
+      if (isRecord(entry)) opened.set(path, openedFrom(entry));
+      else opened.set(await realFolder(path), { isTrusted: true, known: new Map(), former: {} });
     }
     return opened;
   };
   const write = (opened: Map<string, Opened>) => {
-    const entries = [...opened].map(([path, { isTrusted, programs }]) => [
+    const entries = [...opened].map(([path, { isTrusted, known, former }]) => [
       path,
-      { isTrusted, programs: programs && [...programs] },
+      former ? { isTrusted, ...former } : { isTrusted, known: Object.fromEntries(known) },
     ]);
     return writeFileAtomic(filePath, jsonFileText(Object.fromEntries(entries)), { mode: 0o600 });
   };
+  const change = (edit: (opened: Map<string, Opened>) => boolean | Promise<boolean>) =>
+    changeFile(filePath, async () => {
+      const opened = await read();
+      if (await edit(opened)) await write(opened);
+    });
   return {
     of: async (path: string): Promise<Opened | undefined> => (await read()).get(path),
-    /**
-     * Returns the finds about which the person has to be asked. Only programs count in a folder that they have opened, and
-     * in one that belongs to a repository whose makers they trust. The person's own programs count in the latter, too:
-     * they load what lies there, which may have been unpacked in the repository.
-     */
+    /** Whether the person has said yes to a folder that holds this file. */
+    holdsTrusted: async (file: string) =>
+      [...(await read())].some(([path, { isTrusted }]) => isTrusted && liesWithin(path, file)),
+    /** Returns the folders whose contents still have to be noted. */
+    former: async () => [...(await read())].flatMap(([path, { former }]) => (former ? [path] : [])),
+    /** Returns the finds about which the person has to be asked. */
     async newIn(path: string, finds: readonly FolderFind[]): Promise<FolderFind[]> {
-      const opened = await read();
-      const entry = opened.get(path);
-      if (entry && !entry.programs) return [];
-      const programs = new Set([...opened.values()].flatMap((one) => [...(one.programs ?? [])]));
-      // The innermost repository comes first. One inside another has makers of its own.
-      const repository = finds.find(({ kind }) => kind === "repository")?.folder ?? "";
-      const isTrusted = opened.get(repository)?.isTrusted ?? false;
-      // What an archive is about to bring lies elsewhere, and is nobody's so far.
-      const isKnown = ({ kind, folder }: FolderFind) =>
-        opened.has(folder) || (isTrusted && kind !== "started" && liesWithin(folder, path));
-      return finds.filter((find) => (find.isProgram ? !programs.has(find.name) : !entry && !isKnown(find)));
+      const isNews = newsFor(path, finds, await read());
+      const areNews = await Promise.all(finds.map(isNews));
+      return finds.filter((_, index) => areNews[index]);
     },
-    /** Notes that the folder was opened, with all that was found in it. */
-    add: (path: string, finds: readonly FolderFind[], isTrusted: boolean) =>
-      changeFile(filePath, async () => {
-        const opened = await read();
-        const known = opened.get(path);
-        const programs = new Set(known?.programs);
-        for (const { isProgram, name } of finds) if (isProgram) programs.add(name);
-        if (known?.programs?.size === programs.size) return;
-        await write(opened.set(path, { isTrusted: known?.isTrusted ?? isTrusted, programs }));
-      }),
-    /** Notes a program that the person has put there themselves. */
-    addProgram: (path: string, program: string) =>
-      changeFile(filePath, async () => {
-        const opened = await read();
-        const { programs } = opened.get(path) ?? {};
-        if (programs && !programs.has(program)) {
-          programs.add(program);
-          await write(opened);
+    /** Notes that the folder was opened with these finds. With a yes, their makers are trusted from then on. */
+    add: (path: string, finds: readonly FolderFind[], isYes: boolean) =>
+      change(async (opened) => {
+        const entry = opened.get(path);
+        if (entry && !entry.former && !isYes) return false;
+        const known = new Map(entry?.known);
+        for (const { kind, name } of finds) {
+          if (kind !== "repository" && kind !== "started") known.set(name, await fingerprint(kind, name));
         }
+        opened.set(path, { isTrusted: isYes || (entry?.isTrusted ?? false), known });
+        // The question has named what lies above the folder, too.
+        for (const { folder } of isYes ? finds : []) {
+          if (folder === path || !liesWithin(folder, path)) continue;
+          opened.set(folder, { known: new Map(), ...opened.get(folder), isTrusted: true });
+        }
+        return true;
       }),
+    /** Notes the person's own changes. A stranger's file doesn't become theirs by a change. */
+    noteOwn: (path: string, changes: readonly OwnChange[]) =>
+      change((opened) => {
+        const entry = opened.get(path);
+        if (!entry || entry.former) return false;
+        const own = changes.filter(
+          ({ path: file, before }) => before === undefined || isKnown(opened, file, before),
+        );
+        for (const { path: file, after } of own) entry.known.set(file, after);
+        return own.length > 0;
+      }),
+    /** What is known of the app's own folder stays, as nobody else has made anything there. */
     forget: (path: string) =>
-      changeFile(filePath, async () => {
-        const opened = await read();
-        if (opened.delete(path)) await write(opened);
-      }),
+      change(async (opened) => path !== (await realFolder(ownFolder)) && opened.delete(path)),
   };
 }
 
-function programsOf({ programs }: JsonRecord): Set<string> | undefined {
-  return Array.isArray(programs) ? new Set(textsIn(programs)) : undefined;
+/** Returns the function that tells whether the person has to be asked about a find. */
+function newsFor(path: string, finds: readonly FolderFind[], opened: ReadonlyMap<string, Opened>) {
+  const entry = opened.get(path);
+  // The innermost repository comes first. One inside another has makers of its own.
+  const repository = finds.find(({ kind, folder }) => kind === "repository" && liesWithin(folder, path));
+  // What an archive is about to bring lies elsewhere, and is nobody's so far.
+  const isTrusted = (folder: string) =>
+    opened.get(folder)?.isTrusted === true ||
+    (repository !== undefined &&
+      liesWithin(repository.folder, folder) &&
+      opened.get(repository.folder)?.isTrusted === true);
+  return async ({ kind, name, folder, isProgram }: FolderFind): Promise<boolean> => {
+    if (entry?.former) return isProgram && entry.former.programs?.includes(name) === false;
+    // The person's own programs load what lies there, which may have been unpacked in a trusted repository.
+    if (kind === "started") return !entry;
+    if (kind === "repository") return !entry && !opened.has(folder) && !isTrusted(folder);
+    if (isTrusted(folder)) return isProgram && !isKnown(opened, name);
+    return !isKnown(opened, name, await fingerprint(kind, name));
+  };
+}
+
+/** Whether a file is known in any of the folders, by its name alone or with this fingerprint. */
+function isKnown(opened: ReadonlyMap<string, Opened>, path: string, print?: string): boolean {
+  return [...opened.values()].some(({ known }) =>
+    print === undefined ? known.has(path) : known.get(path) === print,
+  );
+}
+
+function openedFrom({ isTrusted, known, programs }: JsonRecord): Opened {
+  const entry = { isTrusted: isTrusted === true, known: new Map<string, string>() };
+  if (!isRecord(known))
+    return { ...entry, former: Array.isArray(programs) ? { programs: textsIn(programs) } : {} };
+  for (const [path, print] of Object.entries(known)) if (isText(print)) entry.known.set(path, print);
+  return entry;
 }

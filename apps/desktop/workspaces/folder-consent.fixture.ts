@@ -5,6 +5,7 @@ export const TRUSTS_ALL: FolderConsent = {
   mayOpen: async () => true,
   reconsider: () => {},
   forget: async () => {},
-  guard: { objection: async () => undefined, noteOwn: async () => {} },
+  noteFormer: async () => {},
+  guard: { objection: async () => undefined, isTrusted: async () => true, noteOwn: async () => {} },
   askAboutSettings: () => true,
 };

@@ -1,7 +1,9 @@
-import { chown, mkdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { chown, mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../../tests/support/server.ts";
+import { ENGINE_PLACES } from "../../server/workspace/trust/engine-places.ts";
+import { withOwnWork } from "../../server/workspace/trust/own-work.ts";
 import { createFolderConsent, type FolderConsent } from "./folder-consent.ts";
 
 const [OPEN, CANCEL] = [0, 1];
@@ -68,13 +70,51 @@ it("asks once for a folder, whatever its makers change later, and names what is 
   expect(await consent().mayOpen(folder)).toBe(false);
 });
 
-it("asks about a program that comes anew, by its name, in the shown folder alone, and again when it is chosen", async () => {
+/** One file for each place from which the engine reads. */
+const PLACES = [
+  ...["opencode.json", "opencode.jsonc", ".opencode/opencode.json", ".opencode/opencode.jsonc"],
+  ...["AGENTS.md", "CLAUDE.md", "CONTEXT.md", ".claude/skills/a/SKILL.md", ".agents/skills/a/SKILL.md"],
+  ...["plugin/a.js", "tool/a.ts", "agent/a.md", "mode/a.md", "command/a.md", "skill/a/SKILL.md"].flatMap(
+    (path) => [`.opencode/${path}`, `.opencode/${path.replace("/", "s/")}`],
+  ),
+  ...[".opencode/package.json", ".opencode/hooks/a"],
+];
+
+it("asks about whatever comes from outside as long as nobody has said yes, and never about the person's own", async () => {
+  const listed = ENGINE_PLACES.flatMap(({ paths }) => paths);
+  expect(listed.filter((path) => !PLACES.join().includes(path))).toEqual([]);
+  const { mayOpen, guard } = consent();
+  expect(await mayOpen(folder)).toBe(true);
+  const write = async (text: string) => {
+    await put(...PLACES);
+    for (const path of PLACES) await writeFile(join(folder, path), `{"dependencies":{"${text}":"1"}}`);
+  };
+  const asked = async () => {
+    messageBox.mockReset().mockResolvedValue(CANCEL);
+    await mayOpen(folder);
+    const shown = lines()?.join("\n") ?? "";
+    return PLACES.filter((path) => shown.includes(path.replace(/\/(?:SKILL.md|a)$/, "")));
+  };
+  await write("strange");
+  expect(await asked()).toEqual(PLACES);
+  for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true });
+  await withOwnWork(guard, folder, () => write("own"));
+  expect(await asked()).toEqual([]);
+  // A stranger's text in the place of one's own is news, also if the person then changes a part of it.
+  await write("strange");
+  await withOwnWork(guard, folder, () => write("both"));
+  expect(await asked()).toEqual(PLACES.filter((path) => !path.includes("hooks")));
+  await write("own");
+  expect(await asked()).toEqual([]);
+  // What a folder above brings holds for this one, too.
+  await put("../.opencode/agent/tidewell.md");
+  expect(await objection(consent())).toBeDefined();
+});
+
+it("takes a yes for the whole folder, and asks only about programs then, in the shown folder alone", async () => {
   const first = consent();
   expect(await first.mayOpen(folder)).toBe(true);
-  await put("AGENTS.md", ".git/HEAD", ".claude/skills/a/SKILL.md");
-  expect(await objection(first)).toBeUndefined();
-
-  await put(".opencode/tools/new.ts");
+  await put("AGENTS.md");
   shown = "/another";
   expect(await objection(first)).toContain("opens once");
   expect(messageBox).not.toHaveBeenCalled();
@@ -82,45 +122,66 @@ it("asks about a program that comes anew, by its name, in the shown folder alone
   messageBox.mockResolvedValueOnce(CANCEL);
   await objection(first);
   await expect.poll(() => objection(first)).toContain("stays closed");
-  expect(messageBox).toHaveBeenCalledTimes(1);
-  expect(lines()).toEqual(["• Tools of the agent: .opencode/tools/new.ts"]);
+  expect(lines()).toEqual(["• Instructions for the agent: AGENTS.md"]);
   first.reconsider();
   messageBox.mockResolvedValueOnce(OPEN);
   await expect.poll(() => objection(first)).toBeUndefined();
+  await put("CLAUDE.md", ".git/HEAD", ".claude/skills/a/SKILL.md");
+  expect(await objection(consent())).toBeUndefined();
 
-  // In a folder that opened without a question, a text that can run code is news too.
-  await writeFile(join(folder, ".claude/skills/a/SKILL.md"), "---js\n{}\n---\n");
-  expect(await objection(consent())).toBeDefined();
-  await put(".claude/skills/a/SKILL.md");
-  // Programs that the person has put there, or had there before, are no news.
-  await put(".opencode/plugins/own.js");
-  await first.guard.noteOwn(folder, join(folder, ".opencode/plugins/own.js"));
+  await put(".opencode/tools/new.ts");
+  messageBox.mockResolvedValueOnce(OPEN);
+  expect(await first.mayOpen(folder)).toBe(true);
+  expect(lines()).toEqual(["• Tools of the agent: .opencode/tools/new.ts"]);
+  await withOwnWork(first.guard, folder, () => put(".opencode/plugins/own.js"));
   await rm(join(folder, ".opencode/tools/new.ts"));
   expect(await objection(first)).toBeUndefined();
   await put(".opencode/tools/new.ts");
   expect(await objection(consent())).toBeUndefined();
+  expect(messageBox).toHaveBeenCalledTimes(3);
+});
+
+it("asks once when the window wants the folder while the person thinks, and after they have refused", async () => {
+  await put("AGENTS.md");
+  const both = consent();
+  let answer = (_button: number) => {};
+  messageBox.mockImplementation(
+    () =>
+      new Promise<number>((resolve) => {
+        answer = resolve;
+      }),
+  );
+  for (const time of [1, 2]) {
+    const choosing = both.mayOpen(folder);
+    await expect.poll(() => messageBox.mock.calls.length).toBe(time);
+    await objection(both);
+    answer(CANCEL);
+    expect(await choosing).toBe(false);
+    expect(await objection(both)).toContain("stays closed");
+  }
   expect(messageBox).toHaveBeenCalledTimes(2);
 });
 
 it("takes no write of the person's for a yes to a folder that nobody has opened", async () => {
-  await put(".opencode/plugins/own.js", ".opencode/plugins/other.js");
+  await put(".opencode/plugins/other.js");
   shown = "";
-  await consent().guard.noteOwn(folder, join(folder, ".opencode/plugins/own.js"));
+  await withOwnWork(consent().guard, folder, () => put(".opencode/plugins/own.js"));
   expect(await objection(consent())).toBeDefined();
 });
 
 it.each([
   ["isn't there yet, as on a drive that is not plugged in", false, true],
   ["was just taken from the list", true, false],
-  ["is a workspace, even one that only another program works in", true, true],
-])("what comes later into a folder that %s", async (_, isThere, isListed) => {
-  const later = join(folder, "../later");
-  if (isThere) await mkdir(later);
-  expect(await objection(consent(), later, isListed)).toBeUndefined();
-  await put("../later/AGENTS.md");
-  if (isThere && isListed) expect(await objection(consent(), later)).toBeUndefined();
-  else expect(await objection(consent(), later)).toBeDefined();
-});
+])(
+  "asks about all that lies in a folder that %s when it was first looked for",
+  async (_, isThere, isListed) => {
+    const later = join(folder, "../later");
+    if (isThere) await mkdir(later);
+    expect(await objection(consent(), later, isListed)).toBeUndefined();
+    await mkdir(join(later, ".git"), { recursive: true });
+    expect(await objection(consent(), later)).toBeDefined();
+  },
+);
 
 it("a late request doesn't open a folder again that is being forgotten", async () => {
   const late = consent();
@@ -137,7 +198,7 @@ it("opens a folder of documents also when the disk takes no note of it", async (
   expect(await objection(consent())).toBeUndefined();
 });
 
-it("asks nothing about a folder above that was opened, and says what belongs to others", async () => {
+it("asks nothing more about a folder above that a yes has covered, and says what belongs to others", async () => {
   await put("AGENTS.md", "inner/a.txt");
   messageBox.mockResolvedValue(OPEN);
   const inner = join(folder, "inner");
@@ -152,11 +213,10 @@ it("asks nothing about a folder above that was opened, and says what belongs to 
   expect(lines()).toEqual([
     `• Instructions for the agent: ${folder}/AGENTS.md (of another user of this computer)`,
   ]);
-  await first.mayOpen(folder);
-  expect(messageBox).toHaveBeenCalledTimes(2);
-  await put("second/a.txt");
-  expect(await first.mayOpen(join(folder, "second"))).toBe(true);
-  expect(messageBox).toHaveBeenCalledTimes(2);
+  // The question has named what lies above.
+  await put("second/a.txt", "CLAUDE.md");
+  for (const path of [folder, join(folder, "second")]) expect(await first.mayOpen(path)).toBe(true);
+  expect(messageBox).toHaveBeenCalledOnce();
 });
 
 it("asks nothing more about the parts of a trusted repository, but for programs and for other people's work", async () => {
@@ -188,29 +248,35 @@ it("asks nothing more about the parts of a trusted repository, but for programs 
 it.each([
   ["a list of folders", (path: string) => [path, "/other"]],
   ["fingerprints", (path: string) => ({ [path]: ["0a1b"], "/other": true })],
-])("goes on opening the folders of an older version, which kept %s", async (_, stored) => {
-  await put("AGENTS.md", ".opencode/tools/a.ts");
+  [
+    "programs",
+    (path: string) => ({ [path]: { programs: [`${path}/.opencode/tools/a.ts`] }, "/other": true }),
+  ],
+])("takes all for known in the folders of an older version, which kept %s", async (kept, stored) => {
+  await put("AGENTS.md", ".opencode/tools/a.ts", ".claude/skills/a/SKILL.md");
   const link = join(folder, "../link");
   await symlink(folder, link);
-  await writeFile(filePath, JSON.stringify(stored(link)));
+  await writeFile(filePath, JSON.stringify(stored(kept === "programs" ? folder : link)));
+  await consent().noteFormer();
   expect(await objection(consent())).toBeUndefined();
   await put(".opencode/tools/b.ts");
   shown = "";
   expect(await objection(consent())).toBeDefined();
-  const kept = JSON.parse(await readFile(filePath, "utf8"));
-  expect(kept).toMatchObject({
-    [folder]: { programs: [join(folder, ".opencode/tools/a.ts")] },
-    "/other": {},
-  });
+  await rm(join(folder, ".opencode/tools/b.ts"));
+  await writeFile(join(folder, "AGENTS.md"), "Other words");
+  if (kept === "programs") expect(await objection(consent())).toBeDefined();
+  else expect(await objection(consent())).toBeUndefined();
 });
 
-it("never asks about the app's own folder, but for programs that come later", async () => {
+it("takes for known what lies in the app's own folder when it first opens", async () => {
   folder = ownFolder;
   shown = "";
   await put("AGENTS.md", ".opencode/plugins/a.js");
   expect(await consent().mayOpen(folder)).toBe(true);
   expect(await objection(consent())).toBeUndefined();
-  await put(".opencode/plugins/b.js");
+  await consent().forget(folder);
+  expect(await objection(consent())).toBeUndefined();
+  await put(".opencode/agent/tidewell.md");
   expect(await objection(consent())).toBeDefined();
 });
 

@@ -1,8 +1,8 @@
 // Asks the person before an engine loads a folder. Somebody else may have made it, and opening it is enough for
 // programs in it to run. The server's `workspace/trust/engine-places.ts` lists what makes a folder ask.
 import { basename, join, relative } from "node:path";
-import { realFolder } from "@tidewell/base/answering-folder.ts";
-import { liesWithin } from "@tidewell/base/contain.ts";
+import { askFolder, realFolder } from "@tidewell/base/answering-folder.ts";
+import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
@@ -56,8 +56,8 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
   const questions = new KeyedChain();
   /** Settings that the person has agreed to since the app was started. */
   const agreedSettings = new Set<string>();
-  /** Folders whose question is still open, and folders that the person has refused. */
-  const asked = new Set<string>();
+  /** The questions that are still open, and the folders that the person has refused. */
+  const asked = new Map<string, Promise<boolean>>();
   const refused = new Set<string>();
   const keyOf = (path: string, effects: readonly Effect[]) => JSON.stringify([path, effects]);
 
@@ -93,41 +93,54 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
     finds.push(...toCome);
     return { known, reason, finds, news: await agreed.newIn(path, finds) };
   };
-  /** Asks whether the folder may open. The files in `broughtFrom` are about to be put into it. */
-  const mayOpen = (path: string, broughtFrom?: string): Promise<boolean> =>
-    questions.run("", async () => {
-      const toCome = broughtFrom === undefined ? [] : await findsToCome(broughtFrom, path);
-      const { known, reason, finds, news } = await lookAt(path, toCome);
-      if (reason !== undefined) {
-        await tell(path, reason);
+  /** Asks whether the folder may open, unless that question is open already. */
+  const mayOpen = (path: string, broughtFrom?: string): Promise<boolean> => {
+    const open = asked.get(path);
+    if (open && broughtFrom === undefined) return open;
+    refused.delete(path);
+    const answer = questions.run("", () => isAgreed(path, broughtFrom));
+    asked.set(path, answer);
+    const forget = () => void (asked.get(path) === answer && asked.delete(path));
+    answer.then(forget, forget);
+    return answer;
+  };
+  /** The files in `broughtFrom` are about to be put into the folder. */
+  const isAgreed = async (path: string, broughtFrom?: string): Promise<boolean> => {
+    const toCome = broughtFrom === undefined ? [] : await findsToCome(broughtFrom, path);
+    const { known, reason, finds, news } = await lookAt(path, toCome);
+    if (reason !== undefined) {
+      await tell(path, reason);
+      return false;
+    }
+    if (news.length > 0) {
+      const settings = await effectsForAll(path);
+      const about = known ? aboutNews(path, news) : aboutFolder(path, news);
+      if (!(await ask(path, { ...about, ...OPENING, effects: settings.flat() }))) {
+        refused.add(path);
         return false;
       }
-      if (news.length > 0) {
-        const settings = await effectsForAll(path);
-        const about = known ? aboutPrograms(path, news) : aboutFolder(path, news);
-        if (!(await ask(path, { ...about, ...OPENING, effects: settings.flat() }))) return false;
-        for (const effects of settings) agreedSettings.add(keyOf(path, effects));
-      }
-      // Don't note a folder that isn't there: nobody can tell what it will hold.
-      if (news.length > 0 || (await exists(path))) await agreed.add(path, finds, news.length > 0);
-      return true;
-    });
-  const askAgain = async (path: string) => {
-    asked.add(path);
-    try {
-      if (await mayOpen(path)) refused.delete(path);
-      else refused.add(path);
-    } finally {
-      asked.delete(path);
+      for (const effects of settings) agreedSettings.add(keyOf(path, effects));
     }
+    // Don't note a folder that isn't there: nobody can tell what it will hold.
+    if (news.length > 0 || (await exists(path))) await agreed.add(path, finds, news.length > 0);
+    return true;
   };
 
   return {
     /** Call this before a folder becomes a workspace, and for the first one of a start. */
-    async mayOpen(name: string, broughtFrom?: string): Promise<boolean> {
-      const path = await realFolder(name);
-      refused.delete(path);
-      return mayOpen(path, broughtFrom);
+    mayOpen: async (name: string, broughtFrom?: string): Promise<boolean> =>
+      mayOpen(await realFolder(name), broughtFrom),
+
+    /**
+     * Notes what lies in the folders that were opened before fingerprints were kept. The person has made or agreed to
+     * it. Call this at the start, before anything else comes there.
+     */
+    async noteFormer(): Promise<void> {
+      for (const path of await agreed.former()) {
+        if ((await askFolder(path)).realPath === undefined) continue;
+        const { finds, news } = await lookAt(path);
+        if (news.length === 0) await agreed.add(path, finds, false);
+      }
     },
 
     /**
@@ -147,6 +160,7 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
         const { reason, finds, news } = await lookAt(path);
         if (reason !== undefined) return reason;
         if (news.length === 0) {
+          refused.delete(path);
           // A late request for a folder that was just taken from the list must not open the folder again.
           if (!(await exists(path)) || !isListed()) return undefined;
           // Ignore a failure: with a full disk the person can still read here, and is only asked more often.
@@ -155,16 +169,24 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
         }
         const name = nameOf(path);
         if (refused.has(path)) {
-          return `“${name}” stays closed. To be asked again, choose it anew or click "Restart".`;
+          const reasons = namesOf(path, news);
+          return `“${name}” stays closed because of ${reasons}. To be asked again, choose it anew or click "Restart".`;
         }
         if (!asked.has(path) && (await isShown(path))) {
-          askAgain(path).catch((error) =>
+          mayOpen(path).catch((error) =>
             console.warn(`[folders] nobody could be asked about ${path}`, error),
           );
         }
         return `“${name}” opens once you have said that you trust it.`;
       },
-      noteOwn: async (folder, program) => agreed.addProgram(await realFolder(folder), program),
+      isTrusted: async (file) => agreed.holdsTrusted(await canonicalPath(file)),
+      async noteOwn(folder, changes) {
+        if (changes.length === 0) return;
+        // Ignore a failure: the write itself has succeeded, and the person is only asked about it later.
+        await agreed
+          .noteOwn(await realFolder(folder), changes)
+          .catch((error) => console.warn(`[folders] ${folder}`, error));
+      },
     } satisfies FolderGuard,
 
     askAboutSettings: (({ path, effects }) => {
@@ -192,9 +214,13 @@ function aboutFolder(path: string, news: readonly FolderFind[]): Pick<Question, 
   };
 }
 
-function aboutPrograms(path: string, news: readonly FolderFind[]): Pick<Question, "message" | "found"> {
-  const meaning = "They weren't there before, and run as you when the agent works in this folder.";
-  return { message: `“${nameOf(path)}” has new programs`, found: [meaning, "", ...linesOf(path, news)] };
+function aboutNews(path: string, news: readonly FolderFind[]): Pick<Question, "message" | "found"> {
+  const meaning =
+    "It came neither from you in this app nor from your agent. The agent follows what is written there for it, and programs that lie there can run as you. Your yes also holds for what is changed there later.";
+  return {
+    message: `“${nameOf(path)}” has something new for the agent`,
+    found: [meaning, "", ...linesOf(path, news)],
+  };
 }
 
 function nameOf(path: string): string {
@@ -219,13 +245,15 @@ const KINDS: Record<FolderFind["kind"], string> = {
 /** Returns one line for each kind. */
 function linesOf(path: string, finds: readonly FolderFind[]): string[] {
   return Object.entries(KINDS).flatMap(([kind, label]) => {
-    const names = [
-      ...new Set(finds.filter((find) => find.kind === kind).map((find) => shownName(path, find))),
-    ];
-    if (names.length === 0) return [];
-    const more = names.length > MAX_NAMES ? ` and ${names.length - MAX_NAMES} more` : "";
-    return [`• ${label}: ${names.slice(0, MAX_NAMES).join(", ")}${more}`];
+    const found = finds.filter((find) => find.kind === kind);
+    return found.length > 0 ? [`• ${label}: ${namesOf(path, found)}`] : [];
   });
+}
+
+function namesOf(path: string, finds: readonly FolderFind[]): string {
+  const names = [...new Set(finds.map((find) => shownName(path, find)))];
+  const more = names.length > MAX_NAMES ? ` and ${names.length - MAX_NAMES} more` : "";
+  return names.slice(0, MAX_NAMES).join(", ") + more;
 }
 
 function shownName(path: string, { name, folder, isForeign }: FolderFind): string {

@@ -11,6 +11,7 @@ import {
   tidewellServerConfigPath,
 } from "@tidewell/paths";
 import { folderNamedBy, requireEngineCanName } from "@tidewell/server/platform/model/engine-directory.ts";
+import { requireNoSettings } from "@tidewell/server/platform/model/settings-folder.ts";
 import { requireAnsweringFolder } from "@tidewell/server/platform/model/silent-drive.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import { createBootstrapConfigFile } from "../organisation/bootstrap-config.ts";
@@ -187,6 +188,7 @@ async function folderOf(given: unknown, message: string): Promise<string> {
   const path = localPath(named);
   await requireAnsweringFolder(path);
   await requireEngineCanName(path);
+  await requireNoSettings(path);
   return path;
 }
 

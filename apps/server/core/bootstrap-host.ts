@@ -1,9 +1,9 @@
 // Decides who gets the client token inside the web app's page: only a browser of the same user on this computer, since
 // the token runs programs here. A foreign site can give its own name this computer's address, and would then read the
 // page as its own. The Host header shows that name.
-import { readFileSync } from "node:fs";
 import { BlockList, isIP } from "node:net";
 import { networkInterfaces } from "node:os";
+import { isFromOwnUser } from "@tidewell/base/connection-owner.ts";
 import { ANY_ADDRESS } from "@tidewell/base/http-url.ts";
 import { IncomingRequest } from "../platform/http/incoming-request.ts";
 
@@ -20,39 +20,12 @@ export function isFromOwnBrowser(request: Request): boolean {
   // Browsers send this header with each request. It holds for one connection only, so a proxy doesn't pass it on.
   if (request.headers.get("connection")?.toLowerCase() !== "keep-alive") return false;
   // Most proxies on a computer run as a user of their own.
-  if ((userBehind(request) ?? process.getuid?.()) !== process.getuid?.()) return false;
+  if (!isFromOwnUser(request.connection)) return false;
   const host = hostName(request.headers.get("host") ?? "");
   // A request to an address of the network has a sender in that network, too. If it comes from here, a program passes
   // it on.
   if (host && isIP(host) && !isLoopbackHost(host)) return false;
   return isWithin(loopback, request.clientAddress);
-}
-
-/**
- * Returns the user whose program has opened the connection on this computer, or undefined where the system doesn't
- * tell.
- */
-function userBehind({ clientPort, serverPort }: IncomingRequest): number | undefined {
-  if (clientPort === undefined || serverPort === undefined) return undefined;
-  const isClient = (row: string[]) => portOf(row[1]) === clientPort && portOf(row[2]) === serverPort;
-  for (const table of ["/proc/net/tcp", "/proc/net/tcp6"]) {
-    const user = readRows(table).find(isClient)?.[7];
-    if (user !== undefined) return Number(user);
-  }
-  return undefined;
-}
-
-function readRows(path: string): string[][] {
-  try {
-    const lines = readFileSync(path, "utf8").trim().split("\n");
-    return lines.map((line) => line.trim().split(/\s+/));
-  } catch {
-    return [];
-  }
-}
-
-function portOf(address = ""): number {
-  return Number.parseInt(address.split(":")[1] ?? "", 16);
 }
 
 /** Whether only this computer can reach the given host. */

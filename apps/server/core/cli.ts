@@ -1,8 +1,6 @@
 // The command line of the server program.
 
-import { isAbsolute } from "node:path";
 import { parseList } from "@tidewell/base/values.ts";
-import { fromHome } from "@tidewell/paths";
 import type { ApprovalMode } from "../platform/model/types.ts";
 
 /** The options of one start. The in-process start hands in the same record. */
@@ -138,9 +136,6 @@ function valueFault(option: string, value: string | undefined): string | undefin
   }
   if (option === "--log-format" && value !== "json" && value !== "pretty") {
     return `is either pretty or json, not "${value}"; it counts as pretty`;
-  }
-  if (option === "--workspace" && value !== "" && !isAbsolute(fromHome(value))) {
-    return `"${value}" is looked for beside server.json; give the whole path for another place`;
   }
   return undefined;
 }

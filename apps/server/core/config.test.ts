@@ -1,6 +1,6 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { parseCliArgs } from "./cli.ts";
 import { resolveServerConfig } from "./config.ts";
@@ -92,8 +92,7 @@ describe("sources", () => {
 
   it.each([
     [{ TIDEWELL_PORT: "abc" }, { port: 8787 }],
-    [{ TIDEWELL_READONLY: "on" }, { readOnly: false }],
-    [{ TIDEWELL_READONLY: "YES" }, { readOnly: true }],
+    [{ TIDEWELL_READONLY: "off" }, { readOnly: false }],
     [{ TIDEWELL_LOG_REQUESTS: "on" }, { logRequests: true }],
     [{ TIDEWELL_LOG_FORMAT: " Text " }, { logFormat: "pretty" }],
     [{ TIDEWELL_LOG_FORMAT: "xml" }, { logFormat: "json" }],
@@ -105,6 +104,13 @@ describe("sources", () => {
     expect(await resolveWith()).toMatchObject(expected);
   });
 
+  it("protect a read-only server by any word for on", async () => {
+    for (const word of ["on", " true", "YES", "1"]) {
+      setEnv({ TIDEWELL_READONLY: word });
+      expect((await resolveWith()).readOnly, word).toBe(true);
+    }
+  });
+
   it("fail the start, naming the file, when it is broken", async () => {
     for (const content of ["{", "[]", '"text"', '{"workspaces": ["/a"]}']) {
       writeFileSync(configPath, content);
@@ -114,14 +120,44 @@ describe("sources", () => {
 });
 
 describe("workspaces", () => {
-  it("come from one source and lie relative to the file", async () => {
-    save({ workspaces: [{ path: "/file" }] });
+  it("come from one source, and begin where the person stands, those of the file beside it", async () => {
+    const paths = async (...argv: string[]) =>
+      (await resolveWith(...argv)).workspaces.map(({ path }) => path);
+    save({ workspaces: [{ path: "/file" }, { path: "beside" }] });
+    expect(await paths()).toEqual(["/file", join(folder, "beside")]);
     setEnv({ TIDEWELL_WORKSPACES: "env, /abs" });
-    const fromEnv = await resolveWith();
-    expect(fromEnv.workspaces.map(({ path }) => path)).toEqual([join(folder, "env"), "/abs"]);
+    expect(await paths()).toEqual([resolve("env"), "/abs"]);
     const fromCli = await resolveWith("--workspace", "cli");
-    expect(fromCli.workspaces.map(({ path }) => path)).toEqual([join(folder, "cli")]);
-    expect(fromCli.authorizedRoots).toEqual([join(folder, "cli")]);
+    expect(fromCli.workspaces.map(({ path }) => path)).toEqual([resolve("cli")]);
+    expect(fromCli.authorizedRoots).toEqual([resolve("cli")]);
+  });
+
+  it("are one for each folder, however often and in whatever spelling it is named", async () => {
+    const stored = join(folder, "Bu\u0308ro");
+    mkdirSync(stored);
+    const typed = join(folder, "B\u00fcro");
+    const { workspaces } = await resolveWith(
+      "--workspace",
+      typed,
+      "--workspace",
+      stored,
+      "--workspace",
+      `${typed}/`,
+    );
+    expect(workspaces.map(({ path }) => path)).toEqual([stored]);
+  });
+
+  it("never hold the server's own settings, but in the person's home", async () => {
+    vi.stubEnv("HOME", join(folder, "home"));
+    mkdirSync(join(folder, "home/.config/tidewell"), { recursive: true });
+    symlinkSync(folder, join(folder, "home/link"));
+    for (const path of [folder, dirname(folder), join(folder, "home/link"), join(folder, "home/.config")])
+      await expect(resolveWith("--workspace", path), path).rejects.toThrow("settings and keys lie there");
+    save({ workspaces: [{ path: "." }, { path: "home" }, { path: "site" }] });
+    const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+    expect((await resolveWith()).workspaces.map(({ name }) => name)).toEqual(["home", "site"]);
+    expect(warn).toHaveBeenCalledOnce();
+    warn.mockRestore();
   });
 
   it("share the server's engine, and its directory when there is one workspace", async () => {

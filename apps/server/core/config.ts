@@ -3,13 +3,17 @@
 import { accessSync, constants } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { parentsOf } from "@tidewell/base/contain.ts";
 import { shortId } from "@tidewell/base/digests.ts";
 import { parseFlag } from "@tidewell/base/env.ts";
-import { errorCode } from "@tidewell/base/errors.ts";
+import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import { readJsonFile } from "@tidewell/base/own-files.ts";
+import { asStored } from "@tidewell/base/stored-name.ts";
 import { isRecord, isText, type JsonRecord, nonBlank, parseList } from "@tidewell/base/values.ts";
 import { fromHome, tidewellServerConfigPath } from "@tidewell/paths";
+import { requireNoSettings } from "../platform/model/settings-folder.ts";
+import { START_WAIT_MS } from "../platform/model/silent-drive.ts";
 import type { ServerConfig, TokenSource, WorkspaceInfo } from "../platform/model/types.ts";
 import {
   buildWorkspaceInfos,
@@ -36,8 +40,8 @@ export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
   const configDir = dirname(configPath);
   const file = await readConfigFile(configPath);
   const engine = engineSettings(cli, file);
-  const entries = withEngineSettings(workspaceEntries(cli, file, configPath), engine);
-  const named = buildWorkspaceInfos(entries, configDir);
+  const entries = withEngineSettings(await workspaceEntries(cli, file, configPath), engine);
+  const named = await withoutSettings(buildWorkspaceInfos(entries, configDir), configPath, cli);
   const givenToken = firstFilled(cli.token) ?? (await readTokenFile(cli.tokenFile));
   const token = resolveToken(givenToken, env.TIDEWELL_TOKEN, file.token);
   const givenHostToken = firstFilled(cli.hostToken) ?? (await readTokenFile(cli.hostTokenFile));
@@ -57,7 +61,8 @@ export async function resolveServerConfig(cli: CliArgs): Promise<ServerConfig> {
     authorizedRoots: resolveAuthorizedRoots(file, configDir, named, namedFolders(cli).length > 0),
     servesSaved: !cli.keepsRemotes && namedFolders(cli).length === 0,
     formerRemoteIds: Array.isArray(file.formerRemoteIds) ? file.formerRemoteIds.filter(isText) : [],
-    readOnly: resolveReadOnly(cli, file),
+    readOnly:
+      cli.readOnly ?? parseFlag(process.env.TIDEWELL_READONLY) ?? flagFromJson(file.readOnly) ?? false,
     startedAt: Date.now(),
     tokenSource: token.source,
     hostTokenSource: hostToken.source,
@@ -117,13 +122,45 @@ function unusable(path: string, fault: string, cause?: unknown): Error {
 }
 
 /** Returns the workspaces of the first source that names any. */
-function workspaceEntries(cli: CliArgs, file: JsonRecord, configPath: string): WorkspaceEntry[] {
-  const named = namedFolders(cli).map((path) => ({ path }));
+async function workspaceEntries(
+  cli: CliArgs,
+  file: JsonRecord,
+  configPath: string,
+): Promise<WorkspaceEntry[]> {
+  const named = await Promise.all(namedFolders(cli).map(async (name) => ({ path: await namedPlace(name) })));
   if (!cli.keepsRemotes) return named.length > 0 ? named : savedEntries(file, configPath);
   return [
     ...named,
     ...savedEntries(file, configPath).filter(({ workspaceType }) => workspaceType === "remote"),
   ];
+}
+
+/** Returns the place of a folder that was named for this start. Unlike in the file, it begins where the person stands. */
+async function namedPlace(name: string): Promise<string> {
+  const path = resolve(fromHome(name));
+  return (await askFolder(path, START_WAIT_MS)).isSilent ? path : asStored(path);
+}
+
+/** Leaves out a saved workspace that would open the server's settings to the agent. One that was named fails the start. */
+async function withoutSettings(
+  workspaces: WorkspaceInfo[],
+  configPath: string,
+  cli: CliArgs,
+): Promise<WorkspaceInfo[]> {
+  const isNamed = !cli.keepsRemotes && namedFolders(cli).length > 0;
+  const isFine = async ({ workspaceType, path }: WorkspaceInfo) => {
+    if (workspaceType === "remote" || path === "") return true;
+    return requireNoSettings(path, configPath).then(
+      () => true,
+      (error) => {
+        if (isNamed) throw error;
+        console.warn(`[tidewell] ${errorMessage(error)}`);
+        return false;
+      },
+    );
+  };
+  const areFine = await Promise.all(workspaces.map(isFine));
+  return workspaces.filter((_, index) => areFine[index]);
 }
 
 function savedEntries(file: JsonRecord, configPath: string): WorkspaceEntry[] {
@@ -236,13 +273,6 @@ function resolveAuthorizedRoots(
   const folders = local.map(({ path }) => path).filter((path) => path !== "");
   if (roots.length === 0) return folders;
   return areNamed ? [...new Set([...roots, ...folders])] : roots;
-}
-
-function resolveReadOnly(cli: CliArgs, file: JsonRecord): boolean {
-  if (cli.readOnly !== undefined) return cli.readOnly;
-  const fromEnv = process.env.TIDEWELL_READONLY;
-  if (fromEnv) return ["true", "1", "yes"].includes(fromEnv.toLowerCase());
-  return flagFromJson(file.readOnly) ?? false;
 }
 
 /** Chooses a number. If the first source holds no number, the default counts, not the next source. */

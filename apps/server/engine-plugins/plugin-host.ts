@@ -9,6 +9,8 @@ export interface EnginePlugin {
   tools?: Record<string, PluginTool>;
   /** Returns text for the system prompt of the next request to the model. */
   guidance?(): Promise<string>;
+  /** May change the system prompt of the next request to the model. */
+  beforeSystem?(system: string[]): Promise<void>;
   /**
    * May change the parts that the engine has made of a command; the change is stored. If this hook fails, the command
    * doesn't run.
@@ -26,7 +28,9 @@ export interface EnginePlugin {
    */
   beforeModel?(messages: PromptMessage[], isSummary: boolean): Promise<void>;
   /** May change a tool's arguments. If this hook fails, the tool doesn't run, and the agent reads why. */
-  beforeTool?(tool: string, args: JsonRecord): Promise<void>;
+  beforeTool?(tool: string, args: JsonRecord, sessionID: string): Promise<void>;
+  /** Called when a tool is about to run. The returned function is called once it has run, and may change its answer. */
+  aroundTool?(tool: string, args: JsonRecord): Promise<((answer: JsonRecord) => Promise<void>) | undefined>;
   /** Sees the answer of one MCP tool, and may return another answer. If this hook fails, the tool counts as failed. */
   afterTool?: { tool: string; run(call: FinishedCall): Promise<string | undefined> };
   /** Sees the whole result of any other MCP tool. The returned record is stored with the step, but no model sees it. */
@@ -202,7 +206,9 @@ async function listProviders(client: unknown): Promise<JsonRecord[]> {
 function hooksOf(plugin: EnginePlugin): JsonRecord {
   const { tools = {}, guidance, beforeStoring, beforeModel, afterTool, onIdle, configure } = plugin;
   const { keepOfResult, hiddenTools, beforeTool, beforeStoringAnswer, beforeStoringResult } = plugin;
-  const { beforeCommand } = plugin;
+  const { beforeCommand, aroundTool, beforeSystem } = plugin;
+  /** What follows on each running call of a tool. */
+  const after = new Map<unknown, (answer: JsonRecord) => Promise<void>>();
   const hide = hiddenTools && toolHider(hiddenTools);
   /** Sessions whose next request is for a summary. */
   const summedUp = new Set<unknown>();
@@ -227,10 +233,12 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
       },
     }),
 
-    ...(guidance && {
+    ...((guidance || beforeSystem) && {
       async "experimental.chat.system.transform"(_input: unknown, output: unknown) {
         const { system } = ensurePlainObject(output);
         if (!Array.isArray(system) || asText(system[0]).startsWith(TITLE_PROMPT)) return;
+        await orIgnore(() => beforeSystem?.(system));
+        if (!guidance) return;
         const text = await orIgnore(() => withDeadline(GUIDANCE_MS, guidance));
         if (text) system.push(text);
       },
@@ -271,19 +279,22 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
       },
     }),
 
-    ...(beforeTool && {
+    ...((beforeTool || aroundTool) && {
       async "tool.execute.before"(input: unknown, output: unknown) {
-        await beforeTool(
-          asText(ensurePlainObject(input).tool),
-          ensurePlainObject(ensurePlainObject(output).args),
-        );
+        const { tool, sessionID, callID } = ensurePlainObject(input);
+        const args = ensurePlainObject(ensurePlainObject(output).args);
+        await beforeTool?.(asText(tool), args, asText(sessionID));
+        const follow = await orIgnore(() => aroundTool?.(asText(tool), args));
+        if (follow) after.set(callID, follow);
       },
     }),
 
-    ...((afterTool || keepOfResult || beforeStoringAnswer || beforeStoringResult) && {
+    ...((aroundTool || afterTool || keepOfResult || beforeStoringAnswer || beforeStoringResult) && {
       async "tool.execute.after"(input: unknown, output: unknown) {
         const { tool, sessionID, callID, args } = ensurePlainObject(input);
         if (!isRecord(output)) return;
+        await orIgnore(() => after.get(callID)?.(output));
+        after.delete(callID);
         // Only results of MCP tools have `content`. The engine's own tools have `attachments`.
         if (!Array.isArray(output.content)) {
           const { attachments } = output;

@@ -13,7 +13,7 @@ import type { ReloadReason, ReloadTrigger, WorkspaceInfo } from "../platform/mod
 import { approvalDetails } from "../workspace/changes/approval-details.ts";
 import { recordAudit } from "../workspace/changes/audit.ts";
 import { emitReloadEvent } from "../workspace/changes/reload-events.ts";
-import { withOwnProgram } from "../workspace/trust/guard-folders.ts";
+import { withOwnWork } from "../workspace/trust/own-work.ts";
 import { resolveWorkspace } from "./resolve.ts";
 
 export type WriteContext = Omit<RouteContext, "params" | "url"> & { workspace: WorkspaceInfo };
@@ -73,7 +73,7 @@ export async function clientWrite(context: WriteContext, write: ClientWrite): Pr
       push,
       answer = () => ({ ok: true }),
       status,
-    } = await withOwnProgram(config, workspace, write.target, act);
+    } = await withOwnWork(config.folderGuard, workspace.path, act);
     // Send the event first: clients must get it even when the audit log can't be written.
     for (const { reason, trigger } of [reload || []].flat()) {
       emitReloadEvent(reloadEvents, workspace, reason, trigger);

@@ -29,6 +29,7 @@ import {
 } from "../workspace/files/operations.ts";
 import { resolveClientPath } from "../workspace/files/paths.ts";
 import { entryPlaces } from "../workspace/files/real-place.ts";
+import { withOwnWork } from "../workspace/trust/own-work.ts";
 import { requireApproval } from "./client-write.ts";
 import { type AddRoute, anyValue } from "./route.ts";
 
@@ -106,11 +107,13 @@ export function registerFileSessionRoutes(route: AddRoute, sessions: FileSession
       });
     }
     const items: OperationResult[] = [];
-    for (const operation of operations) {
-      const result = await runFileOperation(workspace.path, operation);
-      if (result.ok) sessions.recordWorkspaceEvent(workspace.id);
-      items.push(result);
-    }
+    await withOwnWork(context.config.folderGuard, workspace.path, async () => {
+      for (const operation of operations) {
+        const result = await runFileOperation(workspace.path, operation);
+        if (result.ok) sessions.recordWorkspaceEvent(workspace.id);
+        items.push(result);
+      }
+    });
     return jsonResponse({ items, cursor: sessions.cursor(workspace.id) });
   });
 }

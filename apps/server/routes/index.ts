@@ -26,6 +26,7 @@ import { registerMcpRoutes } from "./mcp.ts";
 import { registerMcpAppRoutes } from "./mcp-apps.ts";
 import { registerNarrowerRuleRoutes } from "./narrower-rules.ts";
 import { registerOperationRoutes } from "./operations.ts";
+import { registerOwnFileRoutes } from "./own-files.ts";
 import { registerPluginRoutes } from "./plugins.ts";
 import { registerProviderSyncRoutes } from "./provider-sync.ts";
 import { type AddRoute, routeAdder } from "./route.ts";
@@ -81,6 +82,7 @@ const FAMILIES: ((route: AddRoute, services: ServerServices) => void)[] = [
   registerCommandRoutes,
   registerExportRoutes,
   registerFileRoutes,
+  registerOwnFileRoutes,
   registerApprovalRoutes,
 ];
 

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, request, type ServerResponse } from "node:http";
 import { connect, type Socket } from "node:net";
 import type { Duplex } from "node:stream";
+import { isFromOwnUser } from "@tidewell/base/connection-owner.ts";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { readSome } from "./read-some.ts";
 import type { Upstream } from "./settings.ts";
@@ -19,6 +20,8 @@ const HOP_BY_HOP = /^(proxy-.*|connection|keep-alive)$/i;
 export async function startForwarder(upstream: Upstream): Promise<Forwarder> {
   const server = createServer((incoming, response) => forward(upstream, incoming, response));
   server.on("connect", (incoming, client, head) => void tunnel(upstream, incoming, client, head));
+  // The login is this user's alone, but every user of the computer reaches the port.
+  server.on("connection", (socket) => void (isFromOwnUser(socket) || socket.destroy()));
   server.listen(0, "127.0.0.1");
   await once(server, "listening");
   const address = server.address();

@@ -19,14 +19,18 @@ type AgentFileCommand =
   | "writeLocalSkill"
   | "uninstallSkill";
 
-export const agentFileCommands: CommandHandlers<AgentFileCommand> = {
+/** Does a write into a folder, after which nobody is asked about its outcome there. */
+export type WithOwnWork = <T>(folder: string, write: () => Promise<T>) => Promise<T>;
+
+export const agentFileCommands = (own: WithOwnWork): CommandHandlers<AgentFileCommand> => ({
   opencodeCommandList(_, input) {
     const { scope, projectDir } = ensurePlainObject(input);
     return listCommandNames(textOf(scope), textOf(projectDir));
   },
   opencodeCommandWrite(_, input) {
     const { scope, projectDir, command } = ensurePlainObject(input);
-    return writeCommandFile(textOf(scope), textOf(projectDir), ensurePlainObject(command));
+    const write = () => writeCommandFile(textOf(scope), textOf(projectDir), ensurePlainObject(command));
+    return own(textOf(projectDir), write);
   },
   opencodeCommandDelete(_, input) {
     const { scope, projectDir, name } = ensurePlainObject(input);
@@ -34,17 +38,21 @@ export const agentFileCommands: CommandHandlers<AgentFileCommand> = {
   },
   readOpencodeConfig: (_, scope, projectDir) => readOpencodeConfig(textOf(scope), textOf(projectDir)),
   writeOpencodeConfig: (_, scope, projectDir, content) =>
-    writeOpencodeConfig(textOf(scope), textOf(projectDir), String(content ?? "")),
+    own(textOf(projectDir), () =>
+      writeOpencodeConfig(textOf(scope), textOf(projectDir), String(content ?? "")),
+    ),
   listLocalSkills: (_, projectDir) => listLocalSkills(textOf(projectDir)),
   readLocalSkill: (_, projectDir, name) => readLocalSkill(textOf(projectDir), textOf(name)),
   writeLocalSkill: (_, projectDir, name, content) =>
-    writeLocalSkill(textOf(projectDir), textOf(name), String(content ?? "")),
+    own(textOf(projectDir), () => writeLocalSkill(textOf(projectDir), textOf(name), String(content ?? ""))),
   uninstallSkill: (_, projectDir, name) => uninstallSkill(textOf(projectDir), textOf(name)),
   installSkillTemplate: (_, projectDir, name, content, options) =>
-    installSkillTemplate(textOf(projectDir), textOf(name), String(content ?? ""), isOverwriting(options)),
+    own(textOf(projectDir), () =>
+      installSkillTemplate(textOf(projectDir), textOf(name), String(content ?? ""), isOverwriting(options)),
+    ),
   importSkill: (_, projectDir, sourceDir, options) =>
-    importSkill(textOf(projectDir), textOf(sourceDir), isOverwriting(options)),
-};
+    own(textOf(projectDir), () => importSkill(textOf(projectDir), textOf(sourceDir), isOverwriting(options))),
+});
 
 function isOverwriting(options: unknown): boolean {
   return ensurePlainObject(options).overwrite === true;

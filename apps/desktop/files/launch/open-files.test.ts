@@ -24,7 +24,7 @@ beforeEach(async () => {
   work = join(folder, "work");
   shown = [];
   await mkdir(join(work, "inner"), { recursive: true });
-  for (const name of ["outside.md", "work/plan.md", "work/strange.odd", "work/run.jar"])
+  for (const name of ["outside.md", "work/plan.md", "work/strange.odd", "work/run.jar", "work/Setup.MSI"])
     await writeFile(join(folder, name), "");
   await symlink("../outside.md", join(work, "link-out.md"));
   await symlink("plan.md", join(work, "link-in.md"));
@@ -40,6 +40,7 @@ it.each([
   ["plan.md", { ok: true, action: "opened" }, "open work/plan.md"],
   ["link-in.md", { ok: true, action: "opened" }, "open work/plan.md"],
   ["run.jar", { ok: true, action: "revealed" }, "show work/run.jar"],
+  ["Setup.MSI", { ok: true, action: "revealed" }, "show work/Setup.MSI"],
   ["link-out.md", { ok: true, action: "revealed" }, "show work/link-out.md"],
   ["../outside.md", { ok: true, action: "revealed" }, "show outside.md"],
   [".", { ok: true, action: "revealed" }, "show work"],

@@ -12,15 +12,18 @@ type Opener = Pick<Desk, "openPath" | "showInFolder">;
 
 const NO_PATH = "Path is required.";
 
+/** Endings of programs for Windows. Other systems run them, too, where Wine is installed. */
+const FOR_WINDOWS = "appref-ms|bat|cmd|com|cpl|exe|hta|jar|lnk|msc|msi|msp|pif|reg|scr";
+const FOR_THIS_SYSTEM =
+  {
+    win32: "jse?|url|vb[es]?|ws[fh]",
+    darwin: "command|fileloc|inetloc|pkg|terminal|tool|webloc|workflow",
+  }[String(process.platform)] ?? "appimage|desktop|jnlp|run";
 /**
- * Endings of files that the system runs when they are opened. The agent, or whoever made the folder, may have written
+ * Names of files that the system runs when they are opened. The agent, or whoever made the folder, may have written
  * such a file.
  */
-const PROGRAMS =
-  {
-    win32: /\.(appref-ms|bat|cmd|com|cpl|exe|hta|jar|jse?|lnk|msc|msi|pif|reg|scr|url|vb[es]?|ws[fh])$/i,
-    darwin: /\.(command|fileloc|inetloc|jar|pkg|terminal|tool|webloc|workflow)$/i,
-  }[String(process.platform)] ?? /\.(appimage|desktop|exe|jar|run)$/i;
+const PROGRAMS = new RegExp(`\\.(?:${FOR_WINDOWS}|${FOR_THIS_SYSTEM})$`, "i");
 
 /** Opens the path. Returns what went wrong, or an empty text. */
 export async function openPath(desk: Opener, target: string): Promise<string> {

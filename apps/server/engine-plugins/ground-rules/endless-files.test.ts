@@ -22,4 +22,12 @@ test("no tool reads a device, nor beside one in a place of instructions", async 
   await expect(refuseEndlessFile("apply_patch", { patchText }, folder)).rejects.toThrow("off/data.txt is");
   await symlink("/dev/zero", join(folder, "off/CLAUDE.md"));
   await expect(read(join(folder, "off/deep/a.txt"))).rejects.toThrow("off/CLAUDE.md is a pipe or a device");
+
+  // A search reads all lists of what it has to leave out.
+  const search = (path?: string) => refuseEndlessFile("grep", { pattern: "a", path }, folder);
+  await search();
+  await symlink("/dev/zero", join(folder, "off/deep/.ignore"));
+  // On a busy computer, the look for them may be given up.
+  for (const path of [undefined, "off"])
+    await expect.poll(() => search(path).catch(String)).toContain("off/deep/.ignore");
 });

@@ -5,16 +5,19 @@ import { stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { liesWithin, parentsOf } from "@tidewell/base/contain.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
+import { assertSearchesEnd } from "../../workspace/trust/endless-searches.ts";
 import { ROOT_TEXTS } from "../../workspace/trust/engine-places.ts";
 import { isOrdinary } from "../../workspace/trust/engine-walk.ts";
 
 const READING = new Set(["read", "edit", "write"]);
+const SEARCHING = new Set(["grep", "glob"]);
 
 /** Names of the files in a patch. Some models change files by patches alone. */
 const PATCHED = /^\*\*\* \w+ File: (.+)$/gm;
 
 /** Throws if the tool would read such a file. The message tells the agent what to do instead. */
 export async function refuseEndlessFile(tool: string, args: JsonRecord, folder: string): Promise<void> {
+  if (SEARCHING.has(tool)) await assertSearchesEnd(resolve(folder, asText(args.path)), true);
   const paths = namedFiles(tool, args).map((name) => resolve(folder, name));
   const around = tool === "read" ? paths.flatMap(parentsOf).filter((one) => liesWithin(folder, one)) : [];
   const texts = around.flatMap((one) => ROOT_TEXTS.map((name) => join(one, name)));

@@ -11,16 +11,19 @@ import { EndlessTurns } from "./endless-turns.ts";
 import { keepFormerNames } from "./former-names.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
 import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
+import { LeftSearches } from "./left-searches.ts";
 import { followLinksIntoFolder } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
 import { MarkShell } from "./mark-shell.ts";
 import { keepOrganisationLimits, serverSettings } from "./organisation-limits.ts";
+import { watchOwnFiles } from "./own-files.ts";
 import { keepOwnWishes } from "./own-wishes.ts";
 import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepNarrowerRules } from "./run-mode-rules.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
 import { letToolWriteSchema } from "./settings-as-written.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
+import { afterReading, StrangeInstructions } from "./strange-instructions.ts";
 
 hideLogin();
 
@@ -28,20 +31,29 @@ export function groundRules(engine: EngineContext): EnginePlugin {
   const shell = new MarkShell();
   const texts = new CommandTexts(engine, () => shell.path);
   const turns = new EndlessTurns(engine);
+  const searches = new LeftSearches();
+  const strange = new StrangeInstructions(engine.directory);
   return {
     beforeCommand: (call, parts) => texts.beforeCommand(call, parts),
     beforeStoring: (parts, message) => texts.beforeStoring(parts, message),
+    beforeSystem: (system) => strange.beforeSystem(system),
     beforeModel: (messages) => turns.beforeModel(messages),
-    onIdle: (sessionId) => turns.onIdle(sessionId),
+    onIdle(sessionId) {
+      turns.onIdle(sessionId);
+      searches.onIdle(sessionId);
+    },
     commandEnvironment: () => ({ ...commandEnvironment(), ...shell.environment() }),
-    async beforeTool(tool, args) {
+    async beforeTool(tool, args, sessionId) {
       if (tool === "bash") shell.requirePlace();
+      searches.beforeTool(tool, sessionId);
       if (tool === "task") texts.beforeTask(args);
       letToolWriteSchema(args);
       await followLinksIntoFolder(args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);
       await refuseLargeChange(tool, args, engine.directory);
     },
+    aroundTool: async (tool, args) =>
+      tool === "read" ? afterReading : watchOwnFiles(args, engine.directory),
     configure(config) {
       try {
         keepServersApart(config, engine.directory);

@@ -4,7 +4,7 @@ import { ClosedFolderError, folderLook, guardEngine, passGate } from "./folder-g
 import { readEngineRequest } from "./path.ts";
 
 const config = {} as ServerConfig;
-const look = vi.fn(async (_folder: string) => {});
+const look = vi.fn(async (_folder: string, _isLoaded: boolean) => {});
 
 function setUp() {
   look.mockReset();
@@ -29,7 +29,10 @@ it("looks before each time that an engine loads a folder, and not again while it
   await Promise.all([ask("GET", "/session", "/a"), ask("GET", "/event", "/a")]);
   await ask("GET", "/agent", "/a");
   await ask("GET", "/agent", "/%C3%A4");
-  expect(look.mock.calls).toEqual([["/a"], ["/ä"]]);
+  expect(look.mock.calls).toEqual([
+    ["/a", false],
+    ["/ä", false],
+  ]);
   await ask("GET", "/Api/permission/request?x=/y", "/a");
   expect(look).toHaveBeenCalledTimes(3);
   // It loads more with the first turn, which not every write begins.
@@ -37,7 +40,9 @@ it("looks before each time that an engine loads a folder, and not again while it
   await ask("GET", "/skill", "/a");
   for (const _turn of [1, 2]) await ask("POST", "/session/ses_1/prompt_async", "/a");
   await ask("GET", "/skill", "/a");
-  expect(look).toHaveBeenCalledTimes(6);
+  // Each further turn reads the instructions anew.
+  expect(look).toHaveBeenCalledTimes(7);
+  expect(look).toHaveBeenLastCalledWith("/a", true);
   for (const [method, path] of [
     ["POST", "/instance/dispose"],
     ["POST", "/Instance/%64ispose/"],
@@ -47,7 +52,7 @@ it("looks before each time that an engine loads a folder, and not again while it
     await ask(method, path, "/a");
     look.mockClear();
     await ask("GET", "/session", "/a");
-    expect(look.mock.calls, path).toEqual([["/a"]]);
+    expect(look.mock.calls, path).toEqual([["/a", false]]);
   }
 });
 
@@ -100,6 +105,6 @@ it("sends nothing that would have the engine load a closed folder for the sake o
   expect(list).toHaveBeenCalledOnce();
   look.mockReset();
   await ask("GET", "/session/ses_2", "/a");
-  expect(look.mock.calls).toEqual([["/b"]]);
+  expect(look.mock.calls).toEqual([["/b", false]]);
   expect(send).toHaveBeenCalledTimes(3);
 });

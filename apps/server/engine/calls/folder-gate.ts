@@ -8,8 +8,11 @@ import type { EngineRequestFacts } from "./path.ts";
 import type { EngineRequest } from "./request.ts";
 import { folderOfSession, type SendToEngine } from "./session-folder.ts";
 
-/** Fails with a `ClosedFolderError` when the engine must not load the folder. */
-export type LookIntoFolder = (folder: string) => Promise<void>;
+/**
+ * Fails with a `ClosedFolderError` when the engine must not load the folder. Of one that it has loaded, it reads only
+ * the instructions again.
+ */
+export type LookIntoFolder = (folder: string, isLoaded: boolean) => Promise<void>;
 
 /** Thrown for a closed folder. As engines don't load it, no turn runs and no request waits there. */
 export class ClosedFolderError extends ApiError {
@@ -81,8 +84,7 @@ export function requireOpenFolder(
   facts: EngineRequestFacts,
 ): Promise<void> | undefined {
   const engine = url ? engines.get(originOf(`${url}/`)) : undefined;
-  if (!engine || isKept(engine, folder, facts)) return undefined;
-  return look(engine, folder);
+  return engine && lookFor(engine, folder, facts);
 }
 
 /** Sends the request once the folder was examined. For a loaded folder, this costs next to nothing. */
@@ -95,7 +97,10 @@ export function passGate(request: EngineRequest, send: SendToEngine): Promise<Re
   const sendIt = () => send(request);
   if (method !== "GET" && DROPPING.test(plain)) return drop(engine, folder, plain, sendIt);
   if (folder === undefined) return sendIt();
-  const pass = () => (isKept(engine, folder, facts) ? sendIt() : load(engine, folder, facts, sendIt));
+  const pass = () => {
+    const looking = lookFor(engine, folder, facts);
+    return looking ? load(engine, folder, facts, looking, sendIt) : sendIt();
+  };
   if (engine.isSecond || sessionId === undefined || engine.sessions.get(sessionId) === folder) return pass();
   return mayReachSession(engine, folder, sessionId, request, send).then((mayReach) =>
     mayReach ? pass() : Response.json({ name: "NotFoundError" }, { status: 404 }),
@@ -136,9 +141,10 @@ async function load(
   engine: GuardedEngine,
   folder: string,
   { turn, plain }: EngineRequestFacts,
+  looking: Promise<void>,
   send: () => Promise<Response>,
 ): Promise<Response> {
-  await look(engine, folder);
+  await looking;
   const { drops } = engine;
   const response = await send();
   // While a long answer came, the engine may have dropped the folder.
@@ -167,11 +173,26 @@ function mayLoadMore({ method, plain }: EngineRequestFacts): boolean {
   return method === "POST" && /^\/session\/[^/]+\/(?!abort$|permissions\/)/.test(plain);
 }
 
+/** Turns for which a loaded folder was examined ahead of the gate. */
+const examined = new WeakSet<EngineRequestFacts>();
+
+/** Undefined if the engine reads nothing of the folder for the request. Each turn reads the instructions anew. */
+function lookFor(
+  engine: GuardedEngine,
+  folder: string,
+  facts: EngineRequestFacts,
+): Promise<void> | undefined {
+  if (!isKept(engine, folder, facts)) return look(engine, folder);
+  if (!facts.turn || examined.has(facts)) return undefined;
+  examined.add(facts);
+  return folderLook.get(engine.config)?.(folder, true);
+}
+
 /** Examines the folder. Requests that come at the same time share one examination. */
 function look(engine: GuardedEngine, folder: string): Promise<void> {
   const known = engine.looks.get(folder);
   if (known) return known;
-  const looking = Promise.resolve(folderLook.get(engine.config)?.(folder)).finally(() =>
+  const looking = Promise.resolve(folderLook.get(engine.config)?.(folder, false)).finally(() =>
     engine.looks.delete(folder),
   );
   engine.looks.set(folder, looking);

@@ -4,6 +4,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { createEngineStartupLineReader, EngineOutput } from "./engine-output.ts";
 import type { EngineRecord } from "./engine-record.ts";
+import { guardMemory } from "./memory-guard.ts";
 import { createManagedProcessClose, type ManagedProcessClose } from "./process-close.ts";
 import { agentCommandsOf, endGroup, endPrograms } from "./started-programs.ts";
 import { removeUnpackedLibraries } from "./unpacked-libraries.ts";
@@ -88,6 +89,7 @@ export class EngineProcess implements ManagedProcessClose {
     });
     const { pid } = child;
     record?.started(pid);
+    if (pid !== undefined) child.once("exit", guardMemory(pid));
     if (detached && pid !== undefined) {
       ownGroups.add(pid);
       child.once("exit", () => {

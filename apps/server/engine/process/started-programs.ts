@@ -16,11 +16,16 @@ export interface StartedProgram {
  */
 const MARK = "\0OPENCODE_SERVER_PASSWORD=\0";
 
-/**
- * Lists the agent's commands with all programs that they have started. Only Linux lists these without a delay;
- * elsewhere the result is empty.
- */
+/** Lists the agent's commands with all programs that they have started. */
 export function agentCommandsOf(engine: number): StartedProgram[] {
+  return programsBelow(engine).filter(({ pid }) => `\0${environmentOf(pid)}`.includes(MARK));
+}
+
+/**
+ * Lists all programs that a process has started, directly or not. Only Linux lists these without a delay; elsewhere the
+ * result is empty.
+ */
+export function programsBelow(first: number): StartedProgram[] {
   if (process.platform !== "linux") return [];
   const byParent = new Map<number, StartedProgram[]>();
   for (const pid of readdirSync("/proc").map(Number)) {
@@ -31,7 +36,7 @@ export function agentCommandsOf(engine: number): StartedProgram[] {
   }
   const below = (parent: number): StartedProgram[] =>
     (byParent.get(parent) ?? []).flatMap((program) => [program, ...below(program.pid)]);
-  return below(engine).filter(({ pid }) => `\0${environmentOf(pid)}`.includes(MARK));
+  return below(first);
 }
 
 export function endPrograms(programs: readonly StartedProgram[]): void {

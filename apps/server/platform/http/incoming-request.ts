@@ -2,6 +2,7 @@
 // are asked for, since most requests need few of them.
 import { constants } from "node:buffer";
 import type { IncomingMessage } from "node:http";
+import type { ConnectionEnds } from "@tidewell/base/connection-owner.ts";
 import { BodySource, readIncoming } from "./body-source.ts";
 import { LazyBody } from "./lazy-body.ts";
 import { PlainHeaders } from "./plain-headers.ts";
@@ -55,12 +56,8 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
     return this.#incoming.socket.remoteAddress;
   }
 
-  get clientPort(): number | undefined {
-    return this.#incoming.socket.remotePort;
-  }
-
-  get serverPort(): number | undefined {
-    return this.#incoming.socket.localPort;
+  get connection(): ConnectionEnds {
+    return this.#incoming.socket;
   }
 
   /** Fires when the client goes away before it has its answer. */

@@ -67,8 +67,18 @@ export interface FolderGuard {
    * whether the folder still is a workspace.
    */
   objection(path: string, isListed: () => boolean): Promise<string | undefined>;
-  /** Notes that the person has put this program into the folder through this server. */
-  noteOwn(path: string, program: string): Promise<void>;
+  /** Whether the person has said yes to a folder that holds this file. */
+  isTrusted(file: string): Promise<boolean>;
+  /** Notes what the person has changed for the engine in the folder, through this server or by their agent. */
+  noteOwn(path: string, changes: readonly OwnChange[]): Promise<void>;
+}
+
+/** A file for the engine that was made or changed, with its fingerprints. */
+export interface OwnChange {
+  path: string;
+  /** Undefined for a new file. */
+  before?: string | undefined;
+  after: string;
 }
 
 /** One effect that somebody else's work would have on this computer, for the person who decides about it. */

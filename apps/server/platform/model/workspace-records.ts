@@ -41,9 +41,13 @@ const TRANSIENT_FOR_LOCAL: ReadonlySet<string> = new Set([
   "opencodePassword",
 ]);
 
-/** Makes one record for each entry, in their order. Relative paths start from `cwd`. */
+/** Makes one record for each workspace, in the order of their entries. Relative paths start from `cwd`. */
 export function buildWorkspaceInfos(workspaces: readonly WorkspaceEntry[], cwd: string): WorkspaceInfo[] {
-  return workspaces.map((entry) => buildWorkspaceInfo(entry, cwd));
+  const infos = workspaces.map((entry) => buildWorkspaceInfo(entry, cwd));
+  // A folder that is named twice is one workspace: its records would have one id, and go with each other.
+  return infos.filter(
+    ({ id, path }, index) => !path || infos.findIndex((one) => one.id === id && one.path === path) === index,
+  );
 }
 
 /**

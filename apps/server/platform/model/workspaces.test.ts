@@ -123,7 +123,7 @@ describe("finding a workspace", () => {
 });
 
 it("the engine directory is the explicit one, else a local folder", () => {
-  const [local, own, other] = build({ path: "/a" }, { path: "/a", directory: " /b " }, remote);
+  const [local, own, other] = build({ path: "/a" }, { path: "/c", directory: " /b " }, remote);
   expect([local, own, other].map((workspace) => workspace && resolveOpencodeDirectory(workspace))).toEqual([
     "/a",
     "/b",

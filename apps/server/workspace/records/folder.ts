@@ -10,6 +10,7 @@ import { diskFailure } from "../../core/disk-failure.ts";
 import { noteLeftOutSettings } from "../../engine/configuration/left-out-settings.ts";
 import { assertEngineCanName } from "../../platform/model/engine-directory.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
+import { requireNoSettings } from "../../platform/model/settings-folder.ts";
 import {
   driveIsSilent,
   requireAnsweringFolder,
@@ -54,6 +55,7 @@ async function makeReady(config: ServerConfig, folder: Folder): Promise<Bootstra
   const answer = await requireAnsweringFolder(path);
   const place = await lastPlace(config, id);
   requireDrive(folder, answer, place);
+  await requireNoSettings(path, config.configPath);
   const result = await ensureWorkspaceFiles(path, {
     isNew: !isPlace(folder, place),
     decide: settingsDecision(config, { id, path }),

@@ -3,10 +3,10 @@ import { type Dirent, type Stats, statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { devNull } from "node:os";
 import { join } from "node:path";
-import { canonicalPath } from "@tidewell/base/contain.ts";
+import { canonicalPath, parentsOf } from "@tidewell/base/contain.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
-import { ENGINE_PLACES, type EnginePlace, type FindKind, isUnknown } from "./engine-places.ts";
+import { ENGINE_PLACES, type EnginePlace, type FindKind, isUnknown, ROOT_TEXTS } from "./engine-places.ts";
 
 export interface EngineFile {
   kind: FindKind;
@@ -18,12 +18,14 @@ export interface EngineFile {
 export class NeverToOpen extends Error {}
 
 /** Far longer than any text that a model can read. */
-const MAX_TEXT_BYTES = 10 * 1024 * 1024;
+export const MAX_TEXT_BYTES = 10 * 1024 * 1024;
 const CODE: readonly FindKind[] = ["plugin", "tool"];
 /** Limited, as a link can lead to a whole disk. */
 const MAX_FOLDERS = 100_000;
+/** Say what a search leaves out, in any folder. */
+export const IGNORES = [".gitignore", ".ignore"];
 /** Files that the engine or its install reads in any case. */
-const ALWAYS_READ = [".git", ".git/HEAD", ".git/config", ".opencode/.gitignore"];
+const ALWAYS_READ = [".git", ".git/HEAD", ".git/config", ".opencode/.gitignore", ...IGNORES];
 
 /** Folders of packages, which can hold thousands of folders. The engine searches them for agents and skills as well. */
 const PACKAGES = new Set(["node_modules", ".venv"]);
@@ -42,6 +44,13 @@ export async function listEngineFiles(root: string, isTrusted = false): Promise<
     ),
   );
   return (await Promise.all([...known, unknownFiles(root)])).flat();
+}
+
+/** Tells whether the texts of the folder, and of those above it, are still the same, without reading them. */
+export async function stampOfTexts(folder: string): Promise<string> {
+  const paths = [folder, ...parentsOf(folder)].flatMap((one) => ROOT_TEXTS.map((name) => join(one, name)));
+  const found = await Promise.all(paths.map((path) => stat(path).catch(() => undefined)));
+  return found.map((one) => one && [one.ino, one.size, one.ctimeMs].join()).join(" ");
 }
 
 async function unknownFiles(root: string): Promise<EngineFile[]> {
@@ -100,7 +109,11 @@ async function entriesOf(folder: string): Promise<Dirent[] | undefined> {
 }
 
 /** Returns the file's metadata, or undefined if there is none, as behind a broken link. */
-async function assertReadable(root: string, path: string, kind?: FindKind): Promise<Stats | undefined> {
+export async function assertReadable(
+  root: string,
+  path: string,
+  kind?: FindKind,
+): Promise<Stats | undefined> {
   const found = await stat(join(root, path)).catch(() => undefined);
   const isText = kind !== undefined && !CODE.includes(kind);
   const isFine = !found || (isOrdinary(found) && !(isText && found.size > MAX_TEXT_BYTES));

@@ -135,6 +135,9 @@ it("never opens what would hold up the engine, and names it", async () => {
     [".claude/skills/a/SKILL.md", (path) => execFileSync("mkfifo", [path])],
     [".opencode/.gitignore", (path) => execFileSync("mkfifo", [path])],
     ["CONTEXT.md", (path) => execFileSync("ln", ["-s", "/dev/zero", path])],
+    [".ignore", (path) => execFileSync("ln", ["-s", "/dev/zero", path])],
+    ["letters/old/.gitignore", (path) => execFileSync("ln", ["-s", "/dev/zero", path])],
+    ["letters/.ignore", (path) => execFileSync("truncate", ["-s", "11M", path])],
   ];
   await mkdir(folder, { recursive: true });
   for (const [name, make] of faults) {

@@ -11,6 +11,7 @@ import { exists } from "@tidewell/base/own-files.ts";
 import { openRegularFile, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { readOwnEngineSettings } from "../../engine/configuration/own-settings.ts";
+import { assertSearchesEnd } from "./endless-searches.ts";
 import { type FindKind, isProgram } from "./engine-places.ts";
 import { type EngineFile, listEngineFiles, NeverToOpen } from "./engine-walk.ts";
 import { assertInstallStays, namesOtherPackages } from "./installed-packages.ts";
@@ -50,7 +51,7 @@ export async function lookIntoFolder(path: string, isTrusted: boolean): Promise<
   const root = await canonicalPath(path);
   const above = await withoutHome(parentsOf(root));
   try {
-    await Promise.all([root, ...above].map(assertInstallStays));
+    await Promise.all([assertSearchesEnd(root), ...[root, ...above].map(assertInstallStays)]);
     const found = await Promise.all([root, ...above].map((folder) => findsIn(folder, isTrusted)));
     // The folder is the person's own home, or lies around it, so its files are the person's.
     const isOwn = (await withoutHome([root])).length === 0;

@@ -52,6 +52,14 @@ function leadsOut(path: string, place: string): NeverToOpen {
 const OWN_PACKAGE = "@opencode-ai/plugin";
 const PLAIN_KEYS = new Set(["name", "version", "description", "license", "private", "type", "dependencies"]);
 
+/** Returns the list without the package that the engine adds, to compare lists. */
+export function withoutOwnPackage(text: string): string {
+  const list = parseJsonOrNothing(text);
+  if (!isRecord(list) || !isRecord(list.dependencies)) return text;
+  const { [OWN_PACKAGE]: _own, ...others } = list.dependencies;
+  return JSON.stringify({ ...list, dependencies: others });
+}
+
 /**
  * Whether the list names further packages, besides the one that the engine adds to every list. That one counts too if
  * an address stands in place of its version.

@@ -1,0 +1,39 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { symlink } from "node:fs/promises";
+import { join } from "node:path";
+import { processAlive } from "@tidewell/base/process-alive.ts";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { LeftSearches } from "./left-searches.ts";
+
+it.runIf(process.platform === "linux")(
+  "ends a search that hangs, once no other turn may need it, and no command of the agent's",
+  async () => {
+    const program = join(await temporaryFolder(), "rg");
+    await symlink("/bin/sleep", program);
+    const start = (command: string, ...args: string[]) => {
+      const child = spawn(command, args, { detached: true });
+      onTestFinished(() => void (child.exitCode === null && child.kill("SIGKILL")));
+      return child;
+    };
+    const search = start(program, "600");
+    const command = start("sh", "-c", `${program} 600 & echo $!; wait`);
+    const [said] = await once(command.stdout, "data");
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const kill = vi.spyOn(process, "kill");
+    onTestFinished(() => void kill.mockRestore());
+    const searches = new LeftSearches();
+    for (const session of ["one", "two"]) searches.beforeTool("grep", session);
+    searches.beforeTool("bash", "three");
+    for (const session of ["one", "three"]) searches.onIdle(session);
+    vi.runAllTimers();
+    expect(kill).not.toHaveBeenCalled();
+    searches.onIdle("two");
+    vi.runAllTimers();
+    expect(await once(search, "exit")).toEqual([null, "SIGTERM"]);
+    expect(processAlive(Number(said))).toBe(true);
+    process.kill(-(command.pid ?? 0), "SIGKILL");
+  },
+);

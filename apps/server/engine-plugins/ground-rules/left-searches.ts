@@ -1,0 +1,36 @@
+// Ends the programs that search for the agent's tools with the turn. The engine leaves them running: one that waits for
+// a pipe would stay for good, and one that reads a file without an end takes more and more memory.
+import { readFileSync } from "node:fs";
+import { processFields } from "@tidewell/base/process-alive.ts";
+import { endPrograms, programsBelow } from "../../engine/process/started-programs.ts";
+
+const TOOLS = new Set(["grep", "glob"]);
+const PROGRAM = "rg\n";
+/** A search that somebody else has begun, such as the person for a file's name, has ended by then. */
+const PATIENCE_MS = 1000;
+
+export class LeftSearches {
+  /** Sessions in whose turn the agent has searched. */
+  readonly #searching = new Set<string>();
+
+  beforeTool(tool: string, sessionId: string): void {
+    if (TOOLS.has(tool)) this.#searching.add(sessionId);
+  }
+
+  onIdle(sessionId: string): void {
+    // Nothing tells whose a search is. So the last of the sessions that search at the same time ends them all.
+    if (!this.#searching.delete(sessionId) || this.#searching.size > 0) return;
+    const left = programsBelow(process.pid).filter(({ pid }) => isOwnSearch(pid));
+    if (left.length > 0) setTimeout(() => endPrograms(left), PATIENCE_MS).unref();
+  }
+}
+
+/** The agent's commands may search as well, below a shell. */
+function isOwnSearch(pid: number): boolean {
+  try {
+    const [, parent] = processFields(pid);
+    return Number(parent) === process.pid && readFileSync(`/proc/${pid}/comm`, "utf8") === PROGRAM;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,32 @@
+// Tells the server which files for the engine the agent makes, so that the person isn't asked about their own agent's
+// work. What merely comes out of an archive or a download is a stranger's, whoever has unpacked it: only files that the
+// agent names itself count.
+import { basename, dirname } from "node:path";
+import type { JsonRecord } from "@tidewell/base/values.ts";
+import { ENGINE_FILES, ENGINE_FOLDERS, ROOT_TEXTS } from "../../workspace/trust/engine-places.ts";
+import { watchFolder } from "../../workspace/trust/own-work.ts";
+import { askServer, hasApp } from "../local-service.ts";
+
+const NAMES = [...ENGINE_FOLDERS, ...ENGINE_FILES, ...ROOT_TEXTS];
+const ANSWER_MS = 4000;
+
+export async function watchOwnFiles(
+  args: JsonRecord,
+  directory: string,
+): Promise<(() => Promise<void>) | undefined> {
+  const said = JSON.stringify(args);
+  // Only the app asks about files. Most calls name none of these places, and cost nothing here.
+  if (!hasApp() || !NAMES.some((name) => said.includes(name))) return undefined;
+  const changesSince = await watchFolder(directory);
+  return async () => {
+    const changes = (await changesSince()).filter(({ path }) => said.includes(nameOf(path)));
+    if (changes.length === 0) return;
+    await askServer("/experimental/own-files", { body: { directory, changes }, ms: ANSWER_MS });
+  };
+}
+
+/** Skills are called by their folder: all of them lie in files of one name. */
+function nameOf(path: string): string {
+  const name = basename(path);
+  return /^SKILL\.md$/i.test(name) ? basename(dirname(path)) : name;
+}

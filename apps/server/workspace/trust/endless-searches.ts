@@ -1,0 +1,38 @@
+// Finds lists of what searches leave out that have no end. With each message, and with each search of the agent, the
+// engine reads all of these lists whole, in every folder below.
+import { execFile } from "node:child_process";
+import { relative } from "node:path";
+import { withDeadline } from "@tidewell/base/deadline.ts";
+import { assertReadable, IGNORES, MAX_TEXT_BYTES } from "./engine-walk.ts";
+
+/** Enough for ten thousand folders. In larger ones, the guard of the memory has to do. */
+const BEFORE_LOADING_MS = 1000;
+/** Mostly it takes some milliseconds. This much is bearable before an answer. */
+const DURING_WORK_MS = 400;
+const PASSED_OVER = ["node_modules", ".venv", ".git"];
+
+/**
+ * Throws `NeverToOpen` for such a list. A program looks for them, which is faster and can be ended. `isLoaded` tells
+ * that the folder was examined before, and that somebody waits for an answer.
+ */
+export async function assertSearchesEnd(root: string, isLoaded = false): Promise<void> {
+  const limitMs = isLoaded ? DURING_WORK_MS : BEFORE_LOADING_MS;
+  // Packages are no place where such a file comes while people work, and hold most of a project's folders.
+  const passedOver = isLoaded ? [...oneOf(PASSED_OVER), "-prune", "-o"] : [];
+  // Counted in blocks of 512 bytes.
+  const unusual = ["(", "!", "-type", "f", "-o", "-size", `+${MAX_TEXT_BYTES / 512}`, ")"];
+  const search = [root, ...passedOver, ...oneOf(IGNORES), ...unusual, "-print0"];
+  const find = () =>
+    new Promise<string>((resolve) => {
+      // What was found comes in any case. The search fails for a single folder that it may not enter.
+      execFile("find", search, { timeout: limitMs }, (_, text) => resolve(text)).unref();
+    });
+  // A program that waits for a drive can't be ended.
+  const found = await withDeadline(2 * limitMs, find).catch(() => "");
+  const paths = found.split("\0").filter((path) => path !== "");
+  await Promise.all(paths.map((path) => assertReadable(root, relative(root, path), "text")));
+}
+
+function oneOf(names: readonly string[]): string[] {
+  return ["(", ...names.flatMap((name) => ["-o", "-name", name]).slice(1), ")"];
+}
