@@ -19,6 +19,7 @@ import { createPageMemory, PAGE_MEMORY } from "./app/page-memory.ts";
 import { appRequests } from "./app/page-requests.ts";
 import { registerAsLinkHandler } from "./app/prepare-shell.ts";
 import { createQuitSequencer } from "./app/quit-sequence.ts";
+import { createUnsavedQuestion } from "./app/unsaved-question.ts";
 import { createAutomations } from "./automation-runner/index.ts";
 import type { Beginning } from "./begin.ts";
 import { commandRequests } from "./bridge/command-channel.ts";
@@ -150,6 +151,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
       });
     },
   });
+  const mayLeavePages = createUnsavedQuestion(desk, () => browser.panel.unsavedPages());
   const pageUrl = envText("TIDEWELL_DESKTOP_START_URL") ?? pathToFileURL(installation.pagePath).href;
   const mainWindow = createMainWindowKeeper({
     host: app,
@@ -166,6 +168,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
       browser.registerWindowShortcuts(window);
       window.on("closed", () => void browser.panel.destroy());
     },
+    mayLeavePages,
     onPageLoaded: deepLinks.flushPendingDeepLinks,
     openInBrowser: (url) => browser.panel.routeBlockedMainWindowNavigation(url),
     openExternal,
@@ -226,7 +229,8 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     uiControl,
     brand,
   });
-  const relaunch = () => {
+  const relaunch = async () => {
+    if (!(await mayLeavePages())) return;
     app.relaunch();
     app.quit();
   };
@@ -253,6 +257,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     installation,
     desk,
     tellProgress: (progress) => bridge?.emit("tidewell:updater:download-progress", progress),
+    mayEnd: mayLeavePages,
   });
   const handlers: DesktopCommandHandlers = {
     ...appCommands({

@@ -11,7 +11,7 @@ beforeEach(() => {
   tabs = new BrowserTabs(() => {});
   tab = tabs.add("one", { page: undefined, url: "https://shop.test/" });
   isOnScreen = true;
-  approvals = new BrowserApprovals(tabs, () => isOnScreen, 500);
+  approvals = new BrowserApprovals(tabs, () => isOnScreen);
 });
 
 const confirm = (signal?: AbortSignal) =>
@@ -35,7 +35,6 @@ const hide = () => {
 };
 const endings: [string, () => unknown][] = [
   ["a no", () => answer(false)],
-  ["no answer", () => {}],
   ["a yes while the tab has gone out of sight", () => [hide(), answer(true)]],
   ["a yes in a tab that has become another conversation's", () => [tabs.adopt("one", "two"), answer(true)]],
   ["the end of its tab", () => approvals.withdraw(tab)],
@@ -46,13 +45,17 @@ it.each(endings)("is refused by %s", async (_, end) => {
   expect(await asked).toBe(false);
 });
 
-it("is refused at once where nobody sees it, or nobody waits any more", async () => {
+it("waits in a tab out of sight, and ends when nobody waits for the answer any more", async () => {
   expect(await confirm(AbortSignal.abort())).toBe(false);
   const caller = new AbortController();
   const asked = confirm(caller.signal);
   caller.abort();
   expect(await asked).toBe(false);
-  isOnScreen = false;
-  expect(await confirm()).toBe(false);
   expect(tab.approval).toBeNull();
+  isOnScreen = false;
+  const unseen = confirm();
+  expect(tab.approval).not.toBeNull();
+  isOnScreen = true;
+  answer(true);
+  expect(await unseen).toBe(true);
 });

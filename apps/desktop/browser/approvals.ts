@@ -1,5 +1,5 @@
-// Questions with which a tab waits, one at a time for each tab. The app's own page shows and answers them, with the
-// tab's picture out of sight meanwhile.
+// Questions with which a tab waits, one at a time for each tab, for as long as the person takes. The app's own page shows
+// and answers them, with the tab's picture out of sight meanwhile. Its conversation "needs you" until then.
 import { randomUUID } from "node:crypto";
 import type { BrowserApproval } from "@tidewell/types";
 import type { BrowserTab, BrowserTabs } from "./tabs.ts";
@@ -8,8 +8,6 @@ export interface Question extends Omit<BrowserApproval, "id" | "approveLabel"> {
   tabId: string;
   approveLabel?: string;
   signal?: AbortSignal;
-  /** Called when nobody answers in time. */
-  onSilence?(): void;
 }
 
 export interface Answer {
@@ -17,52 +15,40 @@ export interface Answer {
   text: string;
 }
 
-const TIMEOUT_MS = 60_000;
 const NO: Answer = { allowed: false, text: "" };
 
 export class BrowserApprovals {
   readonly #tabs: BrowserTabs;
   readonly #isOnScreen: (tab: BrowserTab) => boolean;
-  readonly #timeoutMs: number;
   readonly #pending = new Map<string, (answer: Answer) => void>();
 
-  constructor(tabs: BrowserTabs, isOnScreen: (tab: BrowserTab) => boolean, timeoutMs: number = TIMEOUT_MS) {
+  constructor(tabs: BrowserTabs, isOnScreen: (tab: BrowserTab) => boolean) {
     this.#tabs = tabs;
     this.#isOnScreen = isOnScreen;
-    this.#timeoutMs = timeoutMs;
   }
 
-  /**
-   * Asks about an action of the agent. True only if the person has the tab before them, both when asked and when they
-   * answer.
-   */
+  /** Asks whether something may be done in the tab. True only if the person has the tab before them when they answer. */
   async confirm(question: Question): Promise<boolean> {
     const tab = this.#tabs.get(question.tabId);
-    if (!tab || !this.#isOnScreen(tab) || question.signal?.aborted) return false;
+    if (!tab) return false;
     const owner = tab.ownerSessionId;
     const { allowed } = await this.ask(question);
     const isSame = this.#tabs.get(question.tabId) === tab && tab.ownerSessionId === owner;
     return allowed && !question.signal?.aborted && isSame && this.#isOnScreen(tab);
   }
 
-  /** Asks also in a tab out of sight, which shows the question when it comes before the person. */
-  async ask({ tabId, signal, onSilence, approveLabel = "Allow once", ...card }: Question): Promise<Answer> {
+  /** A tab out of sight shows the question when it comes before the person. */
+  async ask({ tabId, signal, approveLabel = "Allow once", ...card }: Question): Promise<Answer> {
     const tab = this.#tabs.get(tabId);
     if (!tab || tab.approval || signal?.aborted) return NO;
     const id = randomUUID();
     const answer = new Promise<Answer>((resolve) => this.#pending.set(id, resolve));
     const giveUp = () => this.#pending.get(id)?.(NO);
-    const timer = setTimeout(() => {
-      onSilence?.();
-      giveUp();
-    }, this.#timeoutMs);
-    timer.unref();
     signal?.addEventListener("abort", giveUp, { once: true });
     this.#tabs.update(tab, { approval: { id, approveLabel, ...card } });
     try {
       return await answer;
     } finally {
-      clearTimeout(timer);
       signal?.removeEventListener("abort", giveUp);
       this.#pending.delete(id);
       if (this.#tabs.get(tabId)?.approval?.id === id) this.#tabs.update(tab, { approval: null });

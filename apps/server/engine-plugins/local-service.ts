@@ -13,6 +13,8 @@ import {
 
 const MAX_BODY_BYTES = 4 * 1024 * 1024;
 const MAX_DISCOVERY_BYTES = 65_536;
+/** Without this, the engine itself gives up a request after five minutes. */
+const NO_OTHER_LIMIT = { timeout: false };
 const SERVER_AWAY = "Velmora's local service doesn't answer at the moment.";
 const APP_AWAY = "The Velmora app doesn't answer at the moment.";
 
@@ -77,6 +79,7 @@ async function ask({ url, token, away }: Service, path: string, question: Questi
       body: body === undefined ? undefined : JSON.stringify(body),
       redirect: "error",
       signal: limited,
+      ...NO_OTHER_LIMIT,
     });
     return { response, bytes: await readBoundedBody(response.body, MAX_BODY_BYTES) };
   };

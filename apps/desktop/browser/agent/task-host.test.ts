@@ -184,19 +184,16 @@ describe("the agent's door", () => {
     expect(await waiting).toMatchObject({ code: "timeout" });
   });
 
-  it("tells a no from silence", async () => {
+  it("doesn't take silence for a no", async () => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
     const page = new HangingPage();
     Object.assign(page, { frames: [page.mainFrame], tell: async () => ({ name: "" }) });
     tabs.update(tab, { page });
-    const silent = run("press", { key: "Enter" });
-    await vi.advanceTimersByTimeAsync(61_000);
-    expect(await silent).toMatchObject({ code: "denied", error: expect.stringContaining("Nobody") });
-    const refused = run("press", { key: "Enter" });
-    await vi.advanceTimersByTimeAsync(100);
-    approvals.answer(tab, tab.approval?.id, false);
-    expect(await refused).toMatchObject({ code: "denied", error: "The person did not allow this." });
+    const asked = run("press", { key: "Enter" });
+    await vi.advanceTimersByTimeAsync(60 * 60_000);
+    expect(approvals.answer(tab, tab.approval?.id, false)).toBe(true);
+    expect(await asked).toMatchObject({ code: "denied", error: "The person did not allow this." });
   });
 
   it("counts as at work while it thinks, and no longer than the conversation goes on", async () => {

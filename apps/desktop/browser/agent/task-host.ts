@@ -17,8 +17,6 @@ const TICK_MS = 100;
 const APPEAR_MS = 3_000;
 /** How long a tab counts as at work after a task, until the window has told whether the conversation goes on. */
 const LINGER_MS = 4_000;
-const UNANSWERED =
-  "Nobody has answered the question whether you may. The person may be away: ask them first.";
 
 export interface TaskHostNeeds extends Omit<TaskSurroundings, "observations" | "observe" | "forget"> {
   control: AgentControl;
@@ -215,15 +213,11 @@ class TaskHost implements BrowserTaskHost {
   async #confirm(task: Task, tab: BrowserTab, question: Parameters<TabTask["confirm"]>[0]): Promise<void> {
     const { approvals, isAllowed, pages, tabs } = this.#needs;
     const { signal, sessionId } = task;
-    let refusal = new TaskFailure("denied");
-    const onSilence = () => {
-      refusal = new TaskFailure("denied", UNANSWERED);
-    };
-    const isAgreed = await approvals.confirm({ ...question, tabId: tab.tabId, signal, onSilence });
+    const isAgreed = await approvals.confirm({ ...question, tabId: tab.tabId, signal });
     signal.throwIfAborted();
     // A question ends with the page that it was about.
     if (tabs.get(tab.tabId) !== tab) throw new TaskFailure("tab_closed");
-    if (!isAgreed) throw pages.isLeaving(tab) ? new TaskFailure("stale_observation") : refusal;
+    if (!isAgreed) throw new TaskFailure(pages.isLeaving(tab) ? "stale_observation" : "denied");
     this.#assertControl(sessionId);
     if (!(await isAllowed(currentUrl(tab)))) throw new TaskFailure("website_blocked");
     signal.throwIfAborted();

@@ -6,8 +6,8 @@ import * as z from "zod";
 import { askApp, hasApp } from "../local-service.ts";
 import { defineTool, MAX_ANSWER_BYTES, type PluginTool } from "../plugin-host.ts";
 
-/** A long limit, as the browser pauses its own limits while the user thinks about a question. */
-const ANSWER_MS = 5 * 60_000;
+/** The browser keeps its own limits, and pauses them while the user thinks about a question. */
+const ANSWER_MS = Number.POSITIVE_INFINITY;
 
 const tabId = z.string().optional().describe("The tab; without it the one in front");
 const ref = z.string().describe("The element, as the observation names it");
