@@ -55,7 +55,8 @@ async function middle(page: BrowserPage, selector: string, name: string): Promis
     page.evaluate(`(() => {
       const isCalled = (one) => [one.ariaLabel, one.innerText?.trim(), one.name].includes(${JSON.stringify(name)});
       const found = [...document.querySelectorAll(${JSON.stringify(selector)})].find(isCalled);
-      const box = found && !found.disabled && found.getBoundingClientRect();
+      const isUsable = found && !found.disabled && !found.closest("[data-unread]");
+      const box = isUsable && found.getBoundingClientRect();
       return box?.width ? [box.x + box.width / 2, box.y + box.height / 2] : undefined;
     })()`),
   );
@@ -131,6 +132,7 @@ test("a person opens a shop, fills in its form, gets a file and goes back", asyn
   await until(async () => JSON.stringify(await page.evaluate(fronts)).includes("receipt-list"));
   expect(await page.evaluate(fronts)).toHaveLength(2);
   await page.evaluate(`document.querySelector("[data-front] [aria-label^=Close]").click()`);
+  await until(async () => Object(await page.evaluate(fronts)).length === 1);
   await shows(tab, "Thank you, Ada");
 
   await click(page, "Back");
@@ -146,6 +148,8 @@ test("a person opens a shop, fills in its form, gets a file and goes back", asyn
   await page.evaluate(`__TIDEWELL_DESKTOP__.browser.createTab("${site}"), 0`);
   await page.evaluate(`__TIDEWELL_DESKTOP__.browser.createTab("${site}trouble"), 0`);
   await hasTabs(3);
+  // The tabs move while their titles come.
+  await until(() => page.evaluate(`!document.querySelector(".browser-tab .working-dot")`));
   await click(page, "Close Trouble");
   await hasTabs(2);
   // The keyboard must move on, as the pressed button has disappeared with its tab.
@@ -260,6 +264,10 @@ test("the agent finds a price, and for every click and text it asks", async () =
   const field = { observation: order.observation, ref: refOf(order, "textbox") };
   const typing = ask("type", { ...field, text: "Ada\u0008\u001b" });
   await shows(page, "Type this text into a field");
+  // This question counts like all others, and is found from the conversation.
+  await click(page, "Hide the browser");
+  await shows(page, "Needs you");
+  await click(page, "Show it");
   await click(page, "Allow once");
   const typed = await typing;
   expect(typed.text).toContain('textbox "Name" [e1]: Ada');

@@ -4,7 +4,7 @@ import { basename, join, resolve } from "node:path";
 import { decode } from "jpeg-js";
 import { expect, test } from "vitest";
 import { type BrowserPage, openPage } from "./support/browser.ts";
-import { ask, click, clickElement, fill, isReady, shows } from "./support/page.ts";
+import { ask, click, clickElement, fill, isReady, shows, startClock, stopClock } from "./support/page.ts";
 import { type ProgramOptions, startProgram } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
@@ -403,8 +403,11 @@ test("whoever has chosen, stopped, renamed or deleted goes on writing; a double 
   await page.press("Escape");
   await until("the message has the keys", writes);
   await click(page, menu);
+  // The second click of a double click doesn't confirm.
+  await stopClock(page);
   await click(page, "Delete …");
-  await click(page, "Delete for good", 2);
+  await clickElement(page, "the button in its place", `document.querySelector("button[data-unread]")`);
+  await startClock(page);
   await click(page, "Delete for good");
   await until("the message has the keys", writes);
   await until(

@@ -130,7 +130,7 @@ test("text that the person has marked stays marked while the answer goes on", as
   );
 });
 
-test("a question that comes under a resting pointer doesn't take the click that was meant for another", async () => {
+test("a question that has just come or moved doesn't take the click that was meant for another", async () => {
   const { page, program } = await openServedPage();
   const press = async (x: number, y: number) => {
     for (const type of ["mousePressed", "mouseReleased"]) {
@@ -141,10 +141,13 @@ test("a question that comes under a resting pointer doesn't take the click that 
   const place = `[...document.querySelectorAll(".card button")].map((one) => one.getBoundingClientRect()).map(({ x, y }) => [x + 5, y + 5])[0]`;
   await ask(page, "/write ../a.txt text");
   await shows(page, "The agent wants to work outside this folder");
+  await until("it takes an answer", () => page.evaluate(`!document.querySelector(".card[data-unread]")`));
   await stopClock(page);
   await click(page, "Allow once");
   await shows(page, "The agent wants to change a file");
   const [x = 0, y = 0] = Object(await page.evaluate(place));
+  // The hand has moved a little.
+  await page.point(x + 9, y);
   await press(x, y);
   await new Promise((done) => setTimeout(done, 300));
   expect(await answers()).toHaveLength(1);
@@ -154,6 +157,23 @@ test("a question that comes under a resting pointer doesn't take the click that 
     await press(x, y);
     return (await answers()).length === 2;
   });
+
+  // Of two questions, the upper one moves down when the lower one is answered.
+  await ask(page, "/slow 600000");
+  await until("the agent works", () => page.evaluate("__tidewellControl.snapshot().isWorking"));
+  const { conversationId: sessionID } = Object(await page.evaluate("__tidewellControl.context()"));
+  const request = { sessionID, permission: "bash", patterns: ["ls"], always: [] };
+  for (let count = 0; count < 2; count++)
+    await program.call("POST", `/workspace/${program.ids[0]}/opencode/__dev/permission`, { body: request });
+  const isReadable = `document.querySelectorAll(".card:not([data-unread])").length === 2`;
+  await until("both take an answer", () => page.evaluate(isReadable));
+  await stopClock(page);
+  const [left = 0, top = 0] = Object(await page.evaluate(place.replace("[0]", ".at(-3)")));
+  await press(left, top);
+  await until("one is left", () => page.evaluate(`document.querySelectorAll(".card").length === 1`));
+  await press(left, top);
+  await new Promise((done) => setTimeout(done, 300));
+  expect(await answers()).toHaveLength(3);
 });
 
 const KEYS = { Enter: 13, ArrowDown: 40, ArrowRight: 39, End: 35, Tab: 9 };

@@ -76,13 +76,12 @@ test("a prompt is answered, and a file is written once the person allows it", as
   await expect(readFile(join(program.home, "work/other.txt"))).rejects.toThrow();
 });
 
-test("a double click decides on one request, once", async () => {
+test("an answer that is given twice counts once", async () => {
   const { program, page } = await openServedPage();
   await ask(page, "/write ../outside.txt text");
   await shows(page, "The agent wants to work outside this folder");
   await click(page, "Allow once");
   await shows(page, "The agent wants to change a file");
-  await click(page, "Allow once", 2);
   await page.evaluate(`{
     const reject = [...document.querySelectorAll("button")].find((button) => button.innerText === "Reject");
     reject.click();

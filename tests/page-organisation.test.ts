@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import type { BrowserPage } from "./support/browser.ts";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
 import { type DesktopOptions, startDesktop } from "./support/desktop.ts";
-import { click, clickElement, fill, isReady, shows, stopClock } from "./support/page.ts";
+import { click, clickElement, fill, isReady, shows, startClock, stopClock } from "./support/page.ts";
 import { type EngineCall, readRecords } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
@@ -304,6 +304,7 @@ test("a link that some program opens doesn't take the click that was meant for w
   await until("the question is back", () => page.evaluate(place));
   for (const type of ["mousePressed", "mouseReleased"])
     await page.command("Input.dispatchMouseEvent", { type, x, y, button: "left", clickCount: 1 });
+  await startClock(page);
   await click(page, "Not now");
   expect(cloud.calls.filter(({ path }) => path === "/v1/install-connect/exchange")).toEqual([]);
 });

@@ -20,6 +20,7 @@ import { createPageMemory, PAGE_MEMORY } from "./app/page-memory.ts";
 import { appRequests } from "./app/page-requests.ts";
 import { registerAsLinkHandler } from "./app/prepare-shell.ts";
 import { createQuitSequencer } from "./app/quit-sequence.ts";
+import { createUnsavedQuestion } from "./app/unsaved-question.ts";
 import { createAutomations } from "./automation-runner/index.ts";
 import type { Beginning } from "./begin.ts";
 import { commandRequests } from "./bridge/command-channel.ts";
@@ -152,6 +153,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
       });
     },
   });
+  const mayLeavePages = createUnsavedQuestion(desk, () => browser.panel.unsavedPages());
   const pageUrl = envText("TIDEWELL_DESKTOP_START_URL") ?? pathToFileURL(installation.pagePath).href;
   const mainWindow = createMainWindowKeeper({
     host: app,
@@ -168,6 +170,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
       browser.registerWindowShortcuts(window);
       window.on("closed", () => void browser.panel.destroy());
     },
+    mayLeavePages,
     onPageLoaded: deepLinks.flushPendingDeepLinks,
     openInBrowser: (url) => browser.panel.routeBlockedMainWindowNavigation(url),
     openExternal,
@@ -228,7 +231,8 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     uiControl,
     brand,
   });
-  const relaunch = () => {
+  const relaunch = async () => {
+    if (!(await mayLeavePages())) return;
     app.relaunch();
     app.quit();
   };
@@ -255,6 +259,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     installation,
     desk,
     tellProgress: (progress) => bridge?.emit("tidewell:updater:download-progress", progress),
+    mayEnd: mayLeavePages,
   });
   const handlers: DesktopCommandHandlers = {
     ...appCommands({

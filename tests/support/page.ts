@@ -28,15 +28,15 @@ export async function click(page: BrowserPage, name: string, clickCount?: number
 /** Types into the field with this name. */
 export async function fill(page: BrowserPage, name: string, text: string) {
   const isCalled = `[field.ariaLabel, field.labels?.[0]?.innerText.trim()].includes(${JSON.stringify(name)})`;
-  const field = `[...document.querySelectorAll("input, textarea")].find((field) => ${isCalled})`;
+  const field = `[...document.querySelectorAll("input, textarea")].find((field) => !field.closest("[data-unread]") && ${isCalled})`;
   await clickElement(page, `the field "${name}"`, field);
   await page.type(text);
 }
 
 function buttonCalled(name: string): string {
   const isCalled = `[button.ariaLabel, button.innerText.trim()].includes(${JSON.stringify(name)})`;
-  // Elements under another page can't be clicked.
-  return `[...document.querySelectorAll("button")].find((button) => !button.closest("[inert]") && !button.disabled && ${isCalled})`;
+  // Elements under another page can't be clicked, nor those of a question that has just appeared.
+  return `[...document.querySelectorAll("button")].find((button) => !button.closest("[inert], [data-unread]") && !button.disabled && ${isCalled})`;
 }
 
 /** Clicks the middle of the element that the expression returns, once it has stopped moving. */

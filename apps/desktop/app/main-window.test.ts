@@ -27,6 +27,7 @@ it("is one window for all who ask, whose links open elsewhere, and another one a
     openExternal: (url) => opened.push(url),
     openPath: () => {},
     quitInProgress: () => false,
+    mayLeavePages: async () => true,
     mayClose: async () => mayClose,
     onRepeatedCrash: () => {},
   });

@@ -12,6 +12,8 @@ export interface MainWindowOptions extends NavigationTargets {
   icon(): Promise<string | Uint8Array | undefined>;
   /** Gives a new window its bridge, before its page is loaded. */
   connect(window: AppWindow): void;
+  /** Asked when the person closes the window, before `mayClose`. */
+  mayLeavePages(): Promise<boolean>;
   onPageLoaded(): void;
   quitInProgress(): boolean;
   /** Asked when the person closes the window. */
@@ -51,7 +53,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindow {
     if (theme !== "system") await window.setTheme(theme);
     window.on("close-wish", () =>
       runDetachedTask("close the window", async () => {
-        if (await options.mayClose()) await window.close();
+        if ((await options.mayLeavePages()) && (await options.mayClose())) await window.close();
       }),
     );
     options.connect(window);

@@ -11,6 +11,13 @@ const MAX_TEXT = 2_000;
 const MAX_PER_DOCUMENT = 10;
 const SLOWER_MS = 10;
 const MAX_TOLD = 5;
+const LEAVING = {
+  title: "Leave this page?",
+  message: "What you have entered there may be lost.",
+  detail: "",
+  approveLabel: "Leave",
+  denyLabel: "Stay",
+};
 const asked = new WeakMap<BrowserTab, { documentId: string; count: number }>();
 
 /** Shows a dialog. Returns whether the person has said yes. */
@@ -33,6 +40,12 @@ export async function answerDialog(
   const answer = String(allowed ? card.approveLabel : card.denyLabel);
   tab.dialogs = [...tab.dialogs, { says: card.detail || card.title, answer }].slice(-MAX_TOLD);
   dialog.answer(allowed, dialog.kind === "prompt" ? text : undefined);
+  return allowed;
+}
+
+/** Asks before the tab closes. */
+export async function mayLeave(tab: BrowserTab, approvals: BrowserApprovals): Promise<boolean> {
+  const { allowed } = await approvals.ask({ tabId: tab.tabId, ...LEAVING });
   return allowed;
 }
 
@@ -61,12 +74,6 @@ function cardOf(tab: BrowserTab, { kind, message, defaultText }: PageDialog): Om
     case "prompt":
       return { ...card, denyLabel: "Cancel", defaultText: defaultText.slice(0, MAX_TEXT) };
     case "beforeunload":
-      return {
-        title: "Leave this page?",
-        message: "What you have entered there may be lost.",
-        detail: "",
-        approveLabel: "Leave",
-        denyLabel: "Stay",
-      };
+      return LEAVING;
   }
 }

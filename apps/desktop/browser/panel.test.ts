@@ -31,7 +31,10 @@ beforeAll(async () => {
       response.writeHead(isKnown ? 200 : 401, head).end(`<title>${isKnown ? "Inside" : "Refused"}</title>`);
     },
     "/silent": () => {},
+    "/framed": `<title>Framed</title><iframe src="/write" style="position: absolute; inset: 0">`,
     "/write": `<title>Write</title><input autofocus style="position: absolute; inset: 0">`,
+    "/mail": `<title>Mail</title><input autofocus style="position: absolute; inset: 0">
+      <script>onbeforeunload = () => document.querySelector("input").value && "Not saved"</script>`,
     "/order": ({ method }, response) => {
       if (method === "POST") orders++;
       response
@@ -92,6 +95,76 @@ it("keeps only so many pages, and brings the others back as they were", async ()
   expect(panel.front).toBe(last);
   await panel.selectBeside(1);
   expect(panel.front).toBe(first);
+});
+
+it("never takes a page by itself in which something stands that was entered there", async () => {
+  const { panel, ask } = await start({ tabLimit: 3 });
+  const open = async (path: string, session = "one") => {
+    const tab = await panel.createTab(`${site.url}${path}`, session);
+    await expect.poll(() => tab.isLoading).toBe(false);
+    return tab;
+  };
+  const written = [await open("/write"), await open("/framed")];
+  const write = async (tab: BrowserTab) => {
+    for (const type of ["mousePressed", "mouseReleased"] as const)
+      await tab.page?.input.mouse({ type, x: 20, y: 20, button: "left", clickCount: 1 });
+    await tab.page?.input.text("Dear Ada");
+    await expect.poll(() => tab.entries.size).toBe(1);
+  };
+  for (const tab of written) await write(tab);
+  for (const at of [0, 1, 2, 3]) await ask("open", { url: `${site.url}/${at}` });
+  await expect.poll(() => panel.tabs.live.length).toBe(3);
+  expect(panel.tabs.live.slice(0, 2)).toEqual(written);
+  const [first] = written;
+  if (!first) return;
+
+  // The site holds something that no field shows.
+  const drawing = await open("/1");
+  await drawing.page?.run("onbeforeunload = () => 'Not saved'; 0", { userGesture: true });
+  await open("/2");
+  await expect.poll(() => drawing.entries.size).toBe(1);
+  expect(await ask("open", { url: `${site.url}/3` })).toMatchObject({ code: "busy", dispatched: false });
+  expect(await ask("open", { url: `${site.url}/3` }, "three")).toMatchObject({ ok: true });
+
+  // The site has taken what was entered, and emptied the field.
+  await first.page?.run("document.querySelector('input').value = ''");
+  await expect.poll(() => first.entries.size).toBe(0);
+  expect(await ask("open", { url: `${site.url}/3` })).toMatchObject({ ok: true });
+  await expect.poll(() => first.page).toBeUndefined();
+});
+
+it("asks before it closes a page with unsaved words, and answers whoever else asks about the tab", async () => {
+  const { panel, ask } = await start();
+  const tab = await panel.createTab(`${site.url}/mail`, "one");
+  await expect.poll(() => [tab.title, tab.isLoading]).toEqual(["Mail", false]);
+  expect(await panel.unsavedPages()).toEqual([]);
+  for (const type of ["mousePressed", "mouseReleased"] as const)
+    await tab.page?.input.mouse({ type, x: 20, y: 20, button: "left", clickCount: 1 });
+  await tab.page?.input.text("Dear Ada");
+  expect(await panel.unsavedPages()).toEqual(["Mail"]);
+
+  await panel.createTab(`${site.url}/1`, "one");
+  const pressing = ask("press", { key: "x", tabId: tab.tabId });
+  await panel.selectTab(tab);
+  await expect.poll(() => tab.approval?.title).toBe("Allow this key?");
+  await panel.selectBeside(1);
+  const closing = panel.closeTab(tab);
+  expect(await pressing).toMatchObject({ code: "denied" });
+  await expect.poll(() => tab.approval?.title).toBe("Leave this page?");
+  expect(panel.front).toBe(tab);
+  // The page isn't held up meanwhile.
+  expect(await ask("observe", { tabId: tab.tabId })).toMatchObject({ ok: true, title: "Mail" });
+  await answerCard(panel, false);
+  await closing;
+  expect(await tab.page?.run("document.querySelector('input').value")).toBe("Dear Ada");
+
+  // Its conversation is deleted while another is on screen.
+  panel.setVisibleSession("two");
+  await panel.closeSessionTabs("one");
+  expect(panel.tabs.all).toEqual([tab]);
+  await expect.poll(() => panel.front).toBe(tab);
+  expect(await answerCard(panel, true)).toMatchObject({ title: "Leave this page?" });
+  await expect.poll(() => panel.tabs.all).toEqual([]);
 });
 
 it("loses a tab that hangs, crashes or asks without end, and nothing else", async () => {
@@ -375,8 +448,7 @@ it("saves a file beside one of the same name, and asks about those that nobody h
   const handOver = () => tab.page?.run("location.href = '/file'");
   const isSaved = (name: string) =>
     expect.poll(() => readFile(join(folder, name), "utf8").catch(() => "")).toBe("text");
-  // The first file is saved without a question: the person may have opened its address themselves.
-  await handOver();
+  panel.navigate(`${site.url}/file`);
   await isSaved("note.txt");
   await handOver();
   expect((await answerCard(panel, true)).detail).toBe("note.txt");

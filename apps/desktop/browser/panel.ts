@@ -8,7 +8,7 @@ import { isWebLink, NEW_TAB_URL, typedAddress } from "./addresses.ts";
 import { AgentControl } from "./agent/control.ts";
 import { type BrowserTaskHost, createBrowserTaskHost } from "./agent/task-host.ts";
 import { BrowserApprovals } from "./approvals.ts";
-import { maySendAgain } from "./dialogs.ts";
+import { mayLeave, maySendAgain } from "./dialogs.ts";
 import { BrowserMenus, type NativeMenus } from "./menus.ts";
 import type { PortWatch } from "./own-ports.ts";
 import { NO_PAGE_TOOLS, type PageTools, type PageToolsHost } from "./page-tools.ts";
@@ -117,7 +117,10 @@ export class BrowserPanel {
         copyText: (text) => options.clipboard.writeText(text),
         paste: async () => this.#placement.paste(await options.clipboard.readText()),
         closeTab: (tab) => this.closeTab(tab),
-        closeOthers: (tab) => this.#closeAll(tabs.ownedBy(tab.ownerSessionId).filter((one) => one !== tab)),
+        closeOthers: async (tab) => {
+          const others = tabs.ownedBy(tab.ownerSessionId).filter((one) => one !== tab);
+          await Promise.all(others.map((one) => this.closeTab(one)));
+        },
         reload: (tab) => this.reload(tab),
         step: (tab, offset) => tab.page?.go(offset),
       },
@@ -260,12 +263,34 @@ export class BrowserPanel {
     if (next) await this.selectTab(next);
   }
 
+  /** Closes a tab for the person, who is asked before if the site wants it. */
   async closeTab(tab: BrowserTab): Promise<void> {
+    // Whoever has asked about the tab gets a no. The page may stand still until then.
+    this.#approvals.withdraw(tab);
+    if (await this.#pages.asksToStay(tab)) {
+      await this.selectTab(tab);
+      if (!(await mayLeave(tab, this.#approvals))) return;
+    }
     await this.#pages.close(tab);
   }
 
+  /**
+   * Closes the tabs of a conversation that is gone. Those whose site wants the person to be asked come to the
+   * conversation on screen, where the question can be seen.
+   */
   async closeSessionTabs(sessionId: string): Promise<void> {
-    await this.#closeAll(this.tabs.ownedBy(sessionId));
+    const asking = await this.#asking(this.tabs.ownedBy(sessionId));
+    await this.#closeAll(this.tabs.ownedBy(sessionId).filter((tab) => !asking.includes(tab)));
+    this.tabs.adopt(sessionId, this.#placement.sessionId ?? "");
+    for (const tab of asking) {
+      this.#tellOpened(tab, false);
+      runDetachedTask("close browser tab", () => this.closeTab(tab));
+    }
+  }
+
+  /** Returns what the pages are called whose sites want the person to be asked before the app ends. */
+  async unsavedPages(): Promise<string[]> {
+    return (await this.#asking(this.tabs.live)).map((tab) => tab.title || currentUrl(tab));
   }
 
   async closeAllTabs(): Promise<void> {
@@ -384,6 +409,11 @@ export class BrowserPanel {
   #load(tab: BrowserTab, url: string): void {
     // The tab itself shows why a load has failed.
     void this.#pages.load(tab, url).catch(() => {});
+  }
+
+  async #asking(tabs: readonly BrowserTab[]): Promise<BrowserTab[]> {
+    const answers = await Promise.all(tabs.map((tab) => this.#pages.asksToStay(tab)));
+    return tabs.filter((_, at) => answers[at]);
   }
 
   async #closeAll(tabs: readonly BrowserTab[]): Promise<void> {

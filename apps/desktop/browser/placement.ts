@@ -4,7 +4,7 @@ import { isRecord } from "@tidewell/base/values.ts";
 import type { BrowserBounds } from "@tidewell/types";
 import { type AppWindow, attachTabView, type Page, type PickedField, type TabView } from "../shell/index.ts";
 import { speakPage } from "./spoken-page.ts";
-import type { BrowserTab, BrowserTabs } from "./tabs.ts";
+import { type BrowserTab, type BrowserTabs, holdsEntries } from "./tabs.ts";
 
 export interface PlacementNeeds {
   tabs: BrowserTabs;
@@ -27,8 +27,8 @@ export class BrowserPlacement {
   /** Where the person has last pressed, in the tab's own pixels. */
   lastPress = { x: 0, y: 0 };
   readonly #seen = new WeakSet<BrowserTab>();
-  /** The document in which the person has last written, and when. */
-  #written = { documentId: "", at: 0 };
+  /** The document of each tab in which the person has last written, and when. */
+  readonly #written = new WeakMap<BrowserTab, { documentId: string; at: number }>();
   #view:
     | { window: AppWindow; page: Page; view: TabView; end: AbortController; placed?: BrowserBounds }
     | undefined;
@@ -60,11 +60,13 @@ export class BrowserPlacement {
   }
 
   /**
-   * Whether the person is writing in the tab. This ends with the document, as whoever has sent a form is done with it.
+   * Whether the person is writing in the tab, or has left something there that isn't sent. This ends with the document,
+   * as whoever has sent a form is done with it.
    */
-  isWriting({ page }: BrowserTab): boolean {
-    const { documentId, at } = this.#written;
-    return page?.mainFrame.documentId === documentId && performance.now() - at < WRITING_MS;
+  isWriting(tab: BrowserTab): boolean {
+    const written = this.#written.get(tab);
+    if (!written || tab.page?.mainFrame.documentId !== written.documentId) return false;
+    return holdsEntries(tab) || performance.now() - written.at < WRITING_MS;
   }
 
   /**
@@ -135,7 +137,7 @@ export class BrowserPlacement {
         this.#needs.onPress(tab);
       },
       onWrite: () => {
-        this.#written = { documentId: page.mainFrame.documentId, at: performance.now() };
+        this.#written.set(tab, { documentId: page.mainFrame.documentId, at: performance.now() });
       },
     });
     this.#seen.add(tab);

@@ -73,7 +73,7 @@ class Session extends Emitter<SessionEvents> implements BrowserSession {
         return true;
       });
     }
-    for (const name of ["tab-agent", "tab-icon", "tab-fields", "tab-reader"]) {
+    for (const name of ["tab-agent", "tab-icon", "tab-entries", "tab-fields", "tab-reader"]) {
       partition.setScript(name, { world: SHELL_WORLD, source: callOf(`${name}.js`) });
     }
     prepare?.(partition);

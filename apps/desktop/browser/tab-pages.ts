@@ -6,15 +6,17 @@ import { runDetachedTask } from "../app/process-resilience.ts";
 import {
   type ContextMenuFacts,
   Emitter,
+  type Frame,
   type Page,
   type PageDialog,
   type PageEvents,
   SHELL_WORLD,
 } from "../shell/index.ts";
 import { NEW_TAB_URL, withoutLogin } from "./addresses.ts";
+import { TaskFailure } from "./agent/failure.ts";
 import { readFavicon } from "./favicon.ts";
 import type { BrowserSession } from "./session.ts";
-import { type BrowserTab, type BrowserTabs, currentUrl } from "./tabs.ts";
+import { type BrowserTab, type BrowserTabs, currentUrl, holdsEntries } from "./tabs.ts";
 
 export interface TabPageEvents {
   /** A navigation has begun, so what was learnt of the tab's page no longer holds. */
@@ -48,6 +50,18 @@ const LAST_WORDS_MS = 500;
 const HANGING_MS = 3_000;
 /** A new window belongs to the tab that asked for one at most this long ago. */
 const ASKING_MS = 2_000;
+const FULL =
+  "All open pages hold something that was entered there. Close one of your tabs before you open another.";
+/**
+ * Asks a document, as the browser would, whether it wants the "Leave this page?". Asking the browser itself would close
+ * every page that doesn't, and hold up the others until the answer. Only a page that was used may ask.
+ */
+const ASKS_TO_STAY = `(() => {
+  const event = document.createEvent("BeforeUnloadEvent");
+  event.initEvent("beforeunload", false, true);
+  if (navigator.userActivation.hasBeenActive) dispatchEvent(event);
+  return event.defaultPrevented || event.returnValue !== "";
+})()`;
 /** Addresses that the browser itself shows, or refuses. */
 const OWN_SCHEME = /^(https?|about|blob|data|javascript|file|chrome|chrome-error|devtools|view-source):/i;
 
@@ -74,10 +88,19 @@ export class TabPages extends Emitter<TabPageEvents> {
 
   /** Opens an empty tab, in front of the others of its conversation. */
   async open(sessionId: string, url = NEW_TAB_URL, isUnasked = false): Promise<BrowserTab> {
-    const page = await this.#needs.session.createPage();
+    const { tabs } = this.#needs;
+    const isKept = tabs.live.filter(holdsEntries).length >= tabs.limit;
+    if (isUnasked && isKept && tabs.ownedBy(sessionId).length > 0) throw new TaskFailure("busy", FULL);
     const isNew = url === NEW_TAB_URL;
-    const tab = this.#needs.tabs.add(sessionId, { page, url: withoutLogin(url), isNew, isUnasked });
-    this.#follow(tab, page);
+    // Show the tab before it has a page, as the browser may have to start first.
+    const facts = { page: undefined, url: withoutLogin(url), isNew, isUnasked, isLoading: !isNew };
+    const tab = tabs.add(sessionId, facts);
+    try {
+      await this.#changes.run(tab.tabId, () => this.#givePage(tab));
+    } catch (error) {
+      this.#forget(tab);
+      throw error;
+    }
     return tab;
   }
 
@@ -114,21 +137,30 @@ export class TabPages extends Emitter<TabPageEvents> {
   }
 
   restore(tab: BrowserTab): Promise<void> {
-    const { tabs, session } = this.#needs;
     return this.#changes.run(tab.tabId, async () => {
-      if (tab.page) return;
-      const page = await session.createPage();
-      // The tab may have closed while its page was made.
-      if (tabs.get(tab.tabId) !== tab) return this.#close(page);
+      const page = await this.#givePage(tab);
       const { url, scroll } = tab;
-      this.#follow(tab, page);
-      tabs.update(tab, { page, isCrashed: false, canGoBack: false, canGoForward: false });
-      if (url === NEW_TAB_URL) return;
+      if (!page || url === NEW_TAB_URL) return;
       void page
         .load(url)
         .then(() => scrollTo(page, scroll))
         .catch(() => {});
     });
+  }
+
+  /** Makes an empty page for a tab. Returns undefined if the tab has one already, or closes meanwhile. */
+  async #givePage(tab: BrowserTab): Promise<Page | undefined> {
+    const { tabs, session } = this.#needs;
+    if (tab.page) return undefined;
+    const page = await session.createPage();
+    if (tabs.get(tab.tabId) !== tab) {
+      await this.#close(page);
+      return undefined;
+    }
+    this.#follow(tab, page);
+    tab.entries.clear();
+    tabs.update(tab, { page, isCrashed: false, canGoBack: false, canGoForward: false });
+    return page;
   }
 
   /**
@@ -173,6 +205,18 @@ export class TabPages extends Emitter<TabPageEvents> {
   /** Gives up on a site that doesn't answer. Until then, nobody could read the present page. */
   async stopWaiting(tab: BrowserTab): Promise<void> {
     if (this.isLeaving(tab)) await tab.page?.stop();
+  }
+
+  /** Whether the site wants the person to be asked before its page goes. */
+  async asksToStay(tab: BrowserTab): Promise<boolean> {
+    const { page, isCrashed } = tab;
+    // A page on its way to another document has been asked already.
+    if (!page || isCrashed || this.#leaving.has(page)) return false;
+    const ask = (frame: Frame) =>
+      withDeadline(LAST_WORDS_MS, () => page.runInFrame(frame, ASKS_TO_STAY, { world: SHELL_WORLD }));
+    // For a page that stands still, what was entered there speaks.
+    const answers = await Promise.all(page.frames.map((frame) => ask(frame).catch(() => holdsEntries(tab))));
+    return answers.includes(true);
   }
 
   async close(tab: BrowserTab): Promise<void> {
@@ -257,7 +301,13 @@ export class TabPages extends Emitter<TabPageEvents> {
     on("new-window", ({ inBackground }) => {
       this.#asking = { tab, inBackground, at: performance.now() };
     });
-    on("message", (message) => this.emit("message", { tab, message }));
+    on("message", (message) => {
+      const { frame, world, name, value } = message;
+      if (world === SHELL_WORLD && name === "entered") {
+        if (value === true) tab.entries.set(frame, frame.documentId);
+        else tab.entries.delete(frame);
+      } else this.emit("message", { tab, message });
+    });
     on("file-chooser", (chooser) => this.emit("file-chooser", { tab, chooser }));
     on("login", (login) => this.emit("login", { tab, login }));
     on("context-menu", (facts) => this.emit("context-menu", { tab, facts }));
@@ -282,11 +332,19 @@ export class TabPages extends Emitter<TabPageEvents> {
     const surplus = tabs.surplus((tab) => tab !== newest && !isOnScreen(tab) && canComeBack(tab));
     if (!surplus) return;
     this.#isMakingRoom = true;
-    void this.suspend(surplus).finally(() => {
+    void this.#suspendUnasked(surplus).finally(() => {
       this.#isMakingRoom = false;
       // More than one page may be too many.
       this.#makeRoom();
     });
+  }
+
+  async #suspendUnasked(tab: BrowserTab): Promise<void> {
+    const { page } = tab;
+    // The site may hold what no field shows, such as a drawing.
+    if (page && (await this.asksToStay(tab))) tab.entries.set(page.mainFrame, page.mainFrame.documentId);
+    // The person may have turned to the tab meanwhile.
+    if (!holdsEntries(tab) && !this.#needs.isOnScreen(tab)) await this.suspend(tab);
   }
 
   async #readHistory(tab: BrowserTab, page: Page): Promise<void> {

@@ -9,7 +9,7 @@ import type {
   SiteTool,
   SiteToolActivity,
 } from "@tidewell/types";
-import type { Page } from "../shell/index.ts";
+import type { Frame, Page } from "../shell/index.ts";
 import { withoutLogin } from "./addresses.ts";
 
 /** Limit for open pages. There may be more tabs. */
@@ -47,6 +47,8 @@ interface TabFacts {
   isPicking: boolean;
   /** Dialogs of the site and their answers, until the agent has heard of them. */
   dialogs: { says: string; answer: string }[];
+  /** Frames in which something was entered, each with its document at that time. */
+  entries: Map<Frame, string>;
   /** Scroll position of a suspended page. */
   scroll: { x: number; y: number };
   /** Number that rises with every navigation: what was learnt of the page before no longer holds. */
@@ -117,6 +119,7 @@ export class BrowserTabs {
       download: null,
       isPicking: false,
       dialogs: [],
+      entries: new Map(),
       scroll: { x: 0, y: 0 },
       webMcpRevision: 0,
       webMcpToolCount: 0,
@@ -189,11 +192,15 @@ export class BrowserTabs {
     this.#changed();
   }
 
-  /** Returns the page to suspend if there are too many: the one used longest ago for which `mayGo` is true. */
+  /**
+   * Returns the page to suspend if there are too many: the one used longest ago for which `mayGo` is true. A page in
+   * which something was entered stays, as the words would be lost.
+   */
   surplus(mayGo: (tab: BrowserTab) => boolean): BrowserTab | undefined {
     if (this.live.length <= this.limit) return undefined;
     return [...this.#used].find(
-      (tab) => tab.page && !tab.isLoading && !tab.working && !tab.approval && mayGo(tab),
+      (tab) =>
+        tab.page && !tab.isLoading && !tab.working && !tab.approval && !holdsEntries(tab) && mayGo(tab),
     );
   }
 
@@ -205,6 +212,11 @@ export class BrowserTabs {
       tabs: this.#tabs.map((tab) => describeTab(tab, isPaused(tab.ownerSessionId))),
     };
   }
+}
+
+/** Whether something that was entered in the tab still stands there. It goes with its document. */
+export function holdsEntries({ entries }: BrowserTab): boolean {
+  return [...entries].some(([frame, documentId]) => !frame.detached && frame.documentId === documentId);
 }
 
 /** Returns the address of the page on screen. `tab.url` may already be the next one. */

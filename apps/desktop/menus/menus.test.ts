@@ -17,6 +17,7 @@ import { createApplicationMenu } from "./app-menu.ts";
 import type { Menu } from "./app-menu-template.ts";
 import { createNativeContextMenus, type NativeContextMenus } from "./context-menu.ts";
 import { contentMenuTemplate, editingMenuTemplate, type NativeItem } from "./context-menu-templates.ts";
+import { WINDOW_ROLES } from "./roles.ts";
 
 let folder: string;
 let app: App;
@@ -298,4 +299,17 @@ describe("the application menu", () => {
     expect(plain?.[0]).toBe("Velmora");
     expect(branded).toEqual(["Acme", "File", "Edit", "View", "Window", "Help"]);
   });
+});
+
+it("leaves the full screen as the window was before", async () => {
+  const { togglefullscreen, zoom } = WINDOW_ROLES;
+  for (const before of ["normal", "maximized"] as const) {
+    await window.setState(before);
+    await togglefullscreen.run(window);
+    expect(await window.state()).toBe("fullscreen");
+    await togglefullscreen.run(window);
+    expect(await window.state()).toBe(before);
+  }
+  await zoom.run(window);
+  expect(await window.state()).toBe("normal");
 });

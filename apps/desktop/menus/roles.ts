@@ -1,6 +1,6 @@
 // What the menus of every program offer: how it is called, its keys, and what it does to a window.
 import { SHORTCUTS } from "@tidewell/types/shortcuts.ts";
-import type { AppWindow, EditCommand } from "../shell/index.ts";
+import type { AppWindow, EditCommand, WindowState } from "../shell/index.ts";
 
 export type MenuRole = WindowRole | SystemRole;
 
@@ -70,5 +70,12 @@ function edit(label: string, command: EditCommand, ownKeys?: string): RoleAction
 }
 
 function toggle(state: "fullscreen" | "maximized") {
-  return async (window: AppWindow) => window.setState((await window.state()) === state ? "normal" : state);
+  /** What each window goes back to: one that was maximised comes back so from the full screen. */
+  const before = new WeakMap<AppWindow, WindowState>();
+  return async (window: AppWindow) => {
+    const current = await window.state();
+    if (current === state) return window.setState(before.get(window) ?? "normal");
+    before.set(window, current === "maximized" ? current : "normal");
+    return window.setState(state);
+  };
 }

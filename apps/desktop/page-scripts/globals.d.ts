@@ -10,6 +10,8 @@ declare const shell: {
   receive(name: string, value: unknown, element?: Element): unknown;
   /** The event that stands for a real one which a script has held back. */
   copy?: Event;
+  /** Notes that something was entered in a field. */
+  noteEntry?(field: Element): void;
   pressedKeys?(event: Event): string;
   isTab?(target: EventTarget): boolean;
   openMenu?(

@@ -1,5 +1,7 @@
 // Shows the app's questions over the page, in a tree that the page's scripts cannot reach. Only real input can answer.
 () => {
+  /** Time to read the question. A click or an Enter before was meant for what is below. */
+  const READ_MS = 600;
   const style = `
     dialog { width: min(480px, calc(100vw - 32px)); max-height: calc(100vh - 32px); box-sizing: border-box; padding: 20px;
       overflow: auto; border-radius: 12px; outline: none; font: 14px/1.45 system-ui, sans-serif;
@@ -30,10 +32,13 @@
         host.remove();
         resolve(id);
       };
+      const shownAt = performance.now();
       const row = make("footer");
       for (const [index, label] of buttons.entries()) {
         const button = make("button", label);
-        button.addEventListener("click", (event) => answer(event, index));
+        button.addEventListener("click", (event) => {
+          if (performance.now() - shownAt > READ_MS) answer(event, index);
+        });
         row.append(button);
       }
       const dialog = make("dialog");

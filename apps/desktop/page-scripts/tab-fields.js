@@ -59,5 +59,6 @@
     if (!asking?.isConnected) return;
     asking.value = value;
     for (const type of ["input", "change"]) asking.dispatchEvent(new Event(type, { bubbles: true }));
+    shell.noteEntry(asking);
   });
 };

@@ -16,11 +16,13 @@ export interface AppUpdateNeeds {
   installation: Installation;
   desk: Desk;
   tellProgress(progress: UpdateProgress): void;
+  mayEnd(): Promise<boolean>;
 }
 
 const UNPACK_MS = 10 * 60_000;
 
-export function createAppUpdates({ app, identity, installation, desk, tellProgress }: AppUpdateNeeds) {
+export function createAppUpdates(needs: AppUpdateNeeds) {
+  const { app, identity, installation, desk, tellProgress, mayEnd } = needs;
   return createUpdates({
     app: {
       userData: app.path("userData"),
@@ -46,6 +48,7 @@ export function createAppUpdates({ app, identity, installation, desk, tellProgre
     fetch: externalFetch,
     openFile: (path) => openPath(desk, path),
     tellProgress,
+    mayEnd,
   });
 }
 

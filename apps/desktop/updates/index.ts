@@ -6,7 +6,16 @@ import { Updater, type UpdaterOptions } from "./updater.ts";
 
 export type { Flavor, UpdatedApp } from "./channels.ts";
 
-export type UpdatesOptions = Omit<UpdaterOptions, "keepCurrentRelease"> & Omit<RecoveryOptions, "updater">;
+export type UpdatesOptions = Omit<UpdaterOptions, "keepCurrentRelease"> &
+  Omit<RecoveryOptions, "updater"> & {
+    /** Asked before the app ends for another version. */
+    mayEnd(): Promise<boolean>;
+  };
+
+const STAYS = {
+  ok: false,
+  reason: "You have stayed, as a page in the browser holds something unsaved.",
+} as const;
 
 export function createUpdates(options: UpdatesOptions) {
   const updater: Updater = new Updater({
@@ -17,6 +26,8 @@ export function createUpdates(options: UpdatesOptions) {
   /** Runs all work on downloaded or installed versions one after another. */
   const operations = new KeyedChain<"update">();
   const queued = <T>(work: () => Promise<T>) => operations.run("update", work);
+  const ending = <T>(work: () => Promise<T>) =>
+    queued(async () => ((await options.mayEnd()) ? work() : STAYS));
   /**
    * Keeps the running version if an update is ready. The update may have been downloaded before the running version had
    * started well.
@@ -42,15 +53,15 @@ export function createUpdates(options: UpdatesOptions) {
         queued(() => updater.check(channel, target, choice)),
       );
       bridge.handle("tidewell:updater:download", () => queued(() => updater.download()));
-      bridge.handle("tidewell:updater:installAndRestart", () => queued(() => updater.installAndRestart()));
+      bridge.handle("tidewell:updater:installAndRestart", () => ending(() => updater.installAndRestart()));
       bridge.handle("tidewell:recovery:recordHealthy", async () => {
         const recorded = await recovery.recordHealthy();
         void queued(keepIfReplaced);
         return recorded;
       });
       bridge.handle("tidewell:recovery:list", (_, policy) => recovery.list(policy));
-      bridge.handle("tidewell:recovery:use", (_, id) => queued(() => recovery.use(id)));
-      bridge.handle("tidewell:recovery:restorePrevious", () => queued(() => recovery.restorePrevious()));
+      bridge.handle("tidewell:recovery:use", (_, id) => ending(() => recovery.use(id)));
+      bridge.handle("tidewell:recovery:restorePrevious", () => ending(() => recovery.restorePrevious()));
       bridge.handle("tidewell:recovery:evalSnapshot", () => recovery.evalSnapshot());
     },
   };

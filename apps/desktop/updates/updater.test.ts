@@ -11,7 +11,8 @@ const download = "updater:download";
 const install = "updater:installAndRestart";
 
 it("finds, downloads and installs a newer version, and a failed check takes nothing back", async () => {
-  const { client, ask } = await createTestUpdates();
+  const mayEnd = vi.fn(async () => true);
+  const { client, ask } = await createTestUpdates({}, { mayEnd });
   expect(await ask(install)).toEqual({ ok: false, reason: "update-not-downloaded" });
   expect(await ask(check)).toEqual({
     available: true,
@@ -29,6 +30,8 @@ it("finds, downloads and installs a newer version, and a failed check takes noth
   expect(await ask(check)).toMatchObject({ available: false, reason: "offline" });
   expect(await ask(download)).toMatchObject({ ok: false, reason: "offline" });
   client.emit("error", new Error("something else"));
+  mayEnd.mockResolvedValueOnce(false);
+  expect((await ask(install)).reason).toContain("You have stayed");
   expect(await ask(install)).toEqual({ ok: true });
   expect(client.quitAndInstall).toHaveBeenCalledOnce();
   client.offer = { version: "1.0.0" };

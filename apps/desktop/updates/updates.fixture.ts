@@ -72,7 +72,7 @@ export class FakeClient extends Emitter<UpdateClientEvents> {
 
 export async function createTestUpdates(
   app: Partial<UpdatedApp> = {},
-  options: Partial<Pick<UpdatesOptions, "fetch" | "env" | "nativeStagingTimeoutMs">> = {},
+  options: Partial<Pick<UpdatesOptions, "fetch" | "env" | "mayEnd" | "nativeStagingTimeoutMs">> = {},
 ) {
   const userData = await mkdtemp(join(tmpdir(), "tidewell-updates-"));
   onTestFinished(() => rm(userData, { recursive: true, force: true }));
@@ -100,6 +100,7 @@ export async function createTestUpdates(
         ...changes,
       },
       loadUpdateClient: async () => client,
+      mayEnd: async () => true,
       fetch: async () => new Response(null, { status: 503 }),
       async openFile(path) {
         opened.push(path);

@@ -1,7 +1,7 @@
 // Lets programs on this computer use the page as a person would. The agent is one of them, so no command answers a
 // permission request or an approval: those are for the person alone.
 import type { Automations } from "./model/automations.ts";
-import { requestsHere } from "./model/requests.ts";
+import { openRequests, requestsHere } from "./model/requests.ts";
 import type { State, Store } from "./model/state.ts";
 import type { Workbench } from "./model/workbench.ts";
 import { record, text } from "./server/values.ts";
@@ -172,14 +172,13 @@ function automationActions(automations: Automations): [string, Action][] {
 }
 
 function describe(state: State): Result {
-  const { phase, workspaceId, workspaces, conversationId, conversations, busy, permissions, questions } =
-    state;
+  const { phase, workspaceId, workspaces, conversationId, conversations, busy } = state;
   return {
     phase: phase.name,
     workspace: workspaces.find(({ id }) => id === workspaceId) ?? null,
     conversation: conversations.find(({ id }) => id === conversationId) ?? null,
     isWorking: busy.has(conversationId),
     /** Whether the agent waits for the person. */
-    isWaiting: requestsHere([...permissions, ...questions], state).length > 0,
+    isWaiting: requestsHere(openRequests(state), state).length > 0,
   };
 }

@@ -84,11 +84,10 @@ async function listTabs({ host, sessionId }: Task): Promise<Answer> {
 async function open(task: Task): Promise<Answer> {
   const { host, sessionId, args, signal } = task;
   const url = await allowedAddress(task, args.url);
-  task.dispatched();
   const tab = await host.pages.open(sessionId, url, true);
   // Close the tab if the task has ended meanwhile: it would stay behind empty.
   if (signal.aborted) await host.pages.close(tab);
-  signal.throwIfAborted();
+  task.dispatched();
   host.opened(tab);
   const inTab = await task.inTab(tab);
   await load(inTab, () => host.pages.load(tab, url, signal));

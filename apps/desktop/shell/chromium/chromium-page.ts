@@ -37,6 +37,8 @@ const SETTLE_MS = 1_000;
  * request starts that wait anew.
  */
 const CLOSE_AGAIN_MS = 5_000;
+/** The browser's reason for a load that has ended without a document, such as one that became a download. */
+const DOWNLOAD_INSTEAD = "net::ERR_ABORTED";
 /** Tolerated difference in size, as a display's pixels may be no whole part of a page's. */
 const ROUNDED_PX = 1;
 
@@ -172,11 +174,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     await withDeadline(SETTLE_MS, () => this.session.send("Runtime.enable")).catch(() => {});
     signal?.throwIfAborted();
     this.#ownLoads++;
-    this.files.opened();
+    this.files.opening(true);
     // The answer comes when the document begins to show. Where its scripts lead from there is no load of this process.
     const { loaderId, errorText } = await this.session.send("Page.navigate", { url }).finally(() => {
       this.#ownLoads--;
     });
+    if (errorText !== DOWNLOAD_INSTEAD) this.files.opening(false);
     if (errorText) throw new Error(`${errorText}: ${url}`);
     // An answer without a loader's id means a move within the document.
     if (loaderId) await this.#loads.settled(loaderId);

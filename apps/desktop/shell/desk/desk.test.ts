@@ -63,6 +63,16 @@ describe("dialogs on a display", () => {
     expect(await desk().messageBox(box)).toBe(0);
   });
 
+  it("are never wider than a long line of text, which loses nothing", async () => {
+    const asked = await fakeTool("zenity", "exit 0");
+    const detail = `• server: run ${"--some-option=value ".repeat(12)}${"/folder".repeat(40)}\n\n  Open it?`;
+    await desk().messageBox({ message: "Trust it?", detail });
+    const lines = (await asked()).join("\n").split("--text=")[1]?.split("\n--width")[0]?.split("\n") ?? [];
+    expect(Math.max(...lines.map(({ length }) => length))).toBeLessThan(100);
+    expect(lines.join("").replace(/\s/g, "")).toContain(detail.replace(/\s/g, ""));
+    expect(lines.slice(-2)).toEqual(["", "  Open it?"]);
+  });
+
   it("know which of many buttons was chosen", async () => {
     await fakeTool("zenity", "echo Later; exit 1");
     expect(await desk().messageBox({ message: "Update?", buttons: ["Now", "Later", "Never"] })).toBe(1);
@@ -163,8 +173,7 @@ describe("without a display", () => {
     };
     const agreed = await open(0);
     await strike(agreed.page, "Tab", 9, SHIFT);
-    await strike(agreed.page, "Enter", 13);
-    expect(await agreed.answer).toBe(0);
+    expect(await enter(agreed.page, agreed.answer)).toBe(0);
     const closed = await open(1);
     await closed.page.close();
     expect(await closed.answer).toBe(1);
@@ -189,8 +198,7 @@ describe("without a display", () => {
     await page.run("document.body.innerHTML = '<input>'; document.querySelector('input').focus()");
     const next = askIn(window, box);
     await isAsked();
-    await strike(page, "Enter", 13);
-    expect(await next).toBe(1);
+    expect(await enter(page, next)).toBe(1);
     expect(await page.run("document.activeElement.tagName")).toBe("INPUT");
   });
 
@@ -291,6 +299,22 @@ async function strike(page: Page, key: string, windowsVirtualKeyCode: number, mo
   const type = text ? "keyDown" : "rawKeyDown";
   await page.input.key({ type, key, code: key, text, windowsVirtualKeyCode, modifiers });
   await page.input.key({ type: "keyUp", key, code: key, windowsVirtualKeyCode, modifiers });
+}
+
+/** Presses Enter until the question takes it: not at once, as nobody has read it by then. */
+async function enter(page: Page, answer: Promise<number>): Promise<number> {
+  let given: number | undefined;
+  void answer.then((one) => {
+    given = one;
+  });
+  await vi.waitUntil(
+    async () => {
+      if (given === undefined) await strike(page, "Enter", 13);
+      return given !== undefined;
+    },
+    { timeout: 30_000, interval: 100 },
+  );
+  return answer;
 }
 
 /** Returns the texts that a screen reader finds in the page, whichever script has drawn them. */

@@ -36,6 +36,8 @@ export interface SaveDialog {
 
 /** Stands between several chosen paths. A line end may be part of a name, this text never is. */
 const SEPARATOR = "/\u0001/";
+/** Parts of at most 96 characters that end before a blank, unless that comes early in a long word's line. */
+const LINES = /.{32,96}(?=\s|$)|.{96}|.+$/gsu;
 const ICONS: Record<string, string> = {
   none: "dialog-information",
   info: "dialog-information",
@@ -58,7 +60,8 @@ export async function showMessageBox(box: MessageBox, title: string, owner: Owne
 
 function messageArguments(box: MessageBox, title: string): string[] {
   const { buttons, cancelId, acceptId } = buttonsOf(box);
-  const text = [`<b>${markup(box.message)}</b>`, ...(box.detail ? [markup(box.detail)] : [])].join("\n\n");
+  const [message, detail] = [box.message, box.detail ?? ""].map((text) => markup(inLines(text)));
+  const text = `<b>${message}</b>${detail && `\n\n${detail}`}`;
   const common = [`--title=${box.title || title}`, `--text=${text}`, "--width=460"];
   const icon = `--icon-name=${ICONS[box.type ?? "none"]}`;
   if (buttons.length === 1) return ["--info", ...common, icon, `--ok-label=${buttons[0]}`];
@@ -124,6 +127,14 @@ function filterArguments(filters: FileFilter[] = []): string[] {
 /** Makes a pattern for both cases: the dialog's patterns tell upper from lower case, people's file names don't. */
 function anyCase(extension: string): string {
   return extension.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`);
+}
+
+/** Breaks long lines: a box grows with the longest one, up to the width of the screen. */
+function inLines(text: string): string {
+  const broken = text
+    .split("\n")
+    .map((line) => line.match(LINES)?.map((part, at) => (at > 0 ? part.trimStart() : part)));
+  return broken.map((parts) => parts?.join("\n")).join("\n");
 }
 
 /** Escapes a text for zenity, which reads texts as markup, after it has taken backslashes for escapes. */

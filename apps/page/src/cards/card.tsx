@@ -1,7 +1,9 @@
 // A card with something that the person decides on.
 import type { ComponentChildren } from "preact";
+import { useRef } from "preact/hooks";
 import { keepFocus } from "./focus.ts";
 import { plainText } from "./plain-text.ts";
+import { useReadingTime } from "./reading-time.ts";
 
 interface CardProps {
   title: string;
@@ -11,41 +13,17 @@ interface CardProps {
   children: ComponentChildren;
 }
 
-/** Ignores the second click of a double click: it may land on the next card, which nobody has read yet. */
-export const ignoreRepeatedClick = (event: MouseEvent) => {
-  if (event.detail > 1) event.stopPropagation();
-};
-
-/** Time in which a person notices a card that has appeared under the pointer. */
-const SIGHT_MS = 500;
-let arrivedAt = Number.NEGATIVE_INFINITY;
-
-/**
- * Blocks clicks on a card that has just appeared under a resting pointer: the click may be meant for what was there
- * before.
- */
-const clickGuard = {
-  onMouseEnter() {
-    arrivedAt = performance.now();
-  },
-  onMouseMove() {
-    arrivedAt = Number.NEGATIVE_INFINITY;
-  },
-  onClickCapture(event: MouseEvent) {
-    ignoreRepeatedClick(event);
-    if (event.detail > 0 && performance.now() - arrivedAt < SIGHT_MS) event.stopPropagation();
-  },
-};
-
 export function Card({ title, text, details = [], body, children }: CardProps) {
+  const place = useRef<HTMLElement>(null);
+  useReadingTime(place);
   return (
-    <section class="card" aria-label={title}>
+    <section class="card" aria-label={title} ref={place}>
       <h2>{plainText(title)}</h2>
       {text && <p>{plainText(text)}</p>}
       {details.length > 0 && <pre>{details.map(plainText).join("\n")}</pre>}
       {body}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: for its buttons */}
-      <div class="buttons" {...clickGuard} onMouseDown={keepFocus}>
+      <div class="buttons" onMouseDown={keepFocus}>
         {children}
       </div>
     </section>

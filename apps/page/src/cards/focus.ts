@@ -23,7 +23,8 @@ export function watchFocus(page: Element): void {
   let isInBrowser = false;
   const note = () => {
     last = document.activeElement === document.body ? null : document.activeElement;
-    isInBrowser = last?.closest(BROWSER) != null;
+    // Without a tab, too: the first one comes when its address has been typed.
+    isInBrowser = last?.closest(".browser") != null;
     wasDisabled = false;
   };
   document.addEventListener("focusin", note);

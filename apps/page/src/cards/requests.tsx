@@ -1,7 +1,8 @@
 // Cards that wait for the person's decision. None of them takes the focus, so that a person who is writing doesn't
 // allow something by the next Enter.
+import type { Browser } from "../model/browser.ts";
 import type { Memory } from "../model/memory.ts";
-import { requestsHere } from "../model/requests.ts";
+import { browserQuestions, requestsHere } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Approval, PermissionRequest } from "../server/shapes.ts";
@@ -16,9 +17,10 @@ interface Props {
   state: State;
   workbench: Workbench;
   memory: Memory;
+  browser: Browser | undefined;
 }
 
-export function Requests({ state, workbench, memory }: Props) {
+export function Requests({ state, workbench, memory, browser }: Props) {
   const { permissions, questions } = state;
   return (
     <div class="requests" aria-live="polite">
@@ -29,6 +31,7 @@ export function Requests({ state, workbench, memory }: Props) {
       {requestsHere(questions, state).map((question) => (
         <QuestionCard key={question.id} question={question} workbench={workbench} memory={memory} />
       ))}
+      {browser && <HiddenQuestion state={state} workbench={workbench} browser={browser} />}
     </div>
   );
 }
@@ -41,6 +44,26 @@ export function Approvals({ state, workbench }: { state: State; workbench: Workb
         <ApprovalCard key={approval.id} approval={approval} workbench={workbench} state={state} />
       ))}
     </>
+  );
+}
+
+/** Leads to a question that stands in the place of a tab, while another tab or none is in sight. */
+function HiddenQuestion({ state, workbench, browser }: Omit<Props, "memory"> & { browser: Browser }) {
+  const { browser: view, conversationId } = state;
+  const seen = view?.isOpen ? view.activeTabId : undefined;
+  const hidden = requestsHere(browserQuestions(view), state).find(({ tabId }) => tabId !== seen);
+  if (!hidden) return null;
+  const show = () => {
+    // The tab may be that of an agent to which this one has given work.
+    if (hidden.conversationId !== conversationId) void workbench.conversations.open(hidden.conversationId);
+    void browser.showTab(hidden.tabId, hidden.conversationId);
+  };
+  return (
+    <Card key={hidden.id} title="There is a question for you in the browser">
+      <button type="button" class="primary" onClick={show}>
+        Show it
+      </button>
+    </Card>
   );
 }
 

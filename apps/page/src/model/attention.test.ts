@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { EngineClient } from "../server/client.ts";
 import { Attention } from "./attention.ts";
-import { createStore, NO_CONVERSATIONS } from "./state.ts";
+import { createStore, NO_CONVERSATIONS, type State } from "./state.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -37,9 +37,17 @@ test("a workspace in which the agent works is asked again after a failure, and t
     throw new Error("no");
   };
   expect(await look()).toBe("working");
+  permissions = async () => [];
+  const asking = (ownerSessionId: string) => ({ ownerSessionId, browserApproval: { id: ownerSessionId } });
+  const tabs = (...owners: string[]): Partial<State> => Object({ browser: { tabs: owners.map(asking) } });
+  store.set(tabs("of another workspace"));
+  expect(await look()).toBe("working");
+  store.set(tabs("a"));
+  expect(await look()).toBe("waiting");
+  store.set(tabs());
   permissions = async () => [{ id: "request" }];
   expect(await look()).toBe("waiting");
-  expect(told).toEqual(["It waits for an answer in there."]);
+  expect(told).toEqual(Array(2).fill("It waits for an answer in there."));
   attention.watch();
   store.set({ workspaceId: "there" });
   expect(store.get().elsewhere.size).toBe(0);

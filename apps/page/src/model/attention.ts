@@ -2,6 +2,7 @@
 // which the agent was seen at work are asked: a question to any other would make the engine open it.
 import type { EngineClient } from "../server/client.ts";
 import type { Memory } from "./memory.ts";
+import { browserQuestions, openRequests } from "./requests.ts";
 import type { State, Store } from "./state.ts";
 
 const LOOK_MS = 4_000;
@@ -64,16 +65,21 @@ export class Attention {
       engine.permissions(),
       engine.questions(),
     ]);
-    const waiting = [...permissions, ...questions];
+    const inBrowser = browserQuestions(this.#needs.store.get().browser);
+    const waiting = [
+      ...permissions,
+      ...questions,
+      ...inBrowser.filter(({ conversationId }) => busy.has(conversationId)),
+    ];
     this.#tell(waiting, name);
     return waiting.length > 0 ? "waiting" : busy.size > 0 ? "working" : undefined;
   }
 
   #noteShown(state: State): void {
-    const { workspaceId, workspaces, busy, sending, permissions, questions, elsewhere } = state;
+    const { workspaceId, workspaces, busy, sending, elsewhere } = state;
     const others = [...elsewhere].filter(([id]) => id !== workspaceId);
     if (others.length < elsewhere.size) this.#needs.store.set({ elsewhere: new Map(others) });
-    const waiting = [...permissions, ...questions];
+    const waiting = openRequests(state);
     // Count messages that are being sent: the person may turn away before the agent has begun.
     if (workspaceId) this.#remember(workspaceId, busy.size + sending.length + waiting.length > 0);
     if (waiting.length > 0) this.#tell(waiting, workspaces.find(({ id }) => id === workspaceId)?.name ?? "");

@@ -67,6 +67,12 @@ export class Browser {
     return tabId;
   }
 
+  /** Puts a tab before the person, who may have closed the browser or be in another tab. */
+  async showTab(tabId: string, session: string): Promise<void> {
+    this.#setOpen(session, true);
+    await this.attempt((bridge) => bridge.selectTab(tabId));
+  }
+
   /** Opens an address. Returns what is wrong with it, as a text for the person. */
   async go(address: string): Promise<string | undefined> {
     // The address was typed for that tab.

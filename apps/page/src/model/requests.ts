@@ -1,9 +1,31 @@
 // Finds the conversations that wait for an answer of the person: the one whose agent asks, and those that have given it
 // work.
 import type { Conversation } from "../server/shapes.ts";
+import type { State } from "./state.ts";
 
 interface Request {
   conversationId: string;
+}
+
+/** A question that a tab of the built-in browser shows in its place. */
+export interface BrowserQuestion extends Request {
+  id: string;
+  tabId: string;
+}
+
+/** Returns all that waits for the person in the conversations on this page, wherever it is answered. */
+export function openRequests(state: State): (Request & { id: string })[] {
+  const { permissions, questions, browser, conversationId, conversations } = state;
+  const isHere = ({ conversationId: id }: Request) =>
+    id === conversationId || conversations.some((one) => one.id === id);
+  return [...permissions, ...questions, ...browserQuestions(browser).filter(isHere)];
+}
+
+/** Returns the questions in all tabs, also those of other workspaces. */
+export function browserQuestions(browser: State["browser"]): BrowserQuestion[] {
+  return (browser?.tabs ?? []).flatMap(({ tabId, ownerSessionId, browserApproval }) =>
+    browserApproval ? [{ id: browserApproval.id, conversationId: ownerSessionId, tabId }] : [],
+  );
 }
 
 export function waitingFor({ conversationId }: Request, conversations: readonly Conversation[]): Set<string> {

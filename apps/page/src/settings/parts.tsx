@@ -1,7 +1,8 @@
 // Parts of which the pages of the settings are made.
 import { type ComponentChildren, toChildArray } from "preact";
-import { useId, useLayoutEffect, useRef, useState } from "preact/hooks";
+import { useId, useState } from "preact/hooks";
 import { plainText } from "../cards/plain-text.ts";
+import { SureButton } from "../cards/sure-button.tsx";
 import { HostTokenMissing, type SettingsClient } from "../server/settings-client.ts";
 import { explainRefusal } from "./refusal-words.ts";
 import type { Answer, Task } from "./tasks.ts";
@@ -114,31 +115,16 @@ interface ConfirmProps {
 /** A button that asks once more, in its own place. */
 export function Confirm({ label, sure, act, isDisabled }: ConfirmProps) {
   const [isAsking, setAsking] = useState(false);
-  const button = useRef<HTMLButtonElement>(null);
-  useLayoutEffect(() => {
-    if (isAsking) button.current?.focus();
-  }, [isAsking]);
-  if (!isAsking) {
-    return (
-      <button type="button" disabled={isDisabled} onClick={() => setAsking(true)}>
-        {label}
-      </button>
-    );
+  if (isAsking) {
+    const confirm = () => {
+      setAsking(false);
+      act();
+    };
+    return <SureButton label={sure} act={confirm} leave={() => setAsking(false)} />;
   }
   return (
-    <button
-      type="button"
-      class="bad"
-      ref={button}
-      onBlur={() => setAsking(false)}
-      onClick={(event) => {
-        // Ignore the second half of a double click.
-        if (event.detail > 1) return;
-        setAsking(false);
-        act();
-      }}
-    >
-      {sure}
+    <button type="button" disabled={isDisabled} onClick={() => setAsking(true)}>
+      {label}
     </button>
   );
 }

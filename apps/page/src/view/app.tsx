@@ -142,7 +142,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
         )}
         <div class="column dock">
           {notices}
-          <Requests state={state} workbench={workbench} memory={memory} />
+          <Requests state={state} workbench={workbench} memory={memory} browser={browser} />
           <Composer
             key={draftName}
             draftName={draftName}

@@ -1,12 +1,10 @@
 // A question about the tab, shown in the tab's place. A site can neither draw over it nor answer it.
 import type { BrowserApproval, BrowserTabState } from "@tidewell/types";
-import { useEffect, useRef, useState } from "preact/hooks";
+import { useRef, useState } from "preact/hooks";
 import { plainText } from "../cards/plain-text.ts";
+import { useReadingTime } from "../cards/reading-time.ts";
 import type { Browser } from "../model/browser.ts";
 import { useFocusOfTab } from "./browser-focus.ts";
-
-/** Time in which clicks are ignored: one that was meant for the site must not answer a card that appears under it. */
-const READ_MS = 600;
 
 interface Props {
   tab: BrowserTabState;
@@ -19,13 +17,9 @@ export function BrowserCard({ tab, card, browser }: Props) {
   const { defaultText, wantsLogin } = card;
   const place = useRef<HTMLElement>(null);
   useFocusOfTab(place);
-  const [isReady, setReady] = useState(false);
+  useReadingTime(place);
   const [text, setText] = useState(defaultText ?? "");
   const [login, setLogin] = useState({ name: "", password: "" });
-  useEffect(() => {
-    const timer = setTimeout(() => setReady(true), READ_MS);
-    return () => clearTimeout(timer);
-  }, []);
   const answer = (isAllowed: boolean) => {
     const given = wantsLogin ? `${login.name}:${login.password}` : text;
     void browser.attempt((bridge) => bridge.approve(tab.tabId, id, isAllowed, given));
@@ -84,11 +78,11 @@ export function BrowserCard({ tab, card, browser }: Props) {
           </>
         )}
         <div class="buttons">
-          <button type="submit" class="primary" disabled={!isReady}>
+          <button type="submit" class="primary">
             {approveLabel}
           </button>
           {denyLabel !== null && (
-            <button type="button" disabled={!isReady} onClick={() => answer(false)}>
+            <button type="button" onClick={() => answer(false)}>
               {denyLabel}
             </button>
           )}

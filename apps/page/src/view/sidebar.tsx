@@ -2,11 +2,11 @@
 import { SHORTCUTS, shortcutLabel } from "@tidewell/types/shortcuts.ts";
 import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { RunningAutomation } from "../cards/automations.tsx";
-import { ignoreRepeatedClick } from "../cards/card.tsx";
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
+import { SureButton } from "../cards/sure-button.tsx";
 import { withoutSubtasks } from "../model/list-order.ts";
-import { waitingFor } from "../model/requests.ts";
+import { openRequests, waitingFor } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Conversation } from "../server/shapes.ts";
@@ -26,19 +26,18 @@ interface Props {
 export function Sidebar(props: Props) {
   const { state } = props;
   const shown = [state.conversations, state.conversationId, state.hasOlderConversations, state.automations];
-  const marks = [state.busy, state.permissions, state.questions, state.elsewhere];
+  const requests = openRequests(state).map(({ id }) => id);
+  const marks = [state.busy, requests.join(), state.elsewhere];
   const places = [state.workspaces, state.workspaceId, state.isOwner];
   return useMemo(() => <Content {...props} />, [...shown, ...marks, ...places]);
 }
 
 function Content({ state, workbench, openConversation, openSettings }: Props) {
-  const { conversations, conversationId, busy, permissions, questions } = state;
+  const { conversations, conversationId, busy } = state;
   const [named, setNamed] = useState("");
   /** The conversation in whose row the keys are. */
   const [inHand, setInHand] = useState("");
-  const waiting = new Set(
-    [...permissions, ...questions].flatMap((request) => [...waitingFor(request, conversations)]),
-  );
+  const waiting = new Set(openRequests(state).flatMap((request) => [...waitingFor(request, conversations)]));
   const listed = workbench.prompts.order.latestFirst(withoutSubtasks(conversations, conversationId));
   const ids = listed.map(({ id }) => id);
   const { places, isHeld, events } = useStillPlaces({
@@ -240,8 +239,6 @@ function ConversationMenu({ conversation: { id, title }, workbench, rename }: Me
         popover="auto"
         ref={menu}
         onToggle={(event) => setOpen(event.newState === "open")}
-        // The second click of a double click on "Delete …" must not confirm it.
-        onClickCapture={ignoreRepeatedClick}
       >
         {isOpen && (
           <>
@@ -249,9 +246,7 @@ function ConversationMenu({ conversation: { id, title }, workbench, rename }: Me
               Rename
             </button>
             {isSure ? (
-              <button type="button" class="bad" onClick={choose(remove)}>
-                Delete for good
-              </button>
+              <SureButton label="Delete for good" act={choose(remove)} />
             ) : (
               <button type="button" onClick={() => setSure(true)}>
                 Delete …

@@ -5,7 +5,7 @@ import type { ComponentProps } from "preact";
 import { useEffect, useMemo, useRef, useState } from "preact/hooks";
 import { AppsPlace } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
-import { requestsHere } from "../model/requests.ts";
+import { openRequests, requestsHere } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
 import { forPeople, notYetThere } from "../model/transcript.ts";
 import type { Workbench } from "../model/workbench.ts";
@@ -82,7 +82,7 @@ export function Transcript({ state, workbench, openModels }: Props) {
       },
     [address?.baseUrl, address?.token, workspaceId, conversationId],
   );
-  const isWaiting = requestsHere([...state.permissions, ...state.questions], state).length > 0;
+  const isWaiting = requestsHere(openRequests(state), state).length > 0;
   const isBusy = phase.name === "ready" && busy.has(conversationId) && !isWaiting;
   const isWorking = sending.length > 0 || isBusy;
   const answer = messages.findLast(({ role }) => role === "assistant");

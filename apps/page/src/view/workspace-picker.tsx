@@ -1,7 +1,8 @@
 // Shows the open workspace, and a menu of all of them.
-import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { useRef, useState } from "preact/hooks";
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
+import { SureButton } from "../cards/sure-button.tsx";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Workspace } from "../server/shapes.ts";
@@ -64,33 +65,26 @@ function placeOf({ computer, path }: Workspace): string {
 /** Asks once more in its own place. The folder itself is never touched. */
 function RemoveButton({ workspace, workbench }: { workspace: Workspace; workbench: Workbench }) {
   const [isSure, setSure] = useState(false);
-  const button = useRef<HTMLButtonElement>(null);
-  useLayoutEffect(() => {
-    if (isSure) button.current?.focus();
-  }, [isSure]);
-  if (!isSure) {
+  if (isSure) {
     return (
-      <button
-        type="button"
-        class="more"
-        aria-label={`Take ${workspace.name} from the list`}
-        title="Take from the list"
-        onClick={() => setSure(true)}
-      >
-        <Icon name="cross" />
-      </button>
+      <SureButton
+        label="Take from the list"
+        title="The folder stays as it is"
+        class="sure"
+        act={() => void workbench.workspaces.remove(workspace.id)}
+        leave={() => setSure(false)}
+      />
     );
   }
   return (
     <button
       type="button"
-      class="sure"
-      title="The folder stays as it is"
-      ref={button}
-      onBlur={() => setSure(false)}
-      onClick={() => void workbench.workspaces.remove(workspace.id)}
+      class="more"
+      aria-label={`Take ${workspace.name} from the list`}
+      title="Take from the list"
+      onClick={() => setSure(true)}
     >
-      Take from the list
+      <Icon name="cross" />
     </button>
   );
 }
