@@ -160,7 +160,10 @@ test("a question that has just come or moved doesn't take the click that was mea
 
   // Of two questions, the upper one moves down when the lower one is answered.
   await ask(page, "/slow 600000");
-  await until("the agent works", () => page.evaluate("__tidewellControl.snapshot().isWorking"));
+  const status = `/workspace/${program.ids[0]}/opencode/session/status`;
+  await until("the agent works", async () => {
+    return Object.keys((await program.call("GET", status)).body).length > 0;
+  });
   const { conversationId: sessionID } = Object(await page.evaluate("__tidewellControl.context()"));
   const request = { sessionID, permission: "bash", patterns: ["ls"], always: [] };
   for (let count = 0; count < 2; count++)
