@@ -1,16 +1,17 @@
 // Corrects defaults of the engine that would undo the person's decisions. The configuration's list of plugins is fixed,
 // so the plugin with the operating rules includes these corrections.
 import { holdBackServers } from "../../engine/sync/mcp/held-back-servers.ts";
+import { personFiles } from "../person-files/index.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { keepNamesUsable } from "./agent-names.ts";
 import { commandEnvironment, hideLogin } from "./command-environment.ts";
 import { CommandTexts } from "./command-texts.ts";
+import { compareNoFolders } from "./compared-folders.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { refuseEndlessFile } from "./endless-files.ts";
 import { EndlessTurns } from "./endless-turns.ts";
 import { keepFormerNames } from "./former-names.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
-import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
 import { followLinksIntoFolder } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
 import { MarkShell } from "./mark-shell.ts";
@@ -18,24 +19,32 @@ import { keepOrganisationLimits, serverSettings } from "./organisation-limits.ts
 import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepNarrowerRules } from "./run-mode-rules.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
+import { spellAsThere } from "./spelled-paths.ts";
 
 hideLogin();
 
-export function groundRules(engine: EngineContext): EnginePlugin {
+export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick<EnginePlugin, "tools">> {
   const shell = new MarkShell();
   const texts = new CommandTexts(engine, () => shell.path);
   const turns = new EndlessTurns(engine);
+  const files = personFiles(engine);
   return {
+    tools: files.tools,
+    afterOwnTool: files.afterOwnTool,
     beforeCommand: (call, parts) => texts.beforeCommand(call, parts),
     beforeStoring: (parts, message) => texts.beforeStoring(parts, message),
-    beforeModel: (messages) => turns.beforeModel(messages),
+    async beforeModel(messages) {
+      await files.beforeModel(messages);
+      await turns.beforeModel(messages);
+    },
     onIdle: (sessionId) => turns.onIdle(sessionId),
     commandEnvironment: () => ({ ...commandEnvironment(), ...shell.environment() }),
     async beforeTool(tool, args) {
       if (tool === "task") texts.beforeTask(args);
       await followLinksIntoFolder(args, engine.directory);
+      await spellAsThere(args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);
-      await refuseLargeChange(tool, args, engine.directory);
+      await files.beforeTool(tool, args);
     },
     configure(config) {
       try {
@@ -50,6 +59,7 @@ export function groundRules(engine: EngineContext): EnginePlugin {
         decideSkillsEarly(config);
         keepSomebodyToAnswer(config);
         compareNoFolders(config);
+        files.configure(config);
         keepOrganisationLimits(config);
       } finally {
         shell.configure(config);
