@@ -97,11 +97,16 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
       .filter((name) => /(svg|data\.json|doc)$/.test(name))
       .sort();
   expect(await inbox()).toEqual(["logo.svg", "my data.json", expect.stringMatching(/^prt_\w+\/a\.doc$/)]);
+  const data = join(work, INBOX, "my data.json");
+  const edit = { filePath: data, oldString: "42", newString: "43" };
+  expect(await first.say(`/tool edit ${JSON.stringify(edit)}`)).toContain(`as ${join(work, "my data.json")}`);
   const fork = await send("POST", `${first.path}/fork`, {});
   await send("DELETE", first.path);
   expect(await inbox()).toHaveLength(3);
   await send("DELETE", `opencode/session/${fork.id}`);
   expect(await inbox()).toEqual([]);
+  // What the agent has changed is the person's work, and goes where they find it.
+  expect(await readFile(join(work, "my data.json"), "utf8")).toBe('{"sum":43}');
 
   const { path, say } = await converse();
   const report = makePdf([{ lines: ["Sales went up"] }, {}, {}, {}, { lines: ["Signed"] }]);
@@ -127,10 +132,19 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   expect(summedUp).toContain("There is no text on pages 2-4: tidewell_pdf_pages gives the image");
   expect(await say('/tool tidewell_pdf_pages {"pages":[1],"document":"cover.pdf"}')).toContain("Cover");
   expect(JSON.stringify(requests.at(-1))).toContain('The user attached the PDF \\"cover.pdf');
-  // This change would block the engine for all folders.
-  await put("list.txt", Array.from({ length: 2000 }, (_, index) => `a${index}`).join("\n"));
-  const all = { filePath: join(work, "list.txt"), oldString: "a", newString: "b", replaceAll: true };
-  expect(await say(`/tool edit ${JSON.stringify(all)}`)).toContain("would replace 2000 lines");
+  const change = { filePath: join(work, "prices.csv"), oldString: "Größe;5", newString: "Größe;6 €" };
+  for (const [mark, encoding] of [
+    ["", "latin1"],
+    ["\ufeff", "utf16le"],
+  ] as const) {
+    const bytes = (text: string) => Buffer.from(`${mark}${text}`, encoding);
+    await put("prices.csv", bytes("Gr\xf6\xdfe;5\r\nRest"));
+    const answer = await say(`/read ${change.filePath}\n/tool edit ${JSON.stringify(change)}`);
+    expect(answer).toContain("Edit applied");
+    expect(JSON.stringify(requests.at(-1))).toContain("1: Größe;5\\n2: Rest");
+    const euro = encoding === "latin1" ? "\x80" : "€";
+    expect(await readFile(change.filePath)).toEqual(bytes(`Gr\xf6\xdfe;6 ${euro}\r\nRest`));
+  }
   expect((await send("GET", "opencode/config")).snapshot).toBe(false);
   const [agent] = await send("GET", "opencode/agent");
   expect(agent.permission).toContainEqual({ permission: "skill", pattern: "*", action: "allow" });

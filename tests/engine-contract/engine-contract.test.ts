@@ -25,7 +25,12 @@ const filesOf = (home: string) => ({
     provider: { modelless: { models: {} } },
     plugin: [join(home, "plugin.mjs")],
     permission: { bash: { runtime: "deny" } },
-    agent: { careful: { mode: "primary", permission: { edit: "ask", bash: "ask", glob: "ask" } } },
+    agent: {
+      careful: {
+        mode: "primary",
+        permission: { edit: "ask", bash: "ask", glob: "ask", read: { "*utf16*": "ask" } },
+      },
+    },
   },
   "plugin.mjs": PLUGIN,
   // For the second process, as for the members of an organisation that blocks a command.

@@ -1,5 +1,6 @@
 // Permissions and questions.
 import { existsSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect } from "vitest";
 import { until } from "../support/until.ts";
@@ -94,6 +95,19 @@ export const REQUESTS: Cases = {
     expect((await scene.engine.call("GET", "/permission")).status).toBe(400);
     expect((await scene.reply(asked, "reject")).body).toBe(true);
     expect(await scene.engine.ask("GET", "/permission")).toEqual([]);
+  },
+
+  async "a text in UTF-16 is refused as a program, but not before the rules have allowed to read it"(scene) {
+    const path = join(scene.folder, "utf16.txt");
+    await writeFile(path, "\ufeffTulips", "utf16le");
+    await scene.say(`/read ${path}`);
+    await scene.begin(`/read ${path}`, CAREFUL);
+    await scene.reply(await scene.hear("permission.asked"), "reject");
+    await scene.hear("session.idle", 1);
+    expect((await scene.toolParts()).map(({ state }) => state.error)).toEqual([
+      `Cannot read binary file: ${path}`,
+      expect.stringMatching(/^The user rejected permission/),
+    ]);
   },
 
   async "a rule that denies fails the tool, and the turn goes on"(scene) {

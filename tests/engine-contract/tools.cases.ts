@@ -7,7 +7,7 @@ import { text as readText } from "node:stream/consumers";
 import { expect, onTestFinished } from "vitest";
 import { freePort } from "../support/free-port.ts";
 import { until } from "../support/until.ts";
-import type { Cases, Scene } from "./contract.fixture.ts";
+import { CAREFUL, type Cases, type Scene } from "./contract.fixture.ts";
 
 /** Tells what its hooks get by what it gives back. */
 export const PLUGIN = `export default async (started) => ({
@@ -25,6 +25,15 @@ export const PLUGIN = `export default async (started) => ({
         JSON.stringify([started.directory, directory, worktree, sessionID, abort.aborted]),
     },
     unseen: { description: "Not for models", args: {}, execute: async () => "" },
+    edit: {
+      description: "Takes the place of the engine's own",
+      args: {},
+      async execute({ why }, { messages, ask }) {
+        await ask({ permission: "edit", patterns: ["a.md"], always: ["*"], metadata: { why } });
+        const known = messages.flatMap(({ parts }) => parts).filter(({ type }) => type === "tool");
+        return { title: "Ours", output: JSON.stringify(known.map(({ state }) => state.metadata)), metadata: { why } };
+      },
+    },
   },
   async "shell.env"({ cwd }, { env }) {
     env.FROM_PLUGIN = cwd;
@@ -66,6 +75,34 @@ export const TOOLS: Cases = {
     expect(where.state.metadata.seen.result).toMatchObject({ output: where.state.output });
     expect(shell.state.output).toBe(`${folder} secret`);
     expect(parts[1].text).toContain(`For ${id} and scripted/demo`);
+  },
+
+  async "a plugin's tool takes the place of the engine's own, asks by the rules, and knows the earlier steps"(
+    scene,
+  ) {
+    expect((await scene.say("/tools")).parts[1].text.match(/^edit$/gm)).toHaveLength(1);
+    await scene.begin('/tool edit {"why":"first"}\n/tool edit {"why":"second"}\n/tool edit {}', CAREFUL);
+    for (const [index, why] of ["first", "second"].entries()) {
+      const asked = await scene.hear("permission.asked", index);
+      expect(asked).toMatchObject({
+        permission: "edit",
+        patterns: ["a.md"],
+        always: ["*"],
+        metadata: { why },
+      });
+      await scene.reply(asked, "once");
+    }
+    await scene.reply(await scene.hear("permission.asked", 2), "reject");
+    await scene.hear("session.idle");
+    const [first, second, third] = (await scene.toolParts()).map(({ state }) => state);
+    expect(first).toMatchObject({
+      status: "completed",
+      title: "Ours",
+      output: "[]",
+      metadata: { why: "first" },
+    });
+    expect(JSON.parse(second.output)).toMatchObject([{ why: "first" }]);
+    expect(third.error).toMatch(/^The user rejected permission/);
   },
 
   async "a plugin changes what the model gets, not what is stored"(scene) {

@@ -29,7 +29,9 @@ const OWN_TOOLS = {
   async read(call, { filePath }) {
     const { path, pattern } = await locate(call, filePath);
     await call.permit("read", [pattern], ["*"], {});
-    return { title: pattern, output: readFileSync(path, "utf8"), metadata: {} };
+    const output = readFileSync(path, "utf8");
+    if (output.includes("\0")) throw new Error(`Cannot read binary file: ${path}`);
+    return { title: pattern, output, metadata: {} };
   },
 
   /** Never finds anything. The tool exists for its permission request, which has an argument that may be left out. */
@@ -57,7 +59,7 @@ const OWN_TOOLS = {
 
 /** Returns the tools as the engine lists them, without those of MCP entries. */
 export async function toolIds({ plugins }) {
-  return [...Object.keys(OWN_TOOLS), ...(await plugins.tools()).keys()];
+  return [...new Set([...Object.keys(OWN_TOOLS), ...(await plugins.tools()).keys()])];
 }
 
 export async function offeredTools({ instance, profile }, agent) {
@@ -91,16 +93,19 @@ function unavailable(name) {
 }
 
 async function findTool(instance, name) {
-  if (Object.hasOwn(OWN_TOOLS, name)) return OWN_TOOLS[name];
+  // A plugin's tool takes the place of the engine's own.
   const ofPlugin = (await instance.plugins.tools()).get(name);
   if (ofPlugin) return (call, input) => runPluginTool(ofPlugin, call, input);
+  if (Object.hasOwn(OWN_TOOLS, name)) return OWN_TOOLS[name];
   if (instance.mcp.toolIds().includes(name)) return (call, input) => runMcpTool(name, call, input);
 }
 
-/** Runs a plugin's tool, without asking for permission. */
-async function runPluginTool({ execute }, { turn, instance, sessionID, tool }, input) {
+/** Runs a plugin's tool, which asks for permission by itself, if at all. */
+async function runPluginTool({ execute }, { turn, instance, sessionID, tool, permit }, input) {
   const { directory, worktree } = instance;
-  const result = await execute(input, { sessionID, ...tool, directory, worktree, abort: turn.signal });
+  const ask = ({ permission, patterns, always, metadata }) => permit(permission, patterns, always, metadata);
+  const scene = { directory, worktree, messages: turn.earlierMessages(), abort: turn.signal, ask };
+  const result = await execute(input, { sessionID, ...tool, ...scene });
   return { title: "", metadata: {}, ...(typeof result === "string" ? { output: result } : result) };
 }
 

@@ -116,6 +116,11 @@ export class Turn {
     return { name: "APIError", data: { message, statusCode, isRetryable } };
   }
 
+  /** The conversation before the present step. */
+  earlierMessages() {
+    return this.#store.messages(this.session.id).filter(({ info }) => info.id !== this.#message.info.id);
+  }
+
   /** Waits, and sends an event now and then, as real work does. */
   async stayBusy(ms) {
     const end = Date.now() + ms;

@@ -1,9 +1,6 @@
 // Saves the files that sites hand over in the person's own folder, and never in the place of another file.
-import { constants } from "node:fs";
-import { copyFile, link, rm } from "node:fs/promises";
-import { basename, extname, join } from "node:path";
-import { errorCode } from "@tidewell/base/errors.ts";
-import { ensureDir } from "@tidewell/base/own-files.ts";
+import { basename, extname } from "node:path";
+import { moveBeside } from "@tidewell/base/move-beside.ts";
 import type { Download } from "../shell/index.ts";
 import type { BrowserTab, BrowserTabs } from "./tabs.ts";
 
@@ -54,24 +51,4 @@ export function safeFileName(suggested: string): string {
   let stem = name.slice(0, name.length - extname(name).length);
   while (Buffer.byteLength(stem + extension) > MAX_NAME_BYTES) stem = [...stem].slice(0, -1).join("");
   return stem + extension;
-}
-
-async function moveBeside(source: string, folder: string, name: string): Promise<string> {
-  await ensureDir(folder);
-  const extension = extname(name);
-  const stem = name.slice(0, name.length - extension.length);
-  for (let copy = 0; ; copy++) {
-    const path = join(folder, copy === 0 ? name : `${stem} (${copy})${extension}`);
-    try {
-      // Both ways fail if a file of that name is already there.
-      await link(source, path).catch((error) => {
-        if (errorCode(error) === "EEXIST") throw error;
-        return copyFile(source, path, constants.COPYFILE_EXCL);
-      });
-      await rm(source, { force: true });
-      return path;
-    } catch (error) {
-      if (errorCode(error) !== "EEXIST" || copy === 9_999) throw error;
-    }
-  }
 }

@@ -58,9 +58,9 @@ export function runTool(
 
 /**
  * Sets a locale with UTF-8 where the user's has only plain letters. These programs would refuse every text with another
- * letter.
+ * letter, and Chromium every file that has one in its name.
  */
-function environment(): NodeJS.ProcessEnv {
+export function environment(): NodeJS.ProcessEnv {
   const { LC_ALL, LC_CTYPE, LANG } = process.env;
   const isComplete = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || "");
   return isComplete ? process.env : { ...process.env, LC_ALL: "C.UTF-8" };

@@ -14,9 +14,11 @@ export async function startPlugin(plugin: Plugin, directory = "", options?: obje
     return target(...args);
   };
   return {
-    toolIds: Object.keys(tools),
-    run: (tool: string, args: object, abort = new AbortController().signal) =>
-      call(ensurePlainObject(tools[tool]).execute, args, { sessionID: "ses_1", abort }),
+    get toolIds() {
+      return Object.keys(tools);
+    },
+    run: (tool: string, args: object, abort = new AbortController().signal, more: object = {}) =>
+      call(ensurePlainObject(tools[tool]).execute, args, { sessionID: "ses_1", abort, ...more }),
     endTurn: () => call(hooks.event, { event: IDLE }),
     trigger: (hook: string, input: object, output: object = {}) => call(hooks[hook], input, output),
   };

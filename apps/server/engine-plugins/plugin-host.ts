@@ -20,6 +20,12 @@ export interface EnginePlugin {
   beforeStoring?(parts: JsonRecord[], message: JsonRecord): Promise<void>;
   /** May change the files in the answer of one of the engine's own tools; the change is stored. */
   beforeStoringAnswer?(files: JsonRecord[], call: Pick<FinishedCall, "sessionID" | "args">): Promise<void>;
+  /** May change the answer of one of the engine's own tools, and what is stored with the step. */
+  afterOwnTool?(
+    tool: string,
+    answer: JsonRecord,
+    call: Pick<FinishedCall, "sessionID" | "args">,
+  ): Promise<void>;
   /** May change the parts in the answer of an MCP server's tool; the change is stored. */
   beforeStoringResult?(content: JsonRecord[]): Promise<void>;
   /**
@@ -41,7 +47,7 @@ export interface EnginePlugin {
   onIdle?(sessionID: string): void;
   /** Returns variables for the agent's commands and for terminals. They replace those of the engine's environment. */
   commandEnvironment?(): JsonRecord;
-  /** May change the engine's merged configuration. */
+  /** May change the engine's merged configuration, and remove some of the plugin's `tools`. */
   configure?(config: JsonRecord): void;
 }
 
@@ -73,13 +79,35 @@ export interface CommandCall {
 export interface PluginTool {
   description: string;
   args: z.ZodRawShape;
-  run(args: unknown, call: ToolCall): Promise<string>;
+  run(args: unknown, call: ToolCall): Promise<string | ToolAnswer>;
 }
 
 export interface ToolCall {
   sessionID: string;
   /** Fires when the turn is stopped. */
   signal: AbortSignal;
+  /** The conversation as the model gets it, without the answer that makes this call. */
+  messages: PromptMessage[];
+  /** The folder from which permissions name files: the top of the repository, or of the disk if there is none. */
+  root: string;
+  /** Waits for permission. Throws if a rule or the person forbids it, or the turn is stopped. */
+  ask(request: PermissionRequest): Promise<void>;
+}
+
+export interface ToolAnswer {
+  title: string;
+  output: string;
+  /** Stored with the step, for clients. */
+  metadata: JsonRecord;
+}
+
+export interface PermissionRequest {
+  permission: string;
+  patterns: string[];
+  /** What "always" allows from then on. */
+  always: string[];
+  /** What the person decides on. */
+  metadata: JsonRecord;
 }
 
 export interface FinishedCall {
@@ -129,14 +157,14 @@ export function definePlugin(
 export function defineTool<Shape extends z.ZodRawShape>(tool: {
   description: string;
   args: Shape;
-  run(args: z.output<z.ZodObject<Shape>>, call: ToolCall): Promise<string>;
+  run(args: z.output<z.ZodObject<Shape>>, call: ToolCall): Promise<string | ToolAnswer>;
 }): PluginTool {
   const schema = z.object(tool.args);
   return {
     ...tool,
     async run(args, call) {
       const { data, error } = schema.safeParse(args);
-      if (error) throw new Error(z.prettifyError(error));
+      if (error) throw new Error(`The tool was called with invalid arguments:\n${z.prettifyError(error)}`);
       return tool.run(data, call);
     },
   };
@@ -206,14 +234,15 @@ async function listProviders(client: unknown): Promise<JsonRecord[]> {
 function hooksOf(plugin: EnginePlugin): JsonRecord {
   const { tools = {}, guidance, beforeStoring, beforeModel, afterTool, onIdle, configure } = plugin;
   const { keepOfResult, hiddenTools, beforeTool, beforeStoringAnswer, beforeStoringResult } = plugin;
-  const { beforeCommand, aroundTool, beforeSystem } = plugin;
+  const { beforeCommand, aroundTool, afterOwnTool, beforeSystem } = plugin;
   /** What follows on each running call of a tool. */
   const after = new Map<unknown, (answer: JsonRecord) => Promise<void>>();
   const hide = hiddenTools && toolHider(hiddenTools);
   /** Sessions whose next request is for a summary. */
   const summedUp = new Set<unknown>();
+  const offered = Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, toolHook(tool)]));
   return {
-    tool: Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, toolHook(tool)])),
+    tool: offered,
 
     ...(onIdle && {
       async event(input: unknown) {
@@ -224,7 +253,10 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
     }),
 
     ...(configure && {
-      config: async (config: unknown) => orIgnore(() => configure(ensurePlainObject(config))),
+      async config(config: unknown) {
+        await orIgnore(() => configure(ensurePlainObject(config)));
+        for (const name of Object.keys(offered)) if (!tools[name]) delete offered[name];
+      },
     }),
 
     ...(plugin.commandEnvironment && {
@@ -289,7 +321,12 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
       },
     }),
 
-    ...((aroundTool || afterTool || keepOfResult || beforeStoringAnswer || beforeStoringResult) && {
+    ...((aroundTool ||
+      afterTool ||
+      keepOfResult ||
+      beforeStoringAnswer ||
+      beforeStoringResult ||
+      afterOwnTool) && {
       async "tool.execute.after"(input: unknown, output: unknown) {
         const { tool, sessionID, callID, args } = ensurePlainObject(input);
         if (!isRecord(output)) return;
@@ -300,6 +337,7 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
           const { attachments } = output;
           const call = { sessionID: asText(sessionID), args: ensurePlainObject(args) };
           if (Array.isArray(attachments)) await orIgnore(() => beforeStoringAnswer?.(attachments, call));
+          await orIgnore(() => afterOwnTool?.(asText(tool), output, call));
           return;
         }
         const { content } = output;
@@ -341,10 +379,31 @@ function toolHook({ description, args, run }: PluginTool): JsonRecord {
   return {
     description,
     args,
-    async execute(given: unknown, call: { sessionID: string; abort: AbortSignal }) {
-      return withinLimit(await run(given, { sessionID: call.sessionID, signal: call.abort }));
+    async execute(given: unknown, call: EngineCall) {
+      const { sessionID, abort: signal, messages = [], worktree: root = "/" } = call;
+      const ask = (request: PermissionRequest) => untilStopped(signal, call.ask?.(request));
+      const answer = await run(given, { sessionID, signal, messages, root, ask });
+      return typeof answer === "string" ? withinLimit(answer) : answer;
     },
   };
+}
+
+interface EngineCall {
+  sessionID: string;
+  abort: AbortSignal;
+  messages?: PromptMessage[];
+  worktree?: string;
+  ask?(request: PermissionRequest): Promise<void>;
+}
+
+/** The engine leaves a question open when its turn is stopped, and a later yes would still act. */
+async function untilStopped(signal: AbortSignal, answer: Promise<void> | undefined): Promise<void> {
+  signal.throwIfAborted();
+  const left = new AbortController();
+  const stopped = new Promise<never>((_resolve, reject) => {
+    signal.addEventListener("abort", () => reject(signal.reason), { once: true, signal: left.signal });
+  });
+  await Promise.race([answer, stopped]).finally(() => left.abort());
 }
 
 /** Joins the text of an MCP tool's answer, which is a list of parts. */

@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { Emitter, type Notices } from "../emitter.ts";
-import { isMissing } from "../tools.ts";
+import { environment, isMissing } from "../tools.ts";
 import { parseMessage } from "./message.ts";
 import { clearOldLock } from "./profile-lock.ts";
 import type { Commands, ProtocolEvents, ProtocolMessage } from "./protocol.ts";
@@ -112,7 +112,7 @@ async function startOnce(options: ChromiumOptions): Promise<Chromium> {
   const crashes = join(options.dataDir, "Crash Reports");
   await rm(crashes, { recursive: true, force: true }).catch(() => {});
   const child = spawn("chromium", switchArguments(switches), {
-    env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashes },
+    env: { ...environment(), BREAKPAD_DUMP_LOCATION: crashes },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // Without this, Ctrl+C in a terminal would end Chromium too. This process closes the windows in order.
     detached: true,

@@ -18,6 +18,8 @@ export interface DesktopBridge {
   automationRunner: { onCredentialRejected(callback: () => void): () => void };
   browser: BrowserBridge;
   shell: { openExternal(url: string): Promise<ExternalOpenResult> };
+  /** Returns an empty text for a file that isn't on the disk, such as a pasted picture. */
+  fileSystem: { getPathForFile(file: File): string };
   updater: DesktopUpdater;
   recovery: Requests<"recordHealthy" | "list" | "restorePrevious" | "use">;
   browserLogins: Requests<

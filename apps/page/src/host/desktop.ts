@@ -56,6 +56,8 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
       return undefined;
     },
 
+    pathOf: (file) => desktop.fileSystem.getPathForFile(file),
+
     async select({ path, isRemote }) {
       // Remember only folders of this computer, as the next start needs one.
       if (isRemote) return;

@@ -16,6 +16,8 @@ export interface Host {
   pickFolder?(near: string | undefined): Promise<string | undefined>;
   /** Makes a workspace of a folder. Returns its id, or undefined if it is the server's first one. */
   openFolder(path: string): Promise<string | undefined>;
+  /** Returns the path of a file that the person has chosen, or an empty text. Absent where only the content is known. */
+  pathOf?(file: File): string;
   /** Remembers the workspace for the next start. */
   select(workspace: Workspace): Promise<void>;
   /** Shows a page of the web to the person. */

@@ -55,3 +55,26 @@ test("a file leaves the inbox into which it came, whichever workspace is shown b
   if (file) inbox.takeOut(file);
   await vi.waitFor(() => expect(asked).toContain("DELETE /workspace/first/inbox/n"));
 });
+
+test("a file of the workspace is attached itself, and one from elsewhere as a copy", async () => {
+  const asked = vi.fn(async (_url: string, _init: RequestInit) =>
+    Response.json({ path: "x/b.txt", items: [] }),
+  );
+  vi.stubGlobal("fetch", asked);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const store = createStore();
+  const workspace = { id: "w", name: "", path: "/home/me/docs", folder: "/data/docs" };
+  store.set({ workspaceId: "w", workspaces: [workspace] });
+  const client = createClient({ baseUrl: "http://127.0.0.1:1", token: "t" });
+  const inbox = createInbox(store, { client }, createAttempt(store), ({ name }) => name);
+  const put = (path: string) => inbox.put(new File([], path));
+  const own = await put("/home/me/docs/Büro/a.txt");
+  expect(own).toMatchObject({ isOwn: true, url: "file:///data/docs/B%C3%BCro/a.txt" });
+  if (own) inbox.takeOut(own);
+  expect(asked).not.toHaveBeenCalled();
+
+  const copy = { url: "file:///data/docs/.opencode/tidewell/inbox/x/b.txt" };
+  expect(await put("/home/me/docs too/b.txt")).toMatchObject(copy);
+  store.set({ workspaces: [{ ...workspace, isRemote: true }] });
+  expect(await put("/data/docs/b.txt")).toMatchObject(copy);
+});

@@ -1,5 +1,7 @@
-// Puts attached files where the agent can read them.
-import type { AttachedFile } from "../server/client.ts";
+// Puts attached files where the agent can read them. A file of the workspace stays where it is: the person expects what
+// the agent changes there, not in a copy.
+import { type AttachedFile, requireReadable } from "../server/client.ts";
+import type { Workspace } from "../server/shapes.ts";
 import { fileUrl } from "../server/values.ts";
 import type { Attempt } from "./attempt.ts";
 import type { Connection } from "./connection.ts";
@@ -13,17 +15,31 @@ export interface Inbox {
   takeOut(file: AttachedFile): void;
 }
 
-export function createInbox(store: Store, connection: Pick<Connection, "client">, attempt: Attempt): Inbox {
+/** `pathOf` tells where a chosen file lies on this computer, if it does. */
+export function createInbox(
+  store: Store,
+  connection: Pick<Connection, "client">,
+  attempt: Attempt,
+  pathOf: (file: File) => string = () => "",
+): Inbox {
   return {
     async put(file) {
       let attached: AttachedFile | undefined;
       await attempt(async () => {
         const { workspaceId, workspaces } = store.get();
-        const folder = workspaces.find(({ id }) => id === workspaceId)?.folder;
+        const workspace = workspaces.find(({ id }) => id === workspaceId);
         if (!connection.client) throw new Error("The engine isn't ready yet.");
+        const { client } = connection;
+        const own = workspace && placeIn(workspace, pathOf(file));
+        const bring = async () => {
+          if (!own)
+            return `${workspace?.folder}/.opencode/tidewell/inbox/${await client.upload(workspaceId, file)}`;
+          await requireReadable(file);
+          return own;
+        };
         const shrinking = smallerPicture(file);
         const [path, smaller, likeness] = await Promise.all([
-          connection.client.upload(workspaceId, file),
+          bring(),
           shrinking,
           // Drawn from the smaller picture, as reading a photograph takes most of the time.
           shrinking.then((small) => likenessOf(small ?? file)),
@@ -31,14 +47,23 @@ export function createInbox(store: Store, connection: Pick<Connection, "client">
         attached = {
           name: file.name,
           type: file.type || "application/octet-stream",
-          url: fileUrl(`${folder}/.opencode/tidewell/inbox/${path}`),
+          url: fileUrl(path),
           workspaceId,
+          ...(own && { isOwn: true }),
           ...likeness,
           ...(smaller && { smaller: () => addressHolding(smaller) }),
         };
       });
       return attached;
     },
-    takeOut: (file) => void connection.client?.removeUpload(file).catch(() => {}),
+    takeOut(file) {
+      if (!file.isOwn) void connection.client?.removeUpload(file).catch(() => {});
+    },
   };
+}
+
+/** Returns the path by which the agent knows a file of the workspace, or undefined for any other file. */
+function placeIn({ folder, path: named, isRemote }: Workspace, path: string): string | undefined {
+  const root = [folder, named].find((one) => path.startsWith(`${one}/`));
+  return root && !isRemote ? folder + path.slice(root.length) : undefined;
 }

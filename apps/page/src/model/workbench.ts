@@ -38,7 +38,8 @@ export function createWorkbench(host: Host, store: Store, memory: Memory) {
     },
   });
   const workspaces = new Workspaces({ ...common, connection, onTurn: () => prompts.turnAway() });
-  const attachments = new Attachments(store, memory, createInbox(store, connection, attempt));
+  const inbox = createInbox(store, connection, attempt, host.pathOf);
+  const attachments = new Attachments(store, memory, inbox);
   const models: Models = new Models({ store, memory, engine: () => connection.feed?.engine });
   const prompts: Prompts = new Prompts({
     ...common,

@@ -36,13 +36,15 @@ export interface Prompt {
   model?: ModelChoice | undefined;
 }
 
-/** A file of the workspace that goes with a prompt. */
+/** A file that goes with a prompt. */
 export interface AttachedFile {
   name: string;
   type: string;
   url: string;
-  /** The workspace in whose inbox the file lies. */
+  /** The workspace in which the file lies. */
   workspaceId: string;
+  /** Set for a file of the person's own in the workspace. Without it, the file is a copy in the workspace's inbox. */
+  isOwn?: true;
   /**
    * Returns a smaller version as a `data:` address, if the picture has more pixels than models look at. Only this page
    * has it.
@@ -180,7 +182,7 @@ export function createClient(address: ServerAddress): Client {
  * Fails if the file can't be read. Otherwise a folder, or a file that has gone meanwhile, would look like a server that
  * can't be reached.
  */
-async function requireReadable(file: File): Promise<void> {
+export async function requireReadable(file: File): Promise<void> {
   const beginning = file.slice(0, 1).arrayBuffer();
   await beginning.catch(() => {
     throw new Error(`"${file.name}" can't be read. Only files can be attached, not folders.`);
@@ -206,8 +208,12 @@ export function isGone(error: unknown): boolean {
   return error instanceof Refusal && error.status === 404 && error.code !== "workspace_not_found";
 }
 
+/** Types that go to models. The engine would take any other file into the message, too, which holds it up for seconds. */
+const WHOLE = /^(application\/pdf|image\/(png|jpeg|gif|webp))$/;
+
 function filePart({ name, type, url }: AttachedFile) {
-  return { type: "file", mime: type, filename: name, url };
+  // The engine only looks into a text.
+  return { type: "file", mime: WHOLE.test(type) ? type : "text/plain", filename: name, url };
 }
 
 /**

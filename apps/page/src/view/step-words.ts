@@ -104,8 +104,10 @@ const REASONS: readonly (readonly [signs: RegExp, words: string])[] = [
   [/^Could not find oldString/, "This place isn't in the file."],
   [/^Found multiple matches for oldString/, "This place is in the file more than once."],
   [/^No changes to apply/, "There was nothing to change."],
+  [/ has changed since you last read or wrote it\./, "The file has changed since the agent read it."],
+  [/^ENOSPC\b/, "The disk is full. Nothing was changed."],
   [
-    /^The \S+ tool was called with invalid arguments/,
+    /^The (\S+ )?tool was called with invalid arguments/,
     "The agent left out something that is needed for this.",
   ],
   [/^The user rejected permission to use this specific tool call\.?$/, "You didn't allow it."],

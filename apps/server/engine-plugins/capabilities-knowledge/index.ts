@@ -11,17 +11,25 @@ const RULES = `## What the app can do
 
 - When the user asks whether the app can do something, or how, look it up with \`tidewell_docs_search\` first and answer from what it returns, in the user's language.
 - What the manual doesn't mention, the app can't do. Say so; never invent a menu, a button or a setting.
-- When one of your tools does what the user wants, do it instead of explaining it.`;
+- When one of your tools does what the user wants, do it instead of explaining it.
 
-export default definePlugin((engine) => ({
-  ...groundRules(engine),
-  guidance: async () => RULES,
-  tools: {
-    tidewell_docs_search: defineTool({
-      description:
-        "Searches the manual of the Velmora app: what the app can do, how it is used, and what to do when something doesn't work.",
-      args: { query: z.string().describe("What to look for, in a few English words") },
-      run: async ({ query }) => searchManual(MANUAL_PAGES, query),
+## The user's files
+
+- In \`.opencode/tidewell/inbox\` lie copies of files that the user has attached from elsewhere. Leave them as they are: save what you make of one in the workspace's folder, under the file's own name.`;
+
+export default definePlugin((engine) => {
+  const rules = groundRules(engine);
+  return {
+    ...rules,
+    guidance: async () => RULES,
+    // The rules may take their tools away, so this must stay their record.
+    tools: Object.assign(rules.tools, {
+      tidewell_docs_search: defineTool({
+        description:
+          "Searches the manual of the Velmora app: what the app can do, how it is used, and what to do when something doesn't work.",
+        args: { query: z.string().describe("What to look for, in a few English words") },
+        run: async ({ query }) => searchManual(MANUAL_PAGES, query),
+      }),
     }),
-  },
-}));
+  };
+});

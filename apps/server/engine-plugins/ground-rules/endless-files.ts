@@ -30,7 +30,7 @@ export async function refuseEndlessFile(tool: string, args: JsonRecord, folder: 
   }
 }
 
-function namedFiles(tool: string, { filePath, patchText }: JsonRecord): string[] {
+export function namedFiles(tool: string, { filePath, patchText }: JsonRecord): string[] {
   if (tool === "apply_patch")
     return [...asText(patchText).matchAll(PATCHED)].map(([, name = ""]) => name.trim());
   return READING.has(tool) ? [asText(filePath)] : [];

@@ -1,16 +1,17 @@
 // Corrects defaults of the engine that would undo the person's decisions. The configuration's list of plugins is fixed,
 // so the plugin with the operating rules includes these corrections.
 import { holdBackServers } from "../../engine/sync/mcp/held-back-servers.ts";
+import { personFiles } from "../person-files/index.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { keepNamesUsable } from "./agent-names.ts";
 import { commandEnvironment, hideLogin } from "./command-environment.ts";
 import { CommandTexts } from "./command-texts.ts";
+import { compareNoFolders } from "./compared-folders.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { refuseEndlessFile } from "./endless-files.ts";
 import { EndlessTurns } from "./endless-turns.ts";
 import { keepFormerNames } from "./former-names.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
-import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
 import { LeftSearches } from "./left-searches.ts";
 import { followLinksIntoFolder } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
@@ -23,21 +24,28 @@ import { keepNarrowerRules } from "./run-mode-rules.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
 import { letToolWriteSchema } from "./settings-as-written.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
+import { spellAsThere } from "./spelled-paths.ts";
 import { afterReading, StrangeInstructions } from "./strange-instructions.ts";
 
 hideLogin();
 
-export function groundRules(engine: EngineContext): EnginePlugin {
+export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick<EnginePlugin, "tools">> {
   const shell = new MarkShell();
   const texts = new CommandTexts(engine, () => shell.path);
   const turns = new EndlessTurns(engine);
   const searches = new LeftSearches();
   const strange = new StrangeInstructions(engine.directory);
+  const files = personFiles(engine);
   return {
+    tools: files.tools,
+    afterOwnTool: files.afterOwnTool,
     beforeCommand: (call, parts) => texts.beforeCommand(call, parts),
     beforeStoring: (parts, message) => texts.beforeStoring(parts, message),
     beforeSystem: (system) => strange.beforeSystem(system),
-    beforeModel: (messages) => turns.beforeModel(messages),
+    async beforeModel(messages, isSummary) {
+      await files.beforeModel(messages, isSummary);
+      await turns.beforeModel(messages);
+    },
     onIdle(sessionId) {
       turns.onIdle(sessionId);
       searches.onIdle(sessionId);
@@ -49,8 +57,9 @@ export function groundRules(engine: EngineContext): EnginePlugin {
       if (tool === "task") texts.beforeTask(args);
       letToolWriteSchema(args);
       await followLinksIntoFolder(args, engine.directory);
+      await spellAsThere(args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);
-      await refuseLargeChange(tool, args, engine.directory);
+      await files.beforeTool(tool, args, sessionId);
     },
     aroundTool: async (tool, args) =>
       tool === "read" ? afterReading : watchOwnFiles(args, engine.directory),
@@ -69,6 +78,7 @@ export function groundRules(engine: EngineContext): EnginePlugin {
         decideSkillsEarly(config);
         keepSomebodyToAnswer(config);
         compareNoFolders(config);
+        files.configure(config);
         keepOrganisationLimits(config);
       } finally {
         shell.configure(config);

@@ -4,7 +4,8 @@ import { isAbsolute } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 
-const PATH_ARGUMENTS = ["filePath", "path", "workdir"];
+/** Arguments of the engine's tools that name a file or a folder. */
+export const PATH_ARGUMENTS = ["filePath", "path", "workdir"];
 
 /** Changes a tool's paths that lead into the folder. `folder` itself must be a real path. */
 export async function followLinksIntoFolder(args: JsonRecord, folder: string): Promise<void> {

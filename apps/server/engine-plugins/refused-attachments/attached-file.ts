@@ -1,11 +1,12 @@
 // Describes an attached file of a type that no model takes, and keeps a copy for the agent.
 import { join } from "node:path";
 import { unescape as decodePercents } from "node:querystring";
+import { decodeText, withWholeLetters } from "@tidewell/base/encoded-text.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { portableFileName } from "@tidewell/base/file-name.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { confinedDirectory, writeVerifiedFile } from "@tidewell/pdf-attachments/verified-files.ts";
-import { copyFolder } from "../../engine/calls/attached-files.ts";
+import { copyFolder, placeForResult } from "../../engine/calls/attached-files.ts";
 
 const INBOX = ".opencode/tidewell/inbox";
 /** About as much as the agent's own tool reads at a time. */
@@ -15,16 +16,23 @@ export function describeFile(file: JsonRecord, path: string | undefined): string
   const name = JSON.stringify(asText(file.filename) || "attachment");
   const content = contentOf(file);
   const place = path ?? (content ? undefined : asText(file.url));
-  const head = `The file ${name} (${asText(file.mime)}) is attached${place ? `, and lies at ${place}` : ""}.`;
-  const text = content && beginningAsText(content);
-  if (!content || text === undefined) {
-    const advice = place ? "Work on it there if your tools can; otherwise say so." : "Say so.";
-    return `${head} You can't read it as an attachment. ${advice}`;
+  const type = file.mime ? ` (${asText(file.mime)})` : "";
+  const head = `The file ${name}${type} is attached${place ? `, and lies at ${place}` : ""}.`;
+  const text =
+    content && decodeText(content.subarray(0, SHOWN_BYTES), { isCut: content.length > SHOWN_BYTES });
+  if (!text) {
+    return `${head} You can't read it as an attachment. ${place ? adviceFor(place) : "Say so."}`;
   }
   const isCut = content.length > SHOWN_BYTES;
-  // Name the encoding, as the agent's own tools read every text as UTF-8.
-  const encoding = text.isWindows ? " It is encoded in Windows-1252." : "";
-  return `${head}${encoding} ${isCut ? `It has ${content.length} bytes, and begins` : "It says"}:\n\n${text.words}`;
+  // For the agent's commands, which read every text as UTF-8.
+  const encoding = text.encoding === "UTF-8" ? "" : ` It is encoded in ${text.encoding}.`;
+  return `${head}${encoding} ${isCut ? `It has ${content.length} bytes, and begins` : "It says"}:\n\n${withWholeLetters(text.text)}`;
+}
+
+function adviceFor(place: string): string {
+  const result = placeForResult(place);
+  if (!result) return "Work on it there if your tools can; otherwise say so.";
+  return `It is a copy. If your tools can work on it, save the result as ${result}; otherwise say so.`;
 }
 
 /**
@@ -62,27 +70,4 @@ function contentOf({ url }: JsonRecord): Buffer | undefined {
   if (!head) return undefined;
   const data = asText(url).slice(head.length);
   return /;base64,$/i.test(head) ? Buffer.from(data, "base64") : Buffer.from(decodePercents(data));
-}
-
-/** Control characters that texts don't have. Those for line ends, page ends and tabs are allowed. */
-const NO_TEXT = /[^\P{Cc}\t\n\f\r\x80-\x9f]/u;
-
-/**
- * The characters of Windows-1252 from byte 128 to 159, where Latin-1 has control characters. Node's decoder confuses
- * the two.
- */
-const WINDOWS_SIGNS = "€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008dŽ\u008f\u0090‘’“”•–—˜™š›œ\u009džŸ";
-
-function beginningAsText(content: Buffer): { words: string; isWindows?: true } | undefined {
-  const beginning = content.subarray(0, SHOWN_BYTES);
-  const signs = beginning.toString("latin1");
-  if (NO_TEXT.test(signs)) return undefined;
-  try {
-    // Decode as a stream, since the cut may go through a character.
-    return { words: new TextDecoder("utf-8", { fatal: true }).decode(beginning, { stream: true }) };
-  } catch {
-    // Try Windows-1252, in which Excel saves tables in Western Europe and America.
-    const words = signs.replace(/[\x80-\x9f]/g, (sign) => WINDOWS_SIGNS.charAt(sign.charCodeAt(0) - 128));
-    return { words, isWindows: true };
-  }
 }

@@ -1,5 +1,7 @@
 import { readdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { announcePath } from "@tidewell/types/attached-path.ts";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { startPlugin } from "../engine.fixture.ts";
@@ -29,6 +31,11 @@ test.each([
   ],
   ["of a document its place is told", file("application/zip", "PK\0"), /lies at \/data\/a\. You can't read/],
   [
+    "a text in UTF-16 is read",
+    file("text/csv", Buffer.from("\ufeffä,b", "utf16le")),
+    /encoded in UTF-16\. It says:\n\nä,b$/,
+  ],
+  [
     "a table from Excel is read",
     file("text/csv", Buffer.from("Stra\xdfe;\x80 5\r\n", "latin1")),
     /encoded in Windows-1252\. It says:\n\nStraße;€ 5\r\n$/,
@@ -39,6 +46,34 @@ test.each([
   const text = 'Called the Read tool with the following input: {"filePath":"/data/a"}';
   expect((await sent(folder, { type: "text", synthetic: true, text }, part))[1]).toMatch(expected);
   expect(await readdir(folder)).toEqual([]);
+});
+
+test("of a file that the engine has read for the message, the agent gets the real letters, and clients the name", async () => {
+  const folder = await temporaryFolder();
+  const paths = ["a.csv", "b.txt", "c.mp4"].map((name) => join(folder, name));
+  const [windows = "", utf16 = "", film = ""] = paths;
+  await writeFile(windows, "Gr\xf6\xdfe", "latin1");
+  await writeFile(utf16, "\ufeffGröße", "utf16le");
+  await writeFile(film, "\0");
+  const text = (words: string) => ({ id: "prt_1", type: "text", synthetic: true, text: words });
+  const parts = paths.flatMap((path) => [
+    text(announcePath(path)),
+    text(path === windows ? "<content>\n1: Gr��e\n</content>" : `Cannot read binary file: ${path}`),
+  ]);
+  const engine = await startPlugin(plugin, folder);
+  await engine.trigger("chat.message", {}, { message: {}, parts });
+  expect(parts).toMatchObject([
+    { metadata: { seen: { [windows]: expect.stringMatching(/:5$/) } } },
+    { text: expect.stringContaining("\n1: Größe\n") },
+    {},
+    { text: expect.stringContaining("\n1: Größe\n") },
+    { type: "file", mime: "text/plain", filename: "b.txt", url: pathToFileURL(utf16).href },
+    {},
+    {
+      text: `The file "c.mp4" is attached, and lies at ${film}. You can't read it as an attachment. Work on it there if your tools can; otherwise say so.`,
+    },
+    { type: "file", filename: "c.mp4" },
+  ]);
 });
 
 test("a file without a path gets one in the inbox, whatever it is called, and is written once", async () => {

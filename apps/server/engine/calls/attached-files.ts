@@ -1,6 +1,6 @@
 // Where the files of a person's message lie. The engine keeps most files in the message itself, and their path only in
 // a sentence of its own that stands before them.
-import { isAbsolute } from "node:path";
+import { basename, isAbsolute, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { portableFileName } from "@tidewell/base/file-name.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
@@ -19,6 +19,12 @@ export function linkedPath({ type, url }: JsonRecord): string | undefined {
   } catch {
     return undefined;
   }
+}
+
+/** Where the person looks for what becomes of a copy in the inbox. Undefined for any other path. */
+export function placeForResult(path: string): string | undefined {
+  const [folder = "", copy] = path.split("/.opencode/tidewell/inbox/");
+  return copy && join(folder, basename(copy));
 }
 
 /** The folder of the inbox with the copy of a file that came without a path. It belongs to this one message. */

@@ -15,7 +15,7 @@ import {
   runtimeDbPath,
   whenUnlocked,
 } from "../../platform/store/runtime-db.ts";
-import { removeFromInbox } from "../files/boxes.ts";
+import { moveOutOfInbox, removeFromInbox } from "../files/boxes.ts";
 import { filesOfConversation, filesOfNobody } from "./message-files.ts";
 import { unassignSession } from "./session-groups.ts";
 
@@ -32,13 +32,16 @@ export function forgetConversations(config: ServerConfig, logger: ServerLogger):
     const isHere = kind === "v1" && workspace.workspaceType !== "remote";
     // Find the files before the deletion, as only the messages name them.
     const client = isHere && createWorkspaceOpencodeClient(config, workspace, { sessionId });
-    const files = client ? await filesOfConversation(sessionId, workspace, client) : [];
+    const changed = new Set<string>();
+    const files = client ? await filesOfConversation(sessionId, workspace, client, changed) : [];
     const readers = client ? [sessionId, ...(await helpersOf(sessionId, client))] : [];
     const removeFiles = async () => {
       if (files.length === 0) return;
       const engine = createWorkspaceOpencodeClient(config, workspace);
       for (const path of await filesOfNobody(files, workspace, engine)) {
-        await removeFromInbox(workspace.path, path);
+        // The person's work isn't deleted with the conversation.
+        if (changed.has(path)) await moveOutOfInbox(workspace.path, path);
+        else await removeFromInbox(workspace.path, path);
       }
     };
     return async () => {

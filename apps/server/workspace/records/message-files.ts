@@ -1,8 +1,10 @@
 // Finds the files in the inbox that belong to a person's messages.
-import { relative, sep } from "node:path";
+import { stat } from "node:fs/promises";
+import { join, relative, sep } from "node:path";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
-import { asText, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { asText, ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { announcedPath, copyFolder, linkedPath } from "../../engine/calls/attached-files.ts";
+import { notedVersion, versionOf } from "../../engine/calls/seen-versions.ts";
 import type { EngineClient } from "../../engine/proxy/client.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { pathAsNamed } from "../../platform/model/workspace-records.ts";
@@ -15,22 +17,42 @@ type Folder = Pick<WorkspaceInfo, "path" | "namedPath">;
 const PAGE = 2000;
 /** The limit of the search, as a person waits for the deletion. Files that were found by then are removed. */
 const SEARCH_MS = 10_000;
+/** Longest time for which a message may still copy its files after it was made. */
+const COPYING_MS = 5000;
 /** More conversations than anybody has. */
 const ALL = "100000";
 
-/** Returns the files that were attached to a conversation. */
-export async function filesOfConversation(id: string, workspace: Folder, engine: Engine): Promise<string[]> {
+/** Returns the files that were attached to a conversation. `changed` gets those that were changed since. */
+export async function filesOfConversation(
+  id: string,
+  workspace: Folder,
+  engine: Engine,
+  changed = new Set<string>(),
+): Promise<string[]> {
   const inbox = await listInbox(workspace.path);
   if (inbox.length === 0) return [];
   const folders = inboxNames(workspace);
   const attached = new Set<string>();
   try {
     for await (const message of promptsOf(id, engine, deadlineSignal(SEARCH_MS))) {
-      for (const file of filesOf(message, folders, inbox)) attached.add(file);
-      if (attached.size === inbox.length) break;
+      for (const file of filesOf(message, folders, inbox)) {
+        attached.add(file);
+        if (await wasChanged(join(resolveInboxDir(workspace.path), file), message)) changed.add(file);
+      }
     }
   } catch {}
   return [...attached];
+}
+
+async function wasChanged(path: string, { info, parts }: JsonRecord): Promise<boolean> {
+  const version = recordsIn(parts)
+    .map((part) => notedVersion(part, path))
+    .find(Boolean);
+  if (version) return version !== (await versionOf(path));
+  // Older messages have no note. A copy was made before the message, or with it.
+  const { created } = ensurePlainObject(ensurePlainObject(info).time);
+  const file = await stat(path).catch(() => undefined);
+  return file !== undefined && file.mtimeMs > Number(created) + COPYING_MS;
 }
 
 /**

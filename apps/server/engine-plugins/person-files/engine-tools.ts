@@ -1,24 +1,34 @@
-// Refuses changes that would block the engine. It compares the lines of a file before and after each change, and serves
-// nobody meanwhile. A word replaced in a thousand lines holds up all conversations for two seconds; one in five
-// thousand ends the engine.
+// Keeps the engine's own tools from changes that would do harm, where they are in use.
 import { resolve } from "node:path";
+import { decodeText } from "@tidewell/base/encoded-text.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
+import { namedFiles } from "../ground-rules/endless-files.ts";
+import { readFileNow } from "./file-changes.ts";
 
-/**
- * Switches off snapshots of repositories. The engine would compare all files after each turn, and store the result with
- * the message. Only undoing needs snapshots, which the app doesn't offer. A person who wants them sets `snapshot` to
- * true.
- */
-export function compareNoFolders(config: JsonRecord): void {
-  config.snapshot ??= false;
+/** Throws if the file isn't in UTF-8. The tool would replace its letters by "�". */
+export async function refuseOtherEncoding(tool: string, args: JsonRecord, folder: string): Promise<void> {
+  if (tool === "read") return;
+  for (const name of namedFiles(tool, args)) {
+    const path = resolve(folder, name);
+    const bytes = await readFileNow(path).catch(() => undefined);
+    const { encoding = "UTF-8" } = (bytes && decodeText(bytes)) ?? {};
+    if (encoding === "UTF-8") continue;
+    throw new Error(
+      `${path} is encoded in ${encoding}, which this tool would destroy; nothing was changed. Do it with a command that keeps the encoding.`,
+    );
+  }
 }
 
 /** The most comparisons of one change: each removed line is compared with each added one. */
 const MAX_COMPARISONS = 1500 ** 2;
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
 
-/** Throws if a change is too large. The message tells the agent what to do instead. */
+/**
+ * Throws if a change is too large. The engine compares the lines of a file before and after each change, and serves
+ * nobody meanwhile. A word replaced in a thousand lines holds up all conversations for two seconds; one in five
+ * thousand ends the engine.
+ */
 export async function refuseLargeChange(tool: string, args: JsonRecord, folder: string): Promise<void> {
   if (tool !== "edit" && tool !== "write") return;
   const path = resolve(folder, asText(args.filePath));

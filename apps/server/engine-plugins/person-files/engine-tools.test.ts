@@ -2,7 +2,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
-import { compareNoFolders, refuseLargeChange } from "./large-changes.ts";
+import { refuseLargeChange, refuseOtherEncoding } from "./engine-tools.ts";
 
 const lines = (count: number, word: string) =>
   Array.from({ length: count }, (_, index) => `${word} ${index}\n`).join("");
@@ -29,8 +29,15 @@ it("keeps the engine from comparing thousands of lines with as many others", asy
   for (const [tool, args] of fine) await refuseLargeChange(tool, args, folder);
 });
 
-it("leaves the pictures of a folder to whoever wants them", () => {
-  const configs = [{}, { snapshot: true }];
-  configs.forEach(compareNoFolders);
-  expect(configs).toEqual([{ snapshot: false }, { snapshot: true }]);
+it("keeps it from writing a text that isn't in UTF-8", async () => {
+  const folder = await temporaryFolder();
+  await writeFile(join(folder, "a.csv"), Buffer.from("Gr\xf6\xdfe", "latin1"));
+  await writeFile(join(folder, "b.csv"), "Größe");
+  const patchText = "*** Begin Patch\n*** Update File: a.csv\n-a\n+b\n*** End Patch";
+  await expect(refuseOtherEncoding("apply_patch", { patchText }, folder)).rejects.toThrow("in Windows-1252");
+  await expect(refuseOtherEncoding("write", { filePath: "a.csv" }, folder)).rejects.toThrow(
+    "in Windows-1252",
+  );
+  await refuseOtherEncoding("read", { filePath: "a.csv" }, folder);
+  await refuseOtherEncoding("edit", { filePath: "b.csv" }, folder);
 });

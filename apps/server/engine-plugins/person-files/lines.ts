@@ -1,0 +1,116 @@
+// Changes the lines of a text as the agent wants it, and leaves all others as they are, down to their ends. The agent
+// sees each line end as "\n", and writes it so.
+import { diffArrays } from "diff";
+
+/** A line of a change: kept (" "), removed ("-") or added ("+"). */
+export interface ChangedLine {
+  sign: string;
+  text: string;
+}
+
+/** Longest time for comparing two texts, as the engine serves nobody meanwhile. */
+export const COMPARING_MS = 300;
+
+export function unifyLineEnds(text: string): string {
+  // Old programs of Macs end lines with "\r" alone.
+  return text.includes("\n") ? text.replaceAll("\r\n", "\n") : text.replaceAll("\r", "\n");
+}
+
+/** Gives the changed text the line ends of the original. */
+export function restoreLineEnds(original: string, changed: string): string {
+  const ends: string[] = original.match(original.includes("\n") ? /\r?\n/g : /\r/g) ?? [];
+  const counts = new Map<string, number>();
+  for (const end of ends) counts.set(end, (counts.get(end) ?? 0) + 1);
+  const [[usual = "\n"] = []] = [...counts].sort(([, one], [, other]) => other - one);
+  if (counts.size < 2) return changed.replaceAll("\n", usual);
+  // Both kinds of line ends: each line that stays keeps its own.
+  const before = unifyLineEnds(original).split("\n");
+  const after = changed.split("\n");
+  const kept = keptLines(before, after);
+  return after
+    .map((line, index) => (index === after.length - 1 ? line : line + (ends[kept[index] ?? -1] ?? usual)))
+    .join("");
+}
+
+/** Keeps a missing line end at the end of a file. The agent doesn't see whether there is one. */
+export function withEndOf(before: string, text: string): string {
+  const body = text.replace(/\n$/, "");
+  return body && before.endsWith("\n") ? `${body}\n` : body;
+}
+
+/** Returns for each new line its place among the old ones, or undefined for an added line. */
+function keptLines(before: string[], after: string[]): (number | undefined)[] {
+  let place = 0;
+  const pieces = diffArrays(before, after, { timeout: COMPARING_MS }) ?? [];
+  return pieces.flatMap(({ added, removed, count }) => {
+    if (added) return Array<undefined>(count).fill(undefined);
+    place += count;
+    return removed ? [] : Array.from({ length: count }, (_, index) => place - count + index);
+  });
+}
+
+/**
+ * Returns the places of the wanted lines. If there are none, blanks and the form of quotes and dashes don't count, as
+ * models write them in a form of their own.
+ */
+export function placesOf(lines: readonly string[], wanted: readonly string[]): number[] {
+  for (const form of [(line: string) => line, (line: string) => line.trimEnd(), simplified]) {
+    const [have, want] = [lines.map(form), wanted.map(form)];
+    const places = have.flatMap((_, at) =>
+      want.every((line, index) => have[at + index] === line) ? [at] : [],
+    );
+    if (places.length > 0) return places;
+  }
+  return [];
+}
+
+function simplified(line: string): string {
+  return line
+    .normalize("NFKC")
+    .replace(/[‘’‚‛]/g, "'")
+    .replace(/[“”„‟«»]/g, '"')
+    .replace(/[‐-―−]/g, "-")
+    .trim();
+}
+
+/** Puts a change into the lines, from the given place on. Lines that the change keeps stay as they are there. */
+export function withChange(lines: readonly string[], at: number, change: readonly ChangedLine[]): string[] {
+  let place = at;
+  const changed = change.flatMap(({ sign, text }) => {
+    if (sign === "+") return [text];
+    const line = lines[place++];
+    return sign === "-" || line === undefined ? [] : [line];
+  });
+  return [...lines.slice(0, at), ...changed, ...lines.slice(place)];
+}
+
+/**
+ * Replaces a text that stands there once, or everywhere if `isEverywhere` is set. Throws if it isn't clear what to
+ * replace.
+ */
+export function replaceText(text: string, old: string, fresh: string, isEverywhere: boolean): string {
+  const count = text.split(old).length - 1;
+  if (count === 1 || (count > 1 && isEverywhere)) return text.replaceAll(old, () => fresh);
+  if (count > 1) {
+    throw new Error(
+      `Found multiple matches for oldString: ${count}. Add lines around it until it is there once, or set replaceAll.`,
+    );
+  }
+  const [oldLines, newLines] = [wholeLines(old), wholeLines(fresh)];
+  const lines = text.split("\n");
+  const [place, another] = placesOf(lines, oldLines);
+  if (place === undefined || another !== undefined) {
+    throw new Error(
+      "Could not find oldString in the file. Read it again, and write the lines as they are there.",
+    );
+  }
+  const pieces = diffArrays(oldLines, newLines);
+  const change = pieces.flatMap(({ added, removed, value }) =>
+    value.map((line) => ({ sign: added ? "+" : removed ? "-" : " ", text: line })),
+  );
+  return withChange(lines, place, change).join("\n");
+}
+
+function wholeLines(text: string): string[] {
+  return text === "" ? [] : text.replace(/\n$/, "").split("\n");
+}

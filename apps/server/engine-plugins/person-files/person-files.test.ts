@@ -1,0 +1,248 @@
+import { appendFile, chmod, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { encodeText } from "@tidewell/base/encoded-text.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
+import { describe, expect, onTestFinished, test } from "vitest";
+import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { startPlugin } from "../engine.fixture.ts";
+import { definePlugin } from "../plugin-host.ts";
+import { personFiles } from "./index.ts";
+
+/** A table as a bank exports it: no line end at its end. */
+const TABLE = "Größe;Preis €\r\nStraße;5\r\nÜbung;7";
+const patch = (...lines: string[]) => ({
+  patchText: ["*** Begin Patch", ...lines, "*** End Patch"].join("\n"),
+});
+
+async function start(files: Record<string, string | Buffer> = {}) {
+  const folder = await temporaryFolder();
+  for (const [name, content] of Object.entries(files)) await writeFile(join(folder, name), content);
+  const engine = await startPlugin(definePlugin(personFiles), folder);
+  const signal = new AbortController().signal;
+  return {
+    folder,
+    run: (tool: string, args: object, call: object = {}, abort = signal) =>
+      engine.run(tool, args, abort, call),
+    /** Corrects the answer that the engine's own tool has given. */
+    async read(filePath: string) {
+      const answer = { output: "<content>\n1: �\n</content>\n\nMore", metadata: {}, attachments: [] };
+      await engine.trigger(
+        "tool.execute.after",
+        { tool: "read", sessionID: "ses_1", args: { filePath } },
+        answer,
+      );
+      return answer;
+    },
+    text: (name: string) => readFile(join(folder, name), "utf8"),
+  };
+}
+
+describe("one word changed in a file changes nothing else in it", () => {
+  const mac = (text: string) => text.replaceAll("\r\n", "\r");
+  const unix = (text: string) => `${text.replaceAll("\r\n", "\n")}\n`;
+  const same = (text: string) => text;
+  test.each([
+    ["from Excel", "Windows-1252", false, same],
+    ["from Excel in UTF-8", "UTF-8", true, same],
+    ["from Notepad", "UTF-16", true, same],
+    ["from an old Mac", "UTF-8", false, mac],
+    ["from Linux", "UTF-8", false, unix],
+    ["with both kinds of line ends", "UTF-8", false, (text: string) => `a\nb\r\n${text}\n`],
+  ] as const)("%s", async (_name, encoding, hasMark, form) => {
+    const bytes = (text: string) => encodeText({ text: form(text), encoding, hasMark });
+    const { run, read, folder } = await start(
+      Object.fromEntries(["e", "w", "p"].map((name) => [name, bytes(TABLE)])),
+    );
+    const { metadata } = await read("w");
+    const shown =
+      ensurePlainObject(ensurePlainObject(metadata).display).text ??
+      form(TABLE).replace(/\r\n?/g, "\n").trimEnd();
+    const content = `${String(shown).replace("ße;5", "ße;6 €")}\n`;
+    await run("edit", { filePath: "e", oldString: "Straße;5", newString: "Straße;6 €" });
+    await run("write", { filePath: "w", content });
+    await run("apply_patch", patch("*** Update File: p", "@@", " Größe;Preis €", "-Straße;5", "+Straße;6 €"));
+    const changed = bytes(TABLE.replace("ße;5", "ße;6 €"));
+    for (const name of ["e", "w", "p"]) expect(await readFile(join(folder, name))).toEqual(changed);
+  });
+});
+
+test("the agent reads the real letters, and where to go on in a long text", async () => {
+  const lines = Array.from({ length: 2500 }, (_, index) => `${index + 1} größer`);
+  const { read, folder } = await start({ "a.txt": Buffer.from(lines.join("\r\n"), "latin1"), "b.txt": "ü" });
+  const { output } = await read("a.txt");
+  expect(output).toMatch(/<content>\n1: 1 größer\n2: /);
+  expect(output).toMatch(
+    /\n2000: 2000 größer\n\n\(Showing lines 1-2000 of 2500\. Use offset=2001 .*\n<\/content>\n\nMore$/,
+  );
+  expect((await read("b.txt")).output).toContain("1: �");
+  // The cut goes through a letter that has two halves.
+  await writeFile(join(folder, "c.txt"), `\ufeff.${"😀".repeat(1500)}`, "utf16le");
+  expect((await read("c.txt")).output).toContain("😀�… (cut off)");
+});
+
+test("a letter that the file can't take is named before anybody is asked, and nothing is changed", async () => {
+  const { run, folder } = await start({ "a.csv": Buffer.from("Gr\xf6\xdfe", "latin1") });
+  const ask = () => expect.unreachable();
+  const change = run("edit", { filePath: "a.csv", oldString: "Größe", newString: "Wałęsa" }, { ask });
+  await expect(change).rejects.toThrow('Windows-1252, which has no "ł"');
+  await expect(run("write", { filePath: "a.csv", content: "→" }, { ask })).rejects.toThrow('no "→"');
+  expect(await readFile(join(folder, "a.csv"), "latin1")).toBe("Gr\xf6\xdfe");
+});
+
+test("what somebody else has added is not written over, until the agent has read it", async () => {
+  const { run, read, folder, text } = await start({ "prices.csv": "a;1\n" });
+  const filePath = "prices.csv";
+  const write = (content: string, call?: object) => run("write", { filePath, content }, call);
+  const add = () => appendFile(join(folder, filePath), "b;2\n");
+  await read(filePath);
+  await add();
+  await expect(write("a;3\n")).rejects.toThrow("has changed since you last read or wrote it");
+  // A change of one line doesn't mean that the agent knows the others.
+  await run("edit", { filePath, oldString: "a;1", newString: "a;3" });
+  await expect(write("a;3\n")).rejects.toThrow("has changed");
+  const { metadata } = await read(filePath);
+  await write("a;4\nb;2\n");
+  expect(await text(filePath)).toBe("a;4\nb;2\n");
+
+  // While the person is asked, and in another process of the engine.
+  await expect(write("a;5\nb;2\n", { ask: add })).rejects.toThrow("was changed meanwhile");
+  expect(await text(filePath)).toBe("a;4\nb;2\nb;2\n");
+  const after = (step: unknown) => ({
+    sessionID: "ses_2",
+    messages: [{ info: {}, parts: [{ state: step }] }],
+  });
+  await expect(write("a;5\n", after({ metadata }))).rejects.toThrow("has changed");
+  const step = await run("edit", { filePath, oldString: "a;4", newString: "a;5" }, { sessionID: "ses_3" });
+  await add();
+  await expect(write("a;5\n", after(step))).rejects.toThrow("has changed");
+  await write("a;5\n", { sessionID: "ses_4" });
+});
+
+test("a patch that fails for one file changes none", async () => {
+  const { run, folder, text } = await start({ "a.txt": "a\n", "b.txt": "b\n" });
+  const change = run(
+    "apply_patch",
+    patch("*** Update File: a.txt", "-a", "+c", "*** Add File: b.txt/in.txt", "+d"),
+  );
+  await expect(change).rejects.toThrow();
+  expect(await text("a.txt")).toBe("a\n");
+  expect(await readdir(folder)).toEqual(["a.txt", "b.txt"]);
+});
+
+test("a patch adds, moves and deletes files, and keeps their modes and links", async () => {
+  const { run, folder, text } = await start({
+    "run.sh": "one\ntwo\n",
+    "gone.bin": Buffer.from([0, 1]),
+    "real.md": "x",
+  });
+  await chmod(join(folder, "run.sh"), 0o750);
+  await symlink("real.md", join(folder, "link.md"));
+  const asked: unknown[] = [];
+  await run(
+    "apply_patch",
+    patch(
+      ...["*** Update File: run.sh", "*** Move to: bin/run.sh", "@@", " one", "-two", "+three"],
+      ...[
+        "*** Add File: new.md",
+        "+Hello",
+        "*** Delete File: gone.bin",
+        "*** Update File: link.md",
+        "-x",
+        "+y",
+      ],
+      ...["*** Update File: run.sh", "@@ one", "+more"],
+    ),
+    { ask: async (request: object) => void asked.push(request) },
+  );
+  expect(asked).toMatchObject([
+    { permission: "edit", metadata: { files: [{ type: "move" }, { type: "add" }, { type: "delete" }, {}] } },
+  ]);
+  expect(await readdir(folder)).toEqual(["bin", "link.md", "new.md", "real.md"]);
+  expect([await text("bin/run.sh"), await text("new.md"), await text("real.md")]).toEqual([
+    "one\nmore\nthree\n",
+    "Hello\n",
+    "y",
+  ]);
+  expect((await stat(join(folder, "bin/run.sh"))).mode & 0o777).toBe(0o750);
+  const taken = patch("*** Update File: new.md", "*** Move to: real.md", "-Hello", "+Bye");
+  await expect(run("apply_patch", taken)).rejects.toThrow("real.md exists already");
+  const move = patch("*** Update File: new.md", "*** Move to: other.md", "-Hello", "+Bye");
+  const ask = () => writeFile(join(folder, "other.md"), "Theirs");
+  await expect(run("apply_patch", move, { ask })).rejects.toThrow("other.md was changed meanwhile");
+  expect([await text("new.md"), await text("other.md")]).toEqual(["Hello\n", "Theirs"]);
+});
+
+test("a yes that comes after the turn was stopped, or with the stop, changes nothing", async () => {
+  const { run, text } = await start({ "a.txt": "a" });
+  const edit = { filePath: "a.txt", oldString: "a", newString: "b" };
+  for (const isLate of [true, false]) {
+    const stop = new AbortController();
+    let allow = () => {};
+    const ask = () => {
+      const answer = new Promise<void>((resolve) => {
+        allow = resolve;
+      });
+      if (isLate) setImmediate(() => stop.abort());
+      else void answer.then(() => stop.abort());
+      if (!isLate) allow();
+      return answer;
+    };
+    await expect(run("edit", edit, { ask }, stop.signal)).rejects.toThrow("aborted");
+    allow();
+  }
+  await run("edit", { ...edit, newString: "c" });
+  expect(await text("a.txt")).toBe("c");
+});
+
+test("calls at the same moment each find what the last one has written", async () => {
+  const { run, text } = await start({ "a.txt": "one two three" });
+  const words = { one: "1", two: "2", three: "3" };
+  await Promise.all(
+    Object.entries(words).map(([oldString, newString]) =>
+      run("edit", { filePath: "a.txt", oldString, newString }),
+    ),
+  );
+  expect(await text("a.txt")).toBe("1 2 3");
+});
+
+test("a file of another folder asks for that first, unless both are in one repository", async () => {
+  const { run, folder } = await start();
+  const asked: unknown[] = [];
+  const ask = async (request: object) => void asked.push(request);
+  const [above, filePath] = [dirname(folder), `../${basename(folder)}.txt`];
+  onTestFinished(() => rm(`${folder}.txt`, { force: true }));
+  await run("write", { filePath, content: "" }, { ask, worktree: "/" });
+  await run("write", { filePath, content: "" }, { ask, worktree: above });
+  const edit = { permission: "edit", always: ["*"] };
+  expect(asked).toMatchObject([
+    { permission: "external_directory", patterns: [`${above}/*`] },
+    { ...edit, patterns: [`${folder.slice(1)}.txt`] },
+    { ...edit, patterns: [`${basename(folder)}.txt`] },
+  ]);
+});
+
+test.each([
+  ["the text is there twice", "a\na\n", "a", "b", "multiple matches for oldString: 2"],
+  ["the text isn't there", "a\n", "x", "b", "Could not find oldString"],
+  ["there is nothing to change", "a\n", "a", "a", "No changes"],
+  ["the file isn't empty", "a\n", "", "b", "isn't empty"],
+])("an edit is refused when %s", async (_name, content, oldString, newString, reason) => {
+  const { run, text } = await start({ "a.txt": content });
+  await expect(run("edit", { filePath: "a.txt", oldString, newString })).rejects.toThrow(reason);
+  expect(await text("a.txt")).toBe(content);
+});
+
+test("lines that a model writes in its own form are found, and those that it keeps stay as they are", async () => {
+  const { run, text } = await start({ "a.md": "\t“Hello” – he said  \n\tone\n\ttwo\n" });
+  const oldString = '"Hello" - he said\none\ntwo';
+  await run("edit", { filePath: "a.md", oldString, newString: '"Hello" - he said\none\n\tthree' });
+  expect(await text("a.md")).toBe("\t“Hello” – he said  \n\tone\n\tthree\n");
+});
+
+test("whoever has set up formatters keeps the engine's own tools, which start them", async () => {
+  const engine = await startPlugin(definePlugin(personFiles));
+  await engine.trigger("config", {});
+  expect(engine.toolIds).toEqual(["edit", "write", "apply_patch"]);
+  await engine.trigger("config", { formatter: true });
+  expect(engine.toolIds).toEqual([]);
+});

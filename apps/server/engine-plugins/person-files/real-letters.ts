@@ -1,0 +1,76 @@
+// Shows the agent the real letters of a text that isn't in UTF-8. The engine's reading tool puts "�" in their place, and
+// takes UTF-16 for a program, since every other byte is 0.
+import { decodeText, withWholeLetters } from "@tidewell/base/encoded-text.ts";
+import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
+import { readFileNow } from "./file-changes.ts";
+import { unifyLineEnds } from "./lines.ts";
+
+/** How the engine refuses a file whose bytes look like those of a program. */
+const REFUSED = /Cannot read binary file: (.+)$/;
+
+const END = "</content>";
+
+/** The engine's own limits. */
+const MAX_LINES = 2000;
+const MAX_CHARACTERS = 2000;
+const MAX_BYTES = 48_000;
+
+interface Shown {
+  /** For the agent, in the engine's form. */
+  output: string;
+  metadata: JsonRecord;
+}
+
+/** Returns the answer of the reading tool with the file's real letters in it. */
+export async function withRealLetters(
+  answer: JsonRecord,
+  path: string,
+  args: JsonRecord,
+): Promise<JsonRecord> {
+  const shown = await showText(path, args);
+  if (!shown) return answer;
+  // Instructions from beside the file follow its content.
+  const output = asText(answer.output);
+  const behind = output.slice(output.lastIndexOf(END) + END.length);
+  const metadata = { ...ensurePlainObject(answer.metadata), ...shown.metadata };
+  return { ...answer, output: shown.output + behind, metadata };
+}
+
+/** Returns the path of the file that was refused, or undefined for any other failure. */
+export function refusedFile(failure: unknown): string | undefined {
+  return REFUSED.exec(asText(failure))?.[1];
+}
+
+/** Returns the text of a file that isn't in UTF-8. Returns undefined for any other file. */
+export async function showText(path: string, { offset, limit }: JsonRecord = {}): Promise<Shown | undefined> {
+  const bytes = await readFileNow(path).catch(() => undefined);
+  const decoded = bytes && decodeText(bytes);
+  if (!decoded || decoded.encoding === "UTF-8") return undefined;
+  const lines = unifyLineEnds(decoded.text).replace(/\n$/, "").split("\n");
+  const first = Math.max(1, Number(offset) || 1);
+  const shown: string[] = [];
+  let size = 0;
+  for (const line of lines.slice(first - 1, first - 1 + (Number(limit) || MAX_LINES))) {
+    const cut = line.length > MAX_CHARACTERS ? `${line.slice(0, MAX_CHARACTERS)}… (cut off)` : line;
+    size += Buffer.byteLength(cut) + 8;
+    if (size > MAX_BYTES) break;
+    shown.push(withWholeLetters(cut));
+  }
+  const last = first - 1 + shown.length;
+  const isWhole = last >= lines.length;
+  const end = isWhole
+    ? `(End of file - total ${lines.length} lines)`
+    : `(Showing lines ${first}-${last} of ${lines.length}. Use offset=${last + 1} to continue.)`;
+  const numbered = shown.map((line, index) => `${first + index}: ${line}`).join("\n");
+  const text = shown.join("\n");
+  const place = { lineStart: first, lineEnd: last, totalLines: lines.length, truncated: !isWhole };
+  return {
+    output: `<path>${path}</path>\n<type>file</type>\n<content>\n${numbered}\n\n${end}\n${END}`,
+    metadata: {
+      preview: shown.slice(0, 20).join("\n"),
+      truncated: !isWhole,
+      loaded: [],
+      display: { type: "file", path, text, ...place },
+    },
+  };
+}
