@@ -2,7 +2,6 @@
 // agent's file tools. Only the copy of the attachment is ever read back, and only if its digest is right. So a
 // workspace can't choose what the model sees.
 import { join } from "node:path";
-import { makeFolderOutsideGit } from "@tidewell/base/repository.ts";
 import type { DerivedPdf } from "./derived-pdf.ts";
 import {
   bundlePath,
@@ -10,14 +9,13 @@ import {
   MATERIALIZED_DIR,
   manifestText,
   materializedNames,
-  OWN_DIR,
   TEXT_FILENAME,
 } from "./formats.ts";
 import type { PageRender } from "./read-pdf.ts";
 import {
-  confinedDirectory,
   existingSha,
   hasCode,
+  ownDirectory,
   placeOf,
   readUnchanged,
   writeVerifiedFile,
@@ -108,11 +106,4 @@ async function storeExtra(
 
 function bundleDirectory(root: string, { sha256, filename }: DerivedPdf): Promise<string> {
   return ownDirectory(root, bundlePath(sha256, filename));
-}
-
-/** Makes a folder for our own files, which no repository shows. */
-async function ownDirectory(root: string, path: string): Promise<string> {
-  const directory = await confinedDirectory(root, join(root, path));
-  await makeFolderOutsideGit(join(root, OWN_DIR)).catch(() => {});
-  return directory;
 }

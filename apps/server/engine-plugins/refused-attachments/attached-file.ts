@@ -5,7 +5,7 @@ import { decodeText, withWholeLetters } from "@tidewell/base/encoded-text.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { portableFileName } from "@tidewell/base/file-name.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
-import { confinedDirectory, writeVerifiedFile } from "@tidewell/pdf-attachments/verified-files.ts";
+import { ownDirectory, writeVerifiedFile } from "@tidewell/pdf-attachments/verified-files.ts";
 import { copyFolder, placeForResult } from "../../engine/calls/attached-files.ts";
 
 const INBOX = ".opencode/tidewell/inbox";
@@ -42,11 +42,11 @@ function adviceFor(place: string): string {
 export async function keepCopy(folder: string, file: JsonRecord): Promise<string | undefined> {
   const content = contentOf(file);
   if (!content) return undefined;
-  const place = join(folder, INBOX, copyFolder(file));
+  const place = join(INBOX, copyFolder(file));
   const name = portableFileName(asText(file.filename) || "attachment");
-  const path = join(place, name);
+  const path = join(folder, place, name);
   try {
-    await writeVerifiedFile(await confinedDirectory(folder, place), name, content, "create");
+    await writeVerifiedFile(await ownDirectory(folder, place), name, content, "create");
     return path;
   } catch (error) {
     // Keep an existing copy: an earlier step has made it, and the agent may have changed it since.
