@@ -2,6 +2,7 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
+import { inertWords } from "../apps/server/engine/calls/sent-words.ts";
 import { ASKS_FIRST } from "./support/agent.ts";
 import { type BrowserPage, openPage } from "./support/browser.ts";
 import { startCloud } from "./support/cloud.ts";
@@ -105,7 +106,7 @@ test("the settings ask for the host token once; then the person's own changes ne
   const sent = await until(async () =>
     (await program.engineCalls()).find(({ method, path }) => method === "POST" && path.endsWith("/command")),
   );
-  expect(sent.body).toMatchObject({ command: "weekly", arguments: "May", model: "dev/echo" });
+  expect(sent.body).toMatchObject({ command: "weekly", arguments: inertWords("May"), model: "dev/echo" });
   // The host token must not be stored beyond the page.
   expect(await page.evaluate("JSON.stringify([localStorage, sessionStorage]).includes('host-token')")).toBe(
     false,

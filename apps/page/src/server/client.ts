@@ -248,7 +248,9 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
   /** The engine has read commands and skills only once. If a file has come since, it has to read them again. */
   const isCommand = async (name: string): Promise<boolean> => {
     if (await engineHas(name)) return true;
-    const lists = ["commands", "skills"].map((kind) => ask(address, "GET", `${workspace}/${kind}`));
+    // The files of a workspace on another computer are out of reach.
+    const read = (kind: string) => ask(address, "GET", `${workspace}/${kind}`).catch(() => undefined);
+    const lists = ["commands", "skills"].map(read);
     const found = (await Promise.all(lists)).some((answer) => isNamed(record(answer).items, name));
     if (found) await ask(address, "POST", `${workspace}/engine/reload`, { body: {} });
     return found && engineHas(name);

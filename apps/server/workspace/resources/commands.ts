@@ -85,15 +85,16 @@ export async function commandFilePath(workspaceRoot: string, name: string): Prom
 
 /** Returns the text that a command's file will have. What else stands there stays as it is. */
 export async function commandText(path: string, command: CommandInput): Promise<string> {
-  const { template, description, agent, model, subtask } = command;
+  const { description, agent, model, subtask } = command;
   const fields = { description, agent, model: model ?? undefined, subtask };
   const before = await readBoundedRegularTextFile(path, { maxBytes: MAX_COMMAND_BYTES }).catch(ifMissing);
+  const { body } = parseCommand(before ?? "\n");
+  const isEndMissing = body.endsWith("\n") && !command.template.endsWith("\n");
+  const template = isEndMissing ? `${command.template}\n` : command.template;
   if (before === undefined) {
     const given = Object.entries(fields).filter(([, value]) => value !== undefined);
-    const body = template.endsWith("\n") ? template : `${template}\n`;
-    return buildFrontmatter(Object.fromEntries(given)) + body;
+    return buildFrontmatter(Object.fromEntries(given)) + template;
   }
-  const { body } = parseCommand(before);
   const head = changeFrontmatter(before.slice(0, before.length - body.length), fields);
   return head + (body.includes("\r\n") ? template.replace(/\r?\n/g, "\r\n") : template);
 }
