@@ -105,7 +105,8 @@ test("the settings ask for the host token once; then the person's own changes ne
   const sent = await until(async () =>
     (await program.engineCalls()).find(({ method, path }) => method === "POST" && path.endsWith("/command")),
   );
-  expect(sent.body).toMatchObject({ command: "weekly", arguments: "May", model: "dev/echo" });
+  const words = expect.stringContaining(btoa("May"));
+  expect(sent.body).toMatchObject({ command: "weekly", arguments: words, model: "dev/echo" });
   // The host token must not be stored beyond the page.
   expect(await page.evaluate("JSON.stringify([localStorage, sessionStorage]).includes('host-token')")).toBe(
     false,

@@ -9,6 +9,7 @@ import type { RouteContext } from "../core/route-table.ts";
 import { requireAcceptedSettings } from "../engine/configuration/accepted-settings.ts";
 import { engineMcpSyncStateInState } from "../engine/sync/mcp/mcp-evidence.ts";
 import { connectMcpAnew } from "../engine/sync/mcp/mcp-live-status.ts";
+import { haveFilesReadAgain } from "../engine/sync/reload.ts";
 import {
   dropMcpClient,
   forgetEngineSignIn,
@@ -67,6 +68,9 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     const removed = wasManaged || (await removeMcp(config, workspace.id, name));
     if (removed) await drop(context, name);
     if (removed && !wasManaged) await forgetEngineSignIn(config, workspace, name);
+    // A file can have a server of the same name, which the removed one has kept out.
+    const { [name]: hidden } = removed ? await knownServer(context, name) : {};
+    if (hidden) await haveFilesReadAgain(config, workspace);
     return removed;
   };
 
