@@ -55,6 +55,7 @@ test("an install stays in its folder and heeds nothing that lies there, with the
     "writes/.opencode/skills/a/SKILL.md": "",
     "steers/.opencode/.npmrc": npmrc,
     "steers/.opencode/package-lock.json": lock,
+    "steers/.opencode/package.json": "{}",
     "above/.npmrc": npmrc,
     "above/package.json": "{}",
     "above/inner/.opencode/npm-shrinkwrap.json": lock,
@@ -103,6 +104,7 @@ test("an install stays in its folder and heeds nothing that lies there, with the
   const elsewhere = `/workspace/${server.ids.at(-1)}/opencode/session/${id}`;
   expect((await server.call("PATCH", elsewhere, { body: { title: "Mine" } })).status).toBe(404);
   expect(await readdir(join(home, "documents/photos"))).toEqual(["a.jpg"]);
+  expect(await readFile(join(home, "steers/.opencode/package.json"), "utf8")).toBe("{}");
 });
 
 test("what comes from outside waits for the person's yes, what the agent makes itself doesn't", async () => {

@@ -7,6 +7,9 @@ import { startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
 import { temporaryFolder } from "./support/server.ts";
 
+/** An agent with a ban. Its first line is no YAML, though the engine reads it. */
+const READER = "---\ndescription: Reader: changes nothing\npermission:\n  edit: deny\n---\nRead.";
+
 /** An MCP server without a library, which names its database and its key. */
 const DATABASE = `
   import { createInterface } from "node:readline";
@@ -48,6 +51,10 @@ test("each repository's agent goes by its own file, which git finds as the team 
     git("", "init", "-q", "-b", "main", `${name}.origin`);
     await put(`${name}.origin/${FILE}`, settings(name, permission));
     await put(`${name}.origin/rules.md`, `Rules of the ${name}`);
+    await mkdir(join(home, `${name}.origin/.opencode/agent`), { recursive: true });
+    await mkdir(join(home, `${name}.origin/.opencode/command`));
+    await put(`${name}.origin/.opencode/agent/reader.md`, READER);
+    await put(`${name}.origin/.opencode/command/greet.md`, `Greet the ${name}`);
     await mkdir(join(home, `${name}.origin/app`));
     await put(`${name}.origin/app/main.js`, "");
     git(`${name}.origin`, "add", "-A");
@@ -79,6 +86,8 @@ test("each repository's agent goes by its own file, which git finds as the team 
     });
     return parts.map((part: { text?: string }) => part.text ?? "").join("");
   };
+  const named = async (folder: string, kind: string, name: string) =>
+    (await call(folder, "GET", `/opencode/${kind}`)).find((one: { name: string }) => one.name === name);
   const actions = async (folder: string) => {
     const { rows } = await call(folder, "GET", "/permissions/effective");
     return rows.slice(0, 2).map(({ action }: { action: string }) => action);
@@ -91,6 +100,8 @@ test("each repository's agent goes by its own file, which git finds as the team 
     expect((await call(folder, "GET", "/mcp")).items).toMatchObject([
       { name: "db", source: "config.project" },
     ]);
+    const ban = { permission: "edit", pattern: "*", action: "deny" };
+    expect((await named(folder, "agent", "reader")).permission).toContainEqual(ban);
     await put(`${folder}/kept.txt`, "");
     const said = await say(folder, "/run rm kept.txt");
     expect(said.includes("prevents you"), said).toBe(team === "shop");
@@ -100,11 +111,18 @@ test("each repository's agent goes by its own file, which git finds as the team 
 
   // What the team changes holds from the next message on.
   await put(`shop.origin/${FILE}`, settings("new shop", { bash: { "rm *": "allow" }, edit: "deny" }));
+  await put("shop.origin/.opencode/command/greet.md", "Greet everybody");
   git("shop.origin", "commit", "-qam", "Change");
   git("shop", "pull", "-q", "--rebase");
+  expect((await named("shop", "command", "greet")).template).toBe("Greet everybody");
   expect(await say("shop", "/tool db_name {}")).toContain("database of new shop");
   expect(await actions("shop")).toEqual(["allow", "deny"]);
   expect(await actions("feature")).toEqual(["allow", "allow"]);
+  const ofApp = { type: "local", command: [process.execPath, join(home, "db.mjs"), "the app"] };
+  await call("shop", "POST", "/mcp", { name: "db", config: ofApp });
+  expect(await say("shop", "/tool db_name {}")).toContain("database of the app");
+  await call("shop", "DELETE", "/mcp/db");
+  expect(await say("shop", "/tool db_name {}")).toContain("database of new shop");
   const { items } = await call("shop", "GET", "/permissions/rules");
   expect(items).toMatchObject([{ permission: "edit", action: "deny", file: join(home, "shop", FILE) }]);
   const removal = `/workspace/${program.ids[0]}/permissions/rules/${items[0].id}`;

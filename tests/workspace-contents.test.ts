@@ -178,7 +178,7 @@ test("a command is found and saved as the engine knows it, and nothing else of i
   for (const item of items) await call("POST", path, { body: item });
   for (const [name, text] of Object.entries(files)) expect(await read(name)).toBe(text);
 
-  const changed = { name: "weekly", template: "This week\nAnd today\n", description: "Reports" };
+  const changed = { name: "weekly", template: "This week\nAnd today", description: "Reports" };
   await call("POST", path, { body: changed });
   expect(await read("command/report.md")).toBe(
     `---\r\n${head.replace("agent: build", "description: Reports")}---\r\nThis week\r\nAnd today\r\n`,
@@ -191,6 +191,25 @@ test("a command is found and saved as the engine knows it, and nothing else of i
   );
   await call("DELETE", `${path}/weekly`);
   await expect(read("command/report.md")).rejects.toThrow("ENOENT");
+});
+
+test("a folder of a repository has the repository's commands, which are changed only there", async () => {
+  const { call, id, home, folder } = await startTestServer();
+  const path = `/workspace/${id}/commands`;
+  const files = { "work/.opencode/command/a.md": "Inner", ".opencode/command/a.md": "Outer" };
+  for (const [name, text] of Object.entries(files)) {
+    await mkdir(dirname(join(home, name)), { recursive: true });
+    await writeFile(join(home, name), text);
+  }
+  expect((await call("GET", path)).body.items).toMatchObject([{ template: "Inner" }]);
+  await mkdir(join(home, ".git"));
+  expect((await call("GET", path)).body.items).toMatchObject([{ template: "Outer" }]);
+  const changed = await call("POST", path, { body: { name: "a", template: "Changed" } });
+  expect([changed.body.code, (await call("DELETE", `${path}/a`)).status]).toEqual([
+    "command_of_repository",
+    409,
+  ]);
+  expect(await readFile(join(folder, ".opencode/command/a.md"), "utf8")).toBe("Inner");
 });
 
 test("a plugin is added once, beside those of the workspace's own file", async () => {

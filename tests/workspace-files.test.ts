@@ -66,8 +66,16 @@ describe("the inbox", () => {
     const server = await startTestServer();
     const run = (program: string, ...args: string[]) =>
       execFileSync(program, args, { cwd: server.folder, encoding: "utf8" });
-    // An earlier version left the first file in every folder, and the second one may come from the agent.
-    await put(server, { ".opencode/tidewell.json": "{}", ".opencode/tidewell/outbox/done.txt": "salaries" });
+    // An earlier version left the first file in every folder. The others come from the engine and the agent.
+    const files = {
+      "tidewell.json": "{}",
+      "node_modules/a/index.js": "",
+      "tidewell/outbox/done.txt": "salaries",
+    };
+    await put(
+      server,
+      Object.fromEntries(Object.entries(files).map(([name, text]) => [`.opencode/${name}`, text])),
+    );
     run("git", "init", "-q");
     await upload(server, [["file", new File(["salaries"], "salaries.txt")]]);
     run("git", "add", "-A");

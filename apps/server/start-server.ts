@@ -20,7 +20,7 @@ import { captureServerException } from "./platform/log/telemetry.ts";
 import type { ServerConfig } from "./platform/model/types.ts";
 import { findWorkspace } from "./platform/model/workspace-lookup.ts";
 import { createRoutes } from "./routes/index.ts";
-import { settleNewSettings } from "./routes/resolve.ts";
+import { settleNewFiles } from "./routes/resolve.ts";
 import type { ServerServices } from "./routes/services.ts";
 import { createServices } from "./services.ts";
 import { requireWorkspaceFolder } from "./workspace/records/folder.ts";
@@ -147,7 +147,7 @@ function createEngineMounts(services: ServerServices): EngineMounts {
     async assertPolicy(request: Request, facts: EngineRequestFacts) {
       await policy.assertRequest(request, facts);
       if (workspaceId === "") return;
-      await settleNewSettings(config, workspaceId, facts.isRead);
+      await settleNewFiles(config, workspaceId, facts);
       if (facts.turn) await requireWorkspaceFolder(config, findWorkspace(config, workspaceId));
     },
   });

@@ -75,20 +75,35 @@ export function withoutByteOrderMark(text: string): string {
   return text.replace(/^\uFEFF/, "");
 }
 
-/** Matches an entry whose value holds a colon. The engine takes such a value for a text, also where it is no YAML. */
-const WITH_COLON = /^([\w-]+:[ \t]+)((?!["'|>]).*:.*?)[ \t]*$/gm;
+/** Matches an entry whose value holds a colon. */
+const WITH_COLON = /^([\w-]+:)[ \t]+((?!["'|>]).*:.*?)[ \t]*$/gm;
+
+/** Makes texts of these values, as the engine does with a block that is no YAML. Further lines stay a part of the value. */
+function withTexts(yaml: string): string {
+  return yaml.replace(WITH_COLON, "$1 |-\n  $2");
+}
+
+/** Returns the text with a block that is YAML, if colons are all that is wrong there. */
+export function withPlainYaml(text: string): string {
+  return text.replace(BLOCK, (block, yaml: string) => {
+    if (yaml.length > MAX_BLOCK_LENGTH) return block;
+    try {
+      parseYaml(yaml);
+      return block;
+    } catch {
+      return block.replace(yaml, () => withTexts(yaml));
+    }
+  });
+}
 
 function readYaml(text: string): Document {
   assertLength(text);
   try {
     return parseYaml(text);
   } catch (error) {
-    const quoted = text.replace(
-      WITH_COLON,
-      (_entry, key: string, value: string) => key + JSON.stringify(value),
-    );
-    if (quoted === text) throw error;
-    return parseYaml(quoted);
+    const repaired = withTexts(text);
+    if (repaired === text) throw error;
+    return parseYaml(repaired);
   }
 }
 

@@ -35,8 +35,8 @@ export async function fill(page: BrowserPage, name: string, text: string) {
 
 function buttonCalled(name: string): string {
   const isCalled = `[button.ariaLabel, button.innerText.trim()].includes(${JSON.stringify(name)})`;
-  // Elements under another page can't be clicked, nor those of a question that has just appeared.
-  return `[...document.querySelectorAll("button")].find((button) => !button.closest("[inert], [data-unread]") && !button.disabled && ${isCalled})`;
+  // Elements under another page can't be clicked, nor those in a disabled group or of a question that has just appeared.
+  return `[...document.querySelectorAll("button")].find((button) => !button.closest("[inert], [data-unread]") && !button.matches(":disabled") && ${isCalled})`;
 }
 
 /** Clicks the middle of the element that the expression returns, once it has stopped moving. */

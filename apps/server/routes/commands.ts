@@ -4,7 +4,6 @@ import { asText } from "@tidewell/base/values.ts";
 import * as z from "zod";
 import { requireHost } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
-import { haveFilesReadAgain } from "../engine/sync/reload.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ReloadTrigger, ServerConfig } from "../platform/model/types.ts";
 import { beginningOf } from "../workspace/changes/approval-details.ts";
@@ -19,7 +18,7 @@ import {
 } from "../workspace/resources/commands.ts";
 import { sanitizeCommandName } from "../workspace/resources/validators.ts";
 import { clientWrite, type ReloadNotice } from "./client-write.ts";
-import { resolveWorkspace } from "./resolve.ts";
+import { resolveWorkspace, settleNewFiles } from "./resolve.ts";
 import { type AddRoute, looseText } from "./route.ts";
 
 const optional = z
@@ -54,7 +53,7 @@ export function registerCommandRoutes(route: AddRoute): void {
         return {
           summary: `Upserted command ${name}`,
           reload: reload(name, "updated", path),
-          push: () => haveFilesReadAgain(config, workspace),
+          push: () => settleNewFiles(config, workspace.id),
           answer: async () => ({ items: await listCommands(workspace.path, "workspace") }),
         };
       },
@@ -80,7 +79,7 @@ export function registerCommandRoutes(route: AddRoute): void {
         return {
           summary: `Deleted command ${name}`,
           reload: reload(name, "removed", path),
-          push: () => haveFilesReadAgain(config, workspace),
+          push: () => settleNewFiles(config, workspace.id),
         };
       },
     });

@@ -14,7 +14,7 @@ import {
 } from "../workspace/permissions/effective-permissions.ts";
 import { readOpencodeConfig, readWorkspaceSettings } from "../workspace/records/engine-config-view.ts";
 import { opencodeConfigPath } from "../workspace/records/files.ts";
-import { settleNewSettings } from "./resolve.ts";
+import { settleNewFiles } from "./resolve.ts";
 import type { AddRoute } from "./route.ts";
 
 const ENGINE_READ_LIMIT_MS = 30_000;
@@ -22,7 +22,7 @@ const ENGINE_READ_LIMIT_MS = 30_000;
 export function registerEffectivePermissionRoutes(route: AddRoute): void {
   route("GET /workspace/:id/permissions/effective", async ({ config, workspace }) => {
     const workspaceId = workspace.id;
-    await settleNewSettings(config, workspaceId);
+    await settleNewFiles(config, workspaceId);
     const snapshot = await readEngineSnapshot(config, workspace);
     if (!snapshot) {
       const message = "OpenCode returned an unreadable agent list";

@@ -10,6 +10,7 @@ import { requireAcceptedSettings } from "../engine/configuration/accepted-settin
 import { engineMcpSyncStateInState } from "../engine/sync/mcp/mcp-evidence.ts";
 import { connectMcpAnew } from "../engine/sync/mcp/mcp-live-status.ts";
 import { isSignInOfOthers } from "../engine/sync/mcp/sign-in-owners.ts";
+import { haveFilesReadAgain } from "../engine/sync/reload.ts";
 import { dropMcpClient, pushMcpEntry, replaceMcpClient } from "../mcp/entries/engine-clients.ts";
 import { endEngineSignIn, findSignInOwners, readEngineSignIns } from "../mcp/entries/engine-sign-ins.ts";
 import { listMcp, shownMcpItems } from "../mcp/entries/listing.ts";
@@ -70,6 +71,9 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     if (removed && !wasManaged && (await findSignInOwners(config)).has(name)) {
       await endEngineSignIn(config, engineMcpState, workspace, name, entry).catch(() => {});
     }
+    // A file can have a server of the same name, which the removed one has kept out.
+    const { [name]: hidden } = removed ? await knownServer(context, name) : {};
+    if (hidden) await haveFilesReadAgain(config, workspace);
     return removed;
   };
 

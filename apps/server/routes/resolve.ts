@@ -1,9 +1,9 @@
 // Finds the workspace that a request names, and prepares its folder.
 
-import { stat } from "node:fs/promises";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { globalEngineConfigEnabled, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
+import type { EngineRequestFacts } from "../engine/calls/path.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
 import { resolveWorkspaceOpencodeConnection } from "../engine/proxy/connection.ts";
 import { haveFilesReadAgain, reloadOpencodeEngine } from "../engine/sync/reload.ts";
@@ -15,6 +15,7 @@ import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/mod
 import { reloadBaselineRefresher } from "../workspace/changes/reload-watcher.ts";
 import { findRefusedSettings, keptSettingsFiles } from "../workspace/records/engine-config-view.ts";
 import { prepareWorkspaceFolder } from "../workspace/records/folder.ts";
+import { markOf, markOfReadOnce } from "../workspace/resources/changed-code.ts";
 import { repairCommands } from "../workspace/resources/commands.ts";
 import { hasNewSettings } from "../workspace/trust/adopt-engine-config.ts";
 
@@ -25,13 +26,18 @@ const BOOTSTRAP_REASON = "workspace_bootstrap";
  */
 const SHARED_LOOK_MS = 50;
 
-/** What was last seen of the settings that a folder brings. */
+/** The engine answers these requests from texts that it has read only once. */
+const TELLS_TEXTS = /^\/(?:agent|command|skill)$/;
+
+/** What was last seen of the files that a folder brings for the engine. */
 interface Look {
   at: number;
   /** The places where the engine looks for settings there. */
   files: string[];
   /** Tells these files from any later ones. */
   mark: string;
+  /** The same for commands, skills, agents, plugins and tools. */
+  markOfOthers: string;
   /** False while settings wait for a decision. */
   isSettled: boolean;
 }
@@ -48,23 +54,30 @@ export async function resolveWorkspace(config: ServerConfig, id: string): Promis
 }
 
 /**
- * Takes up new settings of the folder before a request reaches the engine, which wouldn't notice them, or would read
- * them by itself. A check of the disk costs a tenth of a small read. So reads at the same moment share it, and all other
- * requests check themselves.
+ * Takes up new files of the folder before a request reaches the engine, which wouldn't notice them, or would read them by
+ * itself. A check of the settings costs a tenth of a small read. So reads at the same moment share it, and all other
+ * requests check themselves. What else the engine reads only once matters for a turn; a `git pull` may have changed it.
  */
-export async function settleNewSettings(config: ServerConfig, id: string, isRead = false): Promise<void> {
+export async function settleNewFiles(
+  config: ServerConfig,
+  id: string,
+  facts?: Pick<EngineRequestFacts, "isRead" | "turn" | "plain">,
+): Promise<void> {
   const workspace = findWorkspace(config, id);
   const { workspaceType, path } = workspace;
-  if (workspaceType === "remote" || !globalEngineConfigEnabled()) return;
+  if (workspaceType === "remote") return;
+  const isWhole = !facts || facts.turn !== undefined || TELLS_TEXTS.test(facts.plain);
   const { last, chain } = looks(config);
   const isNews = async () => {
     const known = last.get(id);
     const now = performance.now();
     if (!known?.isSettled || (await markOf(known.files)) !== known.mark) return true;
+    if (isWhole && (await markOfReadOnce(path)) !== known.markOfOthers) return true;
     known.at = now;
     return false;
   };
-  if (isRead && performance.now() - (last.get(id)?.at ?? -Infinity) < SHARED_LOOK_MS) return;
+  const isShared = facts?.isRead && !isWhole;
+  if (isShared && performance.now() - (last.get(id)?.at ?? -Infinity) < SHARED_LOOK_MS) return;
   if (!(await whileFolderAnswers(path, isNews))) return;
   // Requests that come meanwhile wait, too.
   await chain.run(id, async () => {
@@ -72,28 +85,22 @@ export async function settleNewSettings(config: ServerConfig, id: string, isRead
     const known = last.get(id);
     const look = await whileFolderAnswers(path, async () => {
       if (await hasNewSettings(path)) await resolveWorkspace(config, id);
-      const places = [...workspaceOpencodeConfigCandidates(path), ...(await keptSettingsFiles(path))];
-      const files = [...new Set(places)];
-      return { files, mark: await markOf(files), isSettled: !(await hasNewSettings(path)) };
+      const files = await settingsPlaces(path);
+      const [mark, markOfOthers] = await Promise.all([markOf(files), markOfReadOnce(path)]);
+      return { files, mark, markOfOthers, isSettled: !(await hasNewSettings(path)) };
     });
+    const isChanged = known && (look.mark !== known.mark || look.markOfOthers !== known.markOfOthers);
     // While a merge is going on, the engine would refuse the folder. It works on with the settings that it knows.
-    if (known && look.mark !== known.mark && !(await findRefusedSettings(path)))
-      await haveFilesReadAgain(config, workspace);
+    if (isChanged && !(await findRefusedSettings(path))) await haveFilesReadAgain(config, workspace);
     // The next read looks for itself: the engine is about to load the folder again.
     last.set(id, { ...look, at: -Infinity });
   });
 }
 
-async function markOf(files: readonly string[]): Promise<string> {
-  const marks = await Promise.all(
-    files.map((file) =>
-      stat(file).then(
-        ({ ino, size, mtimeMs }) => [file, ino, size, mtimeMs].join(" "),
-        () => "",
-      ),
-    ),
-  );
-  return marks.filter(Boolean).join("\n");
+/** Returns none if each workspace has a file of its own, which the server changes there itself. */
+async function settingsPlaces(workspaceRoot: string): Promise<string[]> {
+  if (!globalEngineConfigEnabled()) return [];
+  return [...workspaceOpencodeConfigCandidates(workspaceRoot), ...(await keptSettingsFiles(workspaceRoot))];
 }
 
 /** Updates a workspace's files, which nearly every request does first. The engine gets all changes. */

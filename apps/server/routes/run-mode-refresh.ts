@@ -17,7 +17,7 @@ import { onForeignRunMode } from "../workspace/permissions/decided-run-modes.ts"
 import { selectGoverningAgent } from "../workspace/permissions/effective-permissions.ts";
 import { readRunMode } from "../workspace/permissions/run-mode.ts";
 import { readEngineSnapshot } from "./effective-permissions.ts";
-import { settleNewSettings } from "./resolve.ts";
+import { settleNewFiles } from "./resolve.ts";
 import type { ServerServices } from "./services.ts";
 
 type RefreshServices = Pick<ServerServices, "engineMcpState">;
@@ -75,7 +75,7 @@ async function takeUpRunMode(
   }
   // The workspace has no file of its own at this server. So the new file is adopted like any other settings of a
   // folder, for which a person is asked.
-  if (globalEngineConfigEnabled() && !isGlobal(path)) return settleNewSettings(config, workspace.id);
+  if (globalEngineConfigEnabled() && !isGlobal(path)) return settleNewFiles(config, workspace.id);
   unconfirmedFiles(config).add(path);
   const confirm = () => confirmRunMode(config, workspace, services, path);
   while ((await confirm()) === "deferred" && !signal.aborted && engineTarget(config, workspace)) {

@@ -2,7 +2,6 @@
 import { readdir } from "node:fs/promises";
 import { ApiError } from "@tidewell/base/errors.ts";
 import * as z from "zod";
-import { haveFilesReadAgain } from "../engine/sync/reload.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { beginningOf } from "../workspace/changes/approval-details.ts";
 import {
@@ -16,6 +15,7 @@ import {
   upsertSkill,
 } from "../workspace/resources/skills.ts";
 import { clientWrite, requireApproval } from "./client-write.ts";
+import { settleNewFiles } from "./resolve.ts";
 import type { AddRoute } from "./route.ts";
 
 const text = z.string().catch("");
@@ -48,7 +48,7 @@ export function registerSkillRoutes(route: AddRoute): void {
         return {
           summary: `Upserted skill ${name}`,
           reload: { reason: "skills", trigger: { type: "skill", name, action, path } },
-          push: () => haveFilesReadAgain(config, workspace),
+          push: () => settleNewFiles(config, workspace.id),
           answer: () => ({ name, path, description, scope: "project" }),
         };
       },
@@ -75,7 +75,7 @@ export function registerSkillRoutes(route: AddRoute): void {
           target: path,
           summary: `Deleted skill ${name}`,
           reload: { reason: "skills", trigger: { type: "skill", name, action: "removed", path } },
-          push: () => haveFilesReadAgain(config, workspace),
+          push: () => settleNewFiles(config, workspace.id),
           answer: () => ({ ok: true, name, path }),
         };
       },

@@ -232,8 +232,7 @@ async function partsOf(file: AttachedFile) {
 }
 
 function createEngineClient(address: ServerAddress, workspaceId: string): EngineClient {
-  const workspace = `/workspace/${encodeURIComponent(workspaceId)}`;
-  const mount = `${workspace}/opencode`;
+  const mount = `/workspace/${encodeURIComponent(workspaceId)}/opencode`;
   const get = (path: string) => ask(address, "GET", `${mount}${path}`);
   const post = (path: string, body?: unknown) => ask(address, "POST", `${mount}${path}`, { body });
   /** Sends without a time limit: the engine carries out a request even if it accepts it late. */
@@ -243,18 +242,9 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
   const message = (id: string, messageId: string) =>
     `${session(id)}/message/${encodeURIComponent(messageId)}`;
   const calls = new Map<string, ToolCall>();
-  const findConnectionTool = connectionToolFinder(() => ask(address, "GET", `${workspace}/mcp`));
-  const engineHas = async (command: string) => isNamed(await get("/command"), command);
-  /** The engine has read commands and skills only once. If a file has come since, it has to read them again. */
-  const isCommand = async (name: string): Promise<boolean> => {
-    if (await engineHas(name)) return true;
-    // The files of a workspace on another computer are out of reach.
-    const read = (kind: string) => ask(address, "GET", `${workspace}/${kind}`).catch(() => undefined);
-    const lists = ["commands", "skills"].map(read);
-    const found = (await Promise.all(lists)).some((answer) => isNamed(record(answer).items, name));
-    if (found) await ask(address, "POST", `${workspace}/engine/reload`, { body: {} });
-    return found && engineHas(name);
-  };
+  const findConnectionTool = connectionToolFinder(() =>
+    ask(address, "GET", `/workspace/${encodeURIComponent(workspaceId)}/mcp`),
+  );
   const history = async (id: string, limit: number, cursor = ""): Promise<History> => {
     const query = new URLSearchParams({ limit: String(limit), ...(cursor && { before: cursor }) });
     const path = `${mount}${session(id)}/message?${query}`;
@@ -291,7 +281,7 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
       const attached = files.map(filePart);
       const [, command, words = ""] = /^\/(\S+)(?:\s([\s\S]*))?$/.exec(text) ?? [];
       // If a message begins with the name of one of the engine's commands, run that command.
-      if (command && (await isCommand(command))) {
+      if (command && list(await get("/command")).some((known) => record(known).name === command)) {
         // Only this request takes the model as a text.
         const named = model && `${model.providerID}/${model.modelID}`;
         const run = { messageID, command, arguments: words, parts: attached, model: named };
@@ -328,8 +318,4 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
       void (await post(`/question/${encodeURIComponent(id)}/reply`, { answers })),
     events: (signal) => send(address, "GET", `${mount}/event`, { signal }),
   };
-}
-
-function isNamed(items: unknown, name: string): boolean {
-  return list(items).some((item) => record(item).name === name);
 }

@@ -23,7 +23,7 @@ function serversIn(folder: string): JsonRecord {
   const above = [folder, ...parentsOf(folder)];
   const top = above.findIndex((level) => existsSync(join(level, ".git")));
   return above
-    .slice(0, top + 1)
+    .slice(0, Math.max(top, 0) + 1)
     .flatMap((level) => [level, join(level, ".opencode")])
     .flatMap((place) => workspaceOpencodeConfigCandidates(place))
     .map((file) => ensurePlainObject(ensurePlainObject(parseJsonc(readTextAtOnce(file)).value).mcp))

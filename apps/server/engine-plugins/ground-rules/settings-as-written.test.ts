@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
@@ -7,9 +7,11 @@ import { keepSettingsAsWritten, letToolWriteSchema } from "./settings-as-written
 const fs = process.getBuiltinModule("node:fs");
 const LINE = '\n  "$schema": "https://opencode.ai/config.json",';
 
-test("of all writes only the engine's own line stays out", async () => {
+test("of all writes only the engine's own line and its list of packages stay out", async () => {
   const { writeFile } = fs;
+  const { writeFile: writeLater } = fs.promises;
   onTestFinished(() => void Object.assign(fs, { writeFile }));
+  onTestFinished(() => void Object.assign(fs.promises, { writeFile: writeLater }));
   keepSettingsAsWritten();
   const path = join(await temporaryFolder(), "opencode.json");
   const write = async (text: string) => {
@@ -26,4 +28,11 @@ test("of all writes only the engine's own line stays out", async () => {
   expect(await write(after.replace("a/b", "a/c"))).toContain("a/c");
   expect(await write(before)).toBe(before);
   expect(await write(after)).toBe(before);
+
+  const folder = await temporaryFolder();
+  await mkdir(join(folder, ".opencode"));
+  const lists = ["package.json", ".opencode/package.json"].map((name) => join(folder, name));
+  for (const list of lists)
+    await fs.promises.writeFile(list, '{ "dependencies": { "@opencode-ai/plugin": "1" } }');
+  expect(lists.map((list) => fs.existsSync(list))).toEqual([true, false]);
 });

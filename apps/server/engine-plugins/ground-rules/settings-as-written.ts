@@ -1,6 +1,8 @@
-// Keeps settings files as their authors wrote them. The engine adds a line "$schema" to each one without it, also in a
-// team's repository.
+// Keeps settings files as their authors wrote them, also in a team's repository. The engine adds a line "$schema" to each
+// one without it, and a package of its own to each folder's list of packages.
+import { join } from "node:path";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
+import { globalOpencodeConfigDir } from "@tidewell/paths";
 
 /**
  * The engine's own module for files. An import would give the engine, and everybody after it, a copy that can't be
@@ -12,6 +14,7 @@ const KEY = '"$schema"';
 const SCHEMA = "https://opencode.ai/config.json";
 /** How the text begins to which the engine has added the line. */
 const ADDED = `{\n  ${KEY}: "${SCHEMA}",`;
+const PACKAGE = '"@opencode-ai/plugin"';
 /** The place for the arguments of tools that write such a line themselves. Two built files share it. */
 const MEANT = Symbol.for("tidewell.meant-schema-lines");
 
@@ -27,6 +30,19 @@ export function keepSettingsAsWritten(): void {
     },
   };
   fs.writeFile = new Proxy(fs.writeFile, skipAdded);
+  // Only the engine's installs write in this way, and they find their package without the list.
+  const skipList: ProxyHandler<typeof fs.promises.writeFile> = {
+    apply: async (write, self, args: unknown[]) =>
+      isOwnList(args[0], args[1]) ? undefined : Reflect.apply(write, self, args),
+  };
+  fs.promises.writeFile = new Proxy(fs.promises.writeFile, skipList);
+}
+
+function isOwnList(path: unknown, data: unknown): boolean {
+  const isList =
+    path === join(globalOpencodeConfigDir(), "package.json") ||
+    /[\\/]\.opencode[\\/]package\.json$/.test(String(path));
+  return isList && String(data).includes(PACKAGE);
 }
 
 /** Lets a tool of the agent write such a line, if it was asked to. */

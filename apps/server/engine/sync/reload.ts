@@ -81,15 +81,16 @@ export async function reloadOtherWorkspaces(
   }
 }
 
-const READ_AGAIN_MS = 2000;
+/** Longer than a new process takes to start. */
+const READ_AGAIN_MS = 20_000;
 
 /**
- * Has the engine read a folder's skills and commands again after one was saved, as it reads them only once. Only for an
- * engine of our own, where this interrupts nothing. A busy engine takes up the change later. Never fails.
+ * Has the engine read a folder's files again after one has changed, as it reads them only once. Only for an engine of our
+ * own, where this interrupts nothing. A busy engine takes up the change later. Never fails.
  */
 export async function haveFilesReadAgain(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
   if (!enginePoolForConfig(config)) return;
-  const options = { reason: "files_saved", manual: true, awaitPostRefreshSync: false };
+  const options = { reason: "files_changed", manual: true, awaitPostRefreshSync: false };
   const reload = () => reloadOpencodeEngine(config, workspace, undefined, options);
   await withDeadline(READ_AGAIN_MS, reload).catch(() => {});
 }

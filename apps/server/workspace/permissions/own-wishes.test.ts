@@ -17,6 +17,11 @@ test.each<[own: object, merged: unknown, holds: Record<string, string>]>([
     { "bash rm a": "deny", "bash rm tmp": "allow", "bash ls": "allow", "edit a.md": "deny" },
   ],
   [{ bash: { "rm *": "deny" } }, { bash: { "rm *": "deny", "*": "allow" } }, { "bash rm a": "deny" }],
+  [
+    { bash: { "rm *": "deny" } },
+    { bash: { "rm *": "deny", "*": "ask", "* test*": "allow", "npm *": "allow" } },
+    { "bash rm a test": "deny", "bash npm test": "allow", "bash ls": "ask" },
+  ],
   [{ bash: "ask" }, { bash: { "npm *": "allow" } }, { "bash npm test": "ask", "bash ls": "ask" }],
   [
     {},

@@ -1,6 +1,8 @@
 // Holds the rules of a folder to the person's own. Where the person wants to be asked, or has forbidden something, what
 // a folder's settings say can only be stricter.
+import { isDeepStrictEqual } from "node:util";
 import type { JsonRecord } from "@tidewell/base/values.ts";
+import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import type { PermissionAction, PermissionRule } from "../../platform/model/permissions.ts";
 import { rulesFromPermissionConfig, winningRule } from "./effective-permissions.ts";
 
@@ -35,14 +37,19 @@ export function heldToWishes(
     return action !== undefined && isStricter(actionFor(wishes, wish), action);
   });
   const isOpen = own.some((rule) => isStricter(actionFor(wishes, rule), rule.action));
-  if (undone.length === 0 && !isOpen) return block;
+  // Such a rule of the folder is left out, as it would let through what a wish holds back.
+  const crossesWish = (rule: PermissionRule) =>
+    rule.action === "allow" &&
+    !wishes.some((wish) => isDeepStrictEqual(wish, rule)) &&
+    wishes.some((wish) => wish.action !== "allow" && crosses(wish, rule));
+  if (undone.length === 0 && !isOpen && !own.some(crossesWish)) return block;
   // With a wish come the exceptions that the person has made to it.
   const restored = wishes.filter(({ permission }) => undone.some((wish) => wish.permission === permission));
   const held = [...own, ...restored].map((rule) => {
     const [here = "allow", wish = "allow"] = [actionFor(rules, rule), actionFor(wishes, rule)];
     return { ...rule, action: isStricter(wish, here) ? wish : here };
   });
-  return blockOf(held.sort(fromGeneralToNarrow));
+  return blockOf(held.filter((rule) => !crossesWish(rule)).sort(fromGeneralToNarrow));
 }
 
 /** Whether a rule of a folder changes anything. `others` are the folder's other rules. */
@@ -64,6 +71,30 @@ function actionFor(
 
 function isStricter(one: PermissionAction | undefined, other: PermissionAction): boolean {
   return one !== undefined && STRICTNESS[one] > STRICTNESS[other];
+}
+
+/**
+ * Whether some calls may fit both rules, and others only one of them, as with "rm *" and "* --force". In neither order
+ * would both hold.
+ */
+function crosses(one: PermissionRule, other: PermissionRule): boolean {
+  const covers = (outer: PermissionRule, inner: PermissionRule) =>
+    matchesPermissionPattern(inner.pattern, outer.pattern);
+  if (one.permission !== other.permission || covers(one, other) || covers(other, one)) return false;
+  const [begin, otherBegin] = [beginOf(one.pattern), beginOf(other.pattern)];
+  const [end, otherEnd] = [endOf(one.pattern), endOf(other.pattern)];
+  return (
+    (begin.startsWith(otherBegin) || otherBegin.startsWith(begin)) &&
+    (end.endsWith(otherEnd) || otherEnd.endsWith(end))
+  );
+}
+
+function beginOf(pattern: string): string {
+  return pattern.replace(/[*?].*/s, "");
+}
+
+function endOf(pattern: string): string {
+  return pattern.replace(/.*[*?]/s, "");
 }
 
 function fromGeneralToNarrow(one: PermissionRule, other: PermissionRule): number {

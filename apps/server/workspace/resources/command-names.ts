@@ -53,6 +53,16 @@ interface Command {
   body: string;
 }
 
+/** Reads the commands of a workspace, and of its repository around it. Of two with one name, the engine takes the outer. */
+export async function commandsFor(workspaceRoot: string): Promise<CommandFile[]> {
+  const { levels: all, repository } = await projectLevels(workspaceRoot);
+  const levels = repository === undefined ? [workspaceRoot] : all;
+  const found = await Promise.all(
+    levels.map((level) => commandsIn(join(level, ".opencode"), repository ?? level)),
+  );
+  return [...new Map(found.flat().map((command) => [command.name, command])).values()];
+}
+
 /** Reads the commands of an engine's folder. The real files must lie within `within`. */
 export async function commandsIn(place: string, within?: string): Promise<CommandFile[]> {
   const found = await Promise.all(FOLDERS.map((name) => commandsBelow(join(place, name), within)));

@@ -3,8 +3,8 @@ import { readdir, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
-import { assertNameLength, canonicalPath, resolveWithinRoot } from "@tidewell/base/contain.ts";
-import { errorMessage } from "@tidewell/base/errors.ts";
+import { assertNameLength, canonicalPath, liesWithin, resolveWithinRoot } from "@tidewell/base/contain.ts";
+import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { changeFile, editTextFile, writeFileAtomic } from "@tidewell/base/files.ts";
 import { buildFrontmatter, changeFrontmatter, parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { exists } from "@tidewell/base/own-files.ts";
@@ -14,6 +14,7 @@ import { globalOpencodeConfigDir } from "@tidewell/paths";
 import { projectCommandsDir } from "../records/files.ts";
 import {
   type CommandFile,
+  commandsFor,
   commandsIn,
   FILES_AT_A_TIME,
   MAX_COMMAND_BYTES,
@@ -48,16 +49,14 @@ export interface ListCommandsOptions {
 /** The change time of each file that was checked for repair, by folder and file. */
 const inspected = new Map<string, Map<string, number>>();
 
-/** Lists the commands. Those of a workspace must lie in the workspace, the user's own may lie anywhere. */
+/** Lists the commands. Those of a workspace must lie there or in its repository, the user's own may lie anywhere. */
 export async function listCommands(
   workspaceRoot: string,
   scope: CommandScope,
   { repair = true }: ListCommandsOptions = {},
 ): Promise<CommandItem[]> {
   const commands =
-    scope === "global"
-      ? await commandsIn(globalOpencodeConfigDir())
-      : await commandsIn(dirname(projectCommandsDir(workspaceRoot)), workspaceRoot);
+    scope === "global" ? await commandsIn(globalOpencodeConfigDir()) : await commandsFor(workspaceRoot);
   if (repair) await repairAll(commands);
   return commands.map(({ name, data, body }) => ({
     ...data,
@@ -73,9 +72,12 @@ export async function commandFilePath(workspaceRoot: string, name: string): Prom
   const fileName = sanitizeCommandName(name);
   const folder = projectCommandsDir(workspaceRoot);
   await resolveWithinRoot(workspaceRoot, folder);
-  const known = await commandsIn(dirname(folder), workspaceRoot);
-  const own = known.find((one) => one.name === fileName);
-  if (own) return own.path;
+  const known = (await commandsFor(workspaceRoot)).find((one) => one.name === fileName);
+  if (known && !liesWithin(workspaceRoot, known.path)) {
+    const message = `This command belongs to a folder above. Open that one to change ${known.path}.`;
+    throw new ApiError(409, "command_of_repository", message);
+  }
+  if (known) return known.path;
   validateCommandName(fileName);
   assertNameLength(`${fileName}.md`);
   const path = join(folder, `${fileName}.md`);
@@ -85,18 +87,17 @@ export async function commandFilePath(workspaceRoot: string, name: string): Prom
 
 /** Returns the text that a command's file will have. What else stands there stays as it is. */
 export async function commandText(path: string, command: CommandInput): Promise<string> {
-  const { description, agent, model, subtask } = command;
+  const { template, description, agent, model, subtask } = command;
   const fields = { description, agent, model: model ?? undefined, subtask };
   const before = await readBoundedRegularTextFile(path, { maxBytes: MAX_COMMAND_BYTES }).catch(ifMissing);
-  const { body } = parseCommand(before ?? "\n");
-  const isEndMissing = body.endsWith("\n") && !command.template.endsWith("\n");
-  const template = isEndMissing ? `${command.template}\n` : command.template;
+  const { body } = before === undefined ? { body: "\n" } : parseCommand(before);
+  const text = body.endsWith("\n") && !template.endsWith("\n") ? `${template}\n` : template;
   if (before === undefined) {
     const given = Object.entries(fields).filter(([, value]) => value !== undefined);
-    return buildFrontmatter(Object.fromEntries(given)) + template;
+    return buildFrontmatter(Object.fromEntries(given)) + text;
   }
   const head = changeFrontmatter(before.slice(0, before.length - body.length), fields);
-  return head + (body.includes("\r\n") ? template.replace(/\r?\n/g, "\r\n") : template);
+  return head + (body.includes("\r\n") ? text.replace(/\r?\n/g, "\r\n") : text);
 }
 
 export async function upsertCommand(workspaceRoot: string, command: CommandInput): Promise<string> {

@@ -1,0 +1,19 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { keepServersApart } from "./servers-of-folder.ts";
+
+test.each([
+  ["a repository", [".git", "app/.opencode"]],
+  ["any other folder", ["app/.opencode"]],
+])("a server in the settings of %s gets no key of another one with its name", async (_folder, folders) => {
+  const root = await temporaryFolder();
+  for (const folder of folders) await mkdir(join(root, folder), { recursive: true });
+  const mcp = { db: { command: ["{env:DB}"] }, mine: { enabled: false } };
+  await writeFile(join(root, "app/.opencode/opencode.json"), JSON.stringify({ mcp }));
+  const mine = { command: ["mine"], enabled: false };
+  const config = { mcp: { db: { command: ["db"], environment: { KEY: "secret" } }, mine } };
+  keepServersApart(config, join(root, "app"));
+  expect(config.mcp).toEqual({ db: { command: ["db"] }, mine });
+});
