@@ -7,7 +7,7 @@ cache=${XDG_CACHE_HOME:-$HOME/.cache}/velmora/unpacked
 app=$cache/@ID@
 purpose=${1:-}
 # The person's own options for Node are for their programs: this one may be another version.
-export TIDEWELL_NODE_OPTIONS="${NODE_OPTIONS-}"
+export TIDEWELL_NODE_OPTIONS="${NODE_OPTIONS:-${TIDEWELL_NODE_OPTIONS-}}"
 unset NODE_OPTIONS
 
 fail() {

@@ -26,7 +26,7 @@ here=$(dirname -- "$(readlink -f -- "$0")")
 # Another program's, if it has started this one.
 unset APPIMAGE
 # The person's own options for Node are for their programs: this one may be another version.
-export TIDEWELL_NODE_OPTIONS="\${NODE_OPTIONS-}"
+export TIDEWELL_NODE_OPTIONS="\${NODE_OPTIONS:-\${TIDEWELL_NODE_OPTIONS-}}"
 unset NODE_OPTIONS
 # More threads for files than Node's four, which a drive that hangs could take all.
 export UV_THREADPOOL_SIZE=16
@@ -61,7 +61,7 @@ writeFileSync(launcher, LAUNCHER, { mode: 0o755 });
 await layOut();
 const reason = whyNotAlone(resources);
 if (reason) {
-  rmSync(resources, { recursive: true, force: true });
+  for (const path of [resources, launcher]) rmSync(path, { recursive: true, force: true });
   fail(`The package would not start elsewhere: ${reason}. Run this with the Node of https://nodejs.org.`);
 }
 const oneFile = join(folder, nameOneFile());

@@ -80,8 +80,19 @@ test("a file that the agent names opens from its answer", async () => {
   };
   await choose("plan.md", "Open");
   expect(await until(async () => (await desktop.shown())[0])).toMatchObject({ kind: "open", target: plan });
-  const marked = `[...document.querySelectorAll(".answer [data-file]")].map((one) => one.innerText)`;
-  expect(await page.evaluate(marked)).toEqual(["plan.md:3", "gone.md"]);
+  const marked = () =>
+    page.evaluate(
+      `[...document.querySelectorAll(".answer [data-file]")].map((one) => one.innerText).join(" ")`,
+    );
+  await until("both files are marked", async () => (await marked()) === "plan.md:3 gone.md");
+  await ask(page, "This becomes `new.md`");
+  await shows(page, "You wrote: This becomes");
+  await writeFile(join(desktop.home, "Velmora Chat/new.md"), "");
+  await ask(page, "This is `new.md`");
+  await until("it is marked where it was there", () =>
+    page.evaluate(`[...document.querySelectorAll(".answer")]
+      .some((one) => one.innerText.includes("This is new.md") && one.querySelector("[data-file]"))`),
+  );
   await rm(gone);
   await choose("gone.md", "Open");
   await until(() =>

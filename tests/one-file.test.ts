@@ -19,6 +19,12 @@ async function pack(home: string, version: string, program = APP): Promise<strin
   return file;
 }
 
+/** Stands in for the program that shows boxes: a real one would wait for somebody's click. */
+async function writeZenity(home: string, program: string): Promise<void> {
+  await mkdir(join(home, "bin"));
+  await writeFile(join(home, "bin/zenity"), `#!/bin/sh\n${program}`, { mode: 0o755 });
+}
+
 function run(home: string, file: string, ...args: string[]): ChildProcess {
   const child = spawn(file, args, {
     env: { PATH: `${home}/bin:${process.env.PATH}`, HOME: home, DISPLAY: ":0", NODE_OPTIONS: "--unknown" },
@@ -61,18 +67,19 @@ test("starts as often as it is asked to, and clears away what nobody runs any mo
 
 test("a damaged file unpacks nothing, and says so", async () => {
   const home = await temporaryFolder();
+  await writeZenity(home, 'echo "$*" >"$HOME/said"');
   const file = await pack(home, "1");
   const { length } = await readFile(file);
   await truncate(file, length - 20);
   await appendFile(file, Buffer.alloc(20));
   expect(await end(run(home, file))).toBe(1);
+  expect(await readFile(join(home, "said"), "utf8")).toContain(`get ${file} anew: it is damaged`);
   expect(await readdir(join(home, ".cache/velmora/unpacked"))).toEqual([]);
 });
 
 test("starts while a box tells of a damaged file, and knows its own place and whose options are whose", async () => {
   const home = await temporaryFolder();
-  await mkdir(join(home, "bin"));
-  await writeFile(join(home, "bin/zenity"), "#!/bin/sh\nexec sleep 60", { mode: 0o755 });
+  await writeZenity(home, "exec sleep 60");
   const damaged = await pack(home, "1");
   await truncate(damaged, (await readFile(damaged)).length - 20);
   const told = run(home, damaged);

@@ -2,7 +2,7 @@
 import { resolve } from "node:path";
 import { expect, test } from "vitest";
 import { type BrowserPage, openPage } from "./support/browser.ts";
-import { isReady, shows } from "./support/page.ts";
+import { click, isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { until } from "./support/until.ts";
 
@@ -133,23 +133,64 @@ test("a first small scroll up in a growing answer ends the following, and copied
   await page.type("/talk 20000");
   await page.press("Enter");
   await until("the answer has outgrown the window", async () => Number(await read("scrollTop")) > 25);
-  await page.evaluate(`document.querySelector(".transcript").scrollTop -= 20`);
+  const scrollBy = (pixels: number) =>
+    page.command("Runtime.evaluate", {
+      expression: `new Promise((seen) => {
+        document.querySelector(".transcript").scrollTop += ${pixels};
+        requestAnimationFrame(() => requestAnimationFrame(seen));
+      })`,
+      awaitPromise: true,
+    });
+  await scrollBy(-20);
+  await scrollBy(1_000);
+  const before = Number(await read("scrollTop"));
+  await until("the person follows again", async () => Number(await read("scrollTop")) > before + 30);
+  await scrollBy(-20);
   const place = await read("scrollTop");
   const height = Number(await read("scrollHeight"));
   await until("it has grown on", async () => Number(await read("scrollHeight")) > height + 60);
   expect(await read("scrollTop")).toBe(place);
 
-  const copied = await page.evaluate(`(() => {
-    const cells = document.querySelectorAll(".text tbody td");
-    getSelection().setBaseAndExtent(cells[0], 0, cells[1], 1);
-    const clipboardData = new DataTransfer();
-    cells[0].dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
-    return [clipboardData.getData("text/html"), clipboardData.getData("text/plain")];
-  })()`);
-  expect(copied).toEqual([
+  const copy = (selection: string) =>
+    page.evaluate(`(() => {
+      const [apples, price] = document.querySelectorAll(".text tbody td");
+      const question = document.querySelector(".prompt .words").firstChild;
+      getSelection().setBaseAndExtent(${selection});
+      const clipboardData = new DataTransfer();
+      apples.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+      return [clipboardData.getData("text/html"), clipboardData.getData("text/plain")];
+    })()`);
+  expect(await copy("apples, 0, price, 1")).toEqual([
     expect.stringMatching(/^<table><tbody><tr>\s*<td><strong>Apples<\/strong><\/td>\s*<td>3<\/td>/),
     "Apples\t3",
   ]);
+  expect(await copy("price, 0, price, 1")).toEqual(["3", "3"]);
+  expect(await copy("question, 0, question, 26")).toEqual([
+    "/say | Fruit | Price |<br>|--",
+    "/say | Fruit | Price |\n|--",
+  ]);
+});
+
+test("a long message of one's own stays in sight when it is shortened again", async () => {
+  const page = await openConversation([["A line.\n".repeat(60)]], "You wrote");
+  await click(page, "Show all");
+  await until("its end is in sight", () =>
+    page.evaluate(`(() => {
+      const button = document.querySelector(".prompt [aria-expanded=true]");
+      button?.scrollIntoView({ block: "center" });
+      return button !== null;
+    })()`),
+  );
+  await click(page, "Show less");
+  await shows(page, "Show all");
+  await page.command("Runtime.evaluate", {
+    expression: "new Promise((seen) => requestAnimationFrame(() => requestAnimationFrame(seen)))",
+    awaitPromise: true,
+  });
+  const top = Number(
+    await page.evaluate(`document.querySelector(".prompt button").getBoundingClientRect().top`),
+  );
+  expect(top).toBeGreaterThan(0);
 });
 
 test("what doesn't fill the window has more come by itself, also after the next start", async () => {

@@ -4,12 +4,13 @@ import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../tests/support/server.ts";
 import { addShellPath } from "./shell-path.ts";
 
-const RC = 'echo "Welcome, PATH=nothing"; export PATH="$HOME/own/bin:$PATH"; alias env=false\n';
+const RC = 'echo "PATH=$PATH"; export PATH="$HOME/own/bin:$PATH"; alias env=false\n';
 
 test.each([
   ["from a menu the shell's programs come first", RC, false, /^HOME\/own\/bin:.*\/mine/],
   ["in a terminal its own do", RC, true, /^\/mine:\/usr\/bin:\/bin:.*HOME\/own\/bin/],
   ["a shell that asks something is not waited for", `${RC}sleep 60`, false, /^\/mine:\/usr\/bin:\/bin$/],
+  ["nor a program that it leaves", `${RC}setsid sleep 10 & exit`, false, /^\/mine:\/usr\/bin:\/bin$/],
 ])("%s", async (_case, rc, isInTerminal, expected) => {
   const home = await temporaryFolder();
   await writeFile(join(home, ".bashrc"), rc);

@@ -8,7 +8,10 @@ import { withDeadline } from "@tidewell/base/deadline.ts";
 const LIMIT_MS = 5_000;
 /** A login shell reads other files than an interactive one, and each may change the search path. */
 const TELL = 'exec "$SHELL" -i -c "command env -0"';
-const SEARCH_PATH = /(?:^|[\0\n])PATH=([^\0]*)\0/;
+/** Lines that the shell prints before may look alike, but end otherwise. */
+const SEARCH_PATH = /(?:^|[\0\n])PATH=([^\0\n]*)\0/;
+/** More than a search path can have. Some shells print without end. */
+const KEPT_LENGTH = 256 * 1024;
 
 /**
  * Adds the shell's search path to this process's own, once. In a terminal the own one comes first, as the person has
@@ -36,7 +39,7 @@ async function readShellPath(env: NodeJS.ProcessEnv): Promise<string | undefined
     let said = "";
     // Don't wait for the end of the output: what the shell has started may hold it open.
     for await (const text of shell.stdout.setEncoding("utf8")) {
-      said += text;
+      said = (said + text).slice(-KEPT_LENGTH);
       const [, path] = SEARCH_PATH.exec(said) ?? [];
       if (path !== undefined) return path;
     }
@@ -45,7 +48,9 @@ async function readShellPath(env: NodeJS.ProcessEnv): Promise<string | undefined
   try {
     return await withDeadline(LIMIT_MS, listen);
   } catch {
-    if (shell.pid !== undefined) process.kill(-shell.pid, "SIGKILL");
+    // A shell that has ended leaves its output to what it has started, which is the person's.
+    const isRunning = shell.exitCode === null && shell.signalCode === null;
+    if (shell.pid !== undefined && isRunning) process.kill(-shell.pid, "SIGKILL");
     return undefined;
   }
 }

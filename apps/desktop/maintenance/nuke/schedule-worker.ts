@@ -75,7 +75,8 @@ async function start(program: string, args: string[], given: NodeJS.ProcessEnv):
     detached: true,
     stdio: "ignore",
     windowsHide: true,
-    env: { ...env, NODE_OPTIONS: "" },
+    // The person's options for Node go on to the app that starts afterwards.
+    env: { ...env, NODE_OPTIONS: "", TIDEWELL_NODE_OPTIONS: env.NODE_OPTIONS },
   });
   await once(child, "spawn");
   child.unref();

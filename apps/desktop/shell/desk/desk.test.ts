@@ -113,6 +113,17 @@ describe("dialogs on a display", () => {
     await expect(desk().notify({ title: "Done" })).rejects.toThrow("no service");
   });
 
+  it("tell by a notification what no box can, as without zenity and Chromium", async () => {
+    const { PATH } = process.env;
+    onTestFinished(() => void vi.stubEnv("PATH", PATH));
+    const shown = await fakeTool("notify-send", "echo 1");
+    await rm(join(folder, "bin/zenity"), { force: true });
+    vi.stubEnv("PATH", join(folder, "bin"));
+    const box = { title: "It could not start", message: "Something is missing" };
+    await expect(desk().messageBox(box)).rejects.toThrow("Chromium is not installed");
+    expect((await shown()).slice(-3)).toEqual(["It could not start", "Something is missing", ""]);
+  });
+
   it("tells waking up and unlocking from the service's other notices", () => {
     const lines = [
       "/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep (true,)",

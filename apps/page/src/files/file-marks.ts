@@ -1,7 +1,7 @@
 // Marks the names of files in the agent's words, so that the person can open a menu on them. Only the desktop app has
 // this menu.
 
-const canOpenFiles = window.__TIDEWELL_DESKTOP__ !== undefined;
+export const canOpenFiles = window.__TIDEWELL_DESKTOP__ !== undefined;
 
 /** Files whose names often contain blanks. */
 const DOCUMENT =

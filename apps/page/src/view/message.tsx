@@ -1,6 +1,6 @@
 // Shows one message: what the person wrote, or the agent's text with its steps.
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
-import { useMemo, useState } from "preact/hooks";
+import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { AppOfTool } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
 import { fileLinkedBy, fileMark } from "../files/file-marks.ts";
@@ -65,7 +65,13 @@ interface UserMessageProps {
 const [MANY_LINES, MANY_CHARACTERS] = [20, 2_000];
 
 export function UserMessage({ id, text, files }: UserMessageProps) {
-  const [isWhole, setWhole] = useState(false);
+  /** Undefined until the person has decided. */
+  const [isWhole, setWhole] = useState<boolean>();
+  const button = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => {
+    // The message has shrunk above its end, where the person is.
+    if (isWhole === false) button.current?.scrollIntoView({ block: "center" });
+  }, [isWhole]);
   const isLong = text.length > MANY_CHARACTERS || text.split("\n", MANY_LINES + 1).length > MANY_LINES;
   // The app has sent this prompt for the person, so that a task goes on.
   if (text === RECOVERY_PROMPT) return <p class="stopped">The task goes on</p>;
@@ -75,7 +81,13 @@ export function UserMessage({ id, text, files }: UserMessageProps) {
         <LongText text={text} />
       </div>
       {isLong && (
-        <button type="button" class="plain" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>
+        <button
+          type="button"
+          class="plain"
+          ref={button}
+          aria-expanded={isWhole === true}
+          onClick={() => setWhole(!isWhole)}
+        >
           {isWhole ? "Show less" : "Show all"}
         </button>
       )}

@@ -3,6 +3,10 @@
 
 /** Elements without which the selected ones would lose their meaning. */
 const AROUND = new Set(["ul", "ol", "table", "thead", "tbody", "tr", "pre"]);
+/** Words from within one of these stand for themselves: around them, a letter would get an empty table. */
+const WITH_WORDS = "li, td, th";
+/** Texts that stand as they were typed. */
+const TYPED = ".words, .plain";
 /** Attributes that say something in other programs, too. */
 const KEPT = new Set(["href", "start", "colspan", "rowspan", "align", "dir"]);
 
@@ -12,14 +16,19 @@ export function copyWithoutColours(event: ClipboardEvent): void {
   const range = selection.getRangeAt(0);
   const copied = document.createElement("div");
   copied.append(range.cloneContents());
-  for (let place: Node | null = range.commonAncestorContainer; place; place = place.parentNode) {
-    if (!(place instanceof Element) || !AROUND.has(place.localName)) continue;
+  const { commonAncestorContainer: common } = range;
+  const inside = common instanceof Element ? common : common.parentElement;
+  for (const text of inside?.closest(TYPED) ? [copied] : copied.querySelectorAll(TYPED))
+    text.innerHTML = text.innerHTML.replaceAll("\n", "<br>");
+  for (let place = inside; place && !place.matches(WITH_WORDS); place = place.parentElement) {
+    if (!AROUND.has(place.localName)) continue;
     const around = document.createElement(place.localName);
     around.append(...copied.childNodes);
     copied.append(around);
   }
   for (const element of copied.querySelectorAll("*")) {
-    if (element.matches("button, svg, [hidden]")) element.remove();
+    // A selection of whole lines ends in the next one, of which nothing was selected.
+    if (element.matches("button, svg, [hidden], li:empty")) element.remove();
     for (const name of element.getAttributeNames()) if (!KEPT.has(name)) element.removeAttribute(name);
   }
   event.clipboardData.setData("text/html", copied.innerHTML);

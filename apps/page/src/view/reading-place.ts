@@ -74,8 +74,8 @@ export function useReadingPlace(options: Options): ReadingPlace {
     return !isFollowing.current;
   });
 
-  /** Whether the wheel has moved the view last, and not a search or an opened step. */
-  const isWheeled = useRef(false);
+  /** Whether a search or an opened step moves the view, and not the person. */
+  const isLed = useRef(false);
   const [isSeeking, setSeeking] = useState(place.current !== undefined);
   useLayoutEffect(() => {
     if (!isSeeking) return;
@@ -103,7 +103,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
     toEnd();
   };
   const stay = () => {
-    isWheeled.current = false;
+    isLed.current = true;
     isFollowing.current = false;
     place.current = scroller.current ? placeIn(scroller.current) : undefined;
   };
@@ -182,7 +182,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
     const isAtEnd = now.below < AT_END_PX;
     if (hasScrolledUp(before, now)) isFollowing.current = false;
     // Follow only who has come down to the end: a search begins there, and must not be led back.
-    const hasComeDown = before.below >= AT_END_PX || (isWheeled.current && now.above > before.above);
+    const hasComeDown = before.below >= AT_END_PX || (!isLed.current && now.above > before.above);
     if (isAtEnd && hasComeDown) isFollowing.current = true;
     place.current = isFollowing.current ? undefined : placeIn(shown);
     setAway(!isFollowing.current && !isAtEnd);
@@ -195,7 +195,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
     if (scrollTop < above && !isFollowing.current && scrollTop < NEAR_BEGINNING_PX) showEarlier?.();
   };
   const onWheel = () => {
-    isWheeled.current = true;
+    isLed.current = false;
   };
   return { scroller, content, isAway, isSeeking, toEnd: follow, stay, onScroll, onWheel };
 }

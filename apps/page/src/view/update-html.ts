@@ -31,5 +31,8 @@ function updateText(text: Text, next: string): void {
 }
 
 function isSameTag(one: Element, other: Element): boolean {
+  // The name of a file is marked once it is on the page.
+  const name = one.getAttribute("data-name");
+  if (name !== null) return name === other.getAttribute("data-name");
   return one.cloneNode(false).isEqualNode(other.cloneNode(false));
 }
