@@ -160,9 +160,11 @@ test("a question that has just come or moved doesn't take the click that was mea
 
   // Of two questions, the upper one moves down when the lower one is answered.
   await ask(page, "/slow 600000");
-  const status = `/workspace/${program.ids[0]}/opencode/session/status`;
-  await until("the agent works", async () => {
-    return Object.keys((await program.call("GET", status)).body).length > 0;
+  // The engine withdraws questions of a turn that hasn't begun.
+  await until("the agent works on it", async () => {
+    const calls = await program.engineCalls();
+    const place = calls.findLastIndex(({ body }) => JSON.stringify(body ?? "").includes("/slow 600000"));
+    return place >= 0 && calls.slice(place).some(({ path }) => path.includes("/message"));
   });
   const { conversationId: sessionID } = Object(await page.evaluate("__tidewellControl.context()"));
   const request = { sessionID, permission: "bash", patterns: ["ls"], always: [] };

@@ -113,10 +113,10 @@ test("a run mode for all workspaces is pending wherever a turn still uses the ea
 
   const { refresh, path } = await setMode();
   expect([refresh, await pending()]).toEqual(["reloaded", [false, true]]);
-  // No third engine is started beside the two.
+  // Another program's change holds for new work as well, on a third engine.
   await writeFile(path, '{ "permission": { "*": "ask", "bash": "deny" } }');
-  expect(await pending()).toEqual([true, true]);
-  expect(await setMode()).toMatchObject({ changed: false, refresh: "deferred" });
+  await until(async () => JSON.stringify(await pending()) === "[false,true]");
+  expect(await setMode()).toMatchObject({ changed: false, refreshPending: false });
   await call("POST", `${session}/abort`);
   await until(async () => !(await pending()).includes(true));
 });

@@ -1,4 +1,6 @@
 // Acts on the app's page as a person does: reads, clicks and types.
+
+import { sleep } from "../../packages/base/deadline.ts";
 import type { BrowserPage } from "./browser.ts";
 import { until } from "./until.ts";
 
@@ -42,17 +44,23 @@ function buttonCalled(name: string): string {
 /** Clicks the middle of the element that the expression returns, once it has stopped moving. */
 export async function clickElement(page: BrowserPage, what: string, element: string, clickCount?: number) {
   let before = "";
-  const place = await until(`${what} can be clicked`, async () => {
-    const found = await page.evaluate(`(() => {
+  const look = () =>
+    page.evaluate(`(() => {
       const element = ${element};
       element?.scrollIntoView({ block: "nearest" });
       const box = element?.getBoundingClientRect();
-      return box?.width ? [box.x + box.width / 2, box.y + box.height / 2] : undefined;
+      return box?.width ? [box.x + box.width / 2, box.y + box.height / 2, Boolean(element.closest(".card"))] : undefined;
     })()`);
+  const place = await until(`${what} can be clicked`, async () => {
+    const found = await look();
     const isStill = JSON.stringify(found) === before;
     before = JSON.stringify(found);
-    if (!isStill && Array.isArray(found)) await page.point(found[0], found[1]);
-    return isStill && found;
+    if (!Array.isArray(found)) return false;
+    if (!isStill) await page.point(found[0], found[1]);
+    if (!isStill || !found[2]) return isStill && found;
+    // A question notices only after a moment that it has moved, and then takes no click for a while.
+    await sleep(150);
+    return JSON.stringify(await look()) === before && found;
   });
   if (!Array.isArray(place)) throw new Error(`No place for ${what}`);
   await page.click(place[0], place[1], clickCount);
