@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decodeText, encodeText } from "./encoded-text.ts";
+import { decodeText, encodeText, withWholeLetters } from "./encoded-text.ts";
 
 const WORDS = "Größe;„5 €“\r\nŠkoda\n\x1a";
 const bytes = (...pieces: (string | number[])[]) =>
@@ -26,7 +26,21 @@ test("every byte that isn't a control character survives Windows-1252", () => {
   expect(decoded && encodeText(decoded)).toEqual(all);
 });
 
+test("a wrong byte in UTF-8 spoils no other letter, and stays", () => {
+  const content = Buffer.concat([
+    Buffer.from("\ufeffGröße 😀"),
+    Buffer.from([0xfc, 0xe0, 0x80, 0x80]),
+    Buffer.from("€"),
+  ]);
+  const decoded = decodeText(content);
+  const shown = withWholeLetters(decoded?.text ?? "");
+  expect(shown).toBe("Größe 😀����€");
+  expect(decoded && encodeText(decoded)).toEqual(content);
+  expect(() => decoded && encodeText({ ...decoded, text: shown })).toThrow('"�" would replace them');
+});
+
 test.each([
+  ["a PDF without other signs", Buffer.from("%PDF-1.4\n%\x93\x8c\x8b\x9e ReportLab", "latin1")],
   ["a program", Buffer.from("PK\x03\x04\0")],
   ["other signs", Buffer.from("\xe4\x02", "latin1")],
   ["half a letter of UTF-16", bytes([0xff, 0xfe, 0x41])],

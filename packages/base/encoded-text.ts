@@ -1,7 +1,10 @@
 // Reads text in whatever encoding a person's programs have saved it, and writes it back in the same. Excel and banks
 // still save tables in Windows-1252, and other programs of Windows save texts in UTF-16.
 
-export type Encoding = "UTF-8" | "UTF-16" | "UTF-16BE" | "Windows-1252";
+/** Has a few bytes that are no UTF-8, such as a mail or a log with texts of several programs. */
+const DAMAGED = "damaged UTF-8";
+
+export type Encoding = "UTF-8" | "UTF-16" | "UTF-16BE" | "Windows-1252" | typeof DAMAGED;
 
 export interface EncodedText {
   text: string;
@@ -14,6 +17,7 @@ const MARKS: [Encoding, Buffer][] = [
   ["UTF-8", Buffer.from([0xef, 0xbb, 0xbf])],
   ["UTF-16", Buffer.from([0xff, 0xfe])],
   ["UTF-16BE", Buffer.from([0xfe, 0xff])],
+  [DAMAGED, Buffer.from([0xef, 0xbb, 0xbf])],
 ];
 
 /**
@@ -24,6 +28,9 @@ const WINDOWS_SIGNS = "€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008dŽ\u008f\u009
 
 /** Control characters that no text has. Old editors end a file with character 26. */
 const NO_TEXT = /[\0-\x08\x0e-\x19\x1c-\x1f\x7f]/;
+
+/** Matches the bytes of a letter in UTF-8, or else a single byte. */
+const LETTER = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}|[\x80-\xff]/g;
 
 /** Returns undefined if the bytes are no text. Set `isCut` for the beginning of a file, which may end in a character. */
 export function decodeText(bytes: Buffer, { isCut = false } = {}): EncodedText | undefined {
@@ -36,16 +43,28 @@ export function decodeText(bytes: Buffer, { isCut = false } = {}): EncodedText |
     const text = (encoding === "UTF-16" ? even : Buffer.from(even).swap16()).toString("utf16le");
     return text.includes("\0") ? undefined : { text, encoding, hasMark };
   }
-  if (content.includes(0)) return undefined;
+  // Some PDF files have only signs that texts have, too.
+  if (content.includes(0) || content.subarray(0, 5).toString("latin1") === "%PDF-") return undefined;
   try {
     const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
     return { text: decoder.decode(content, { stream: isCut }), encoding: "UTF-8", hasMark };
   } catch {
     const signs = bytes.toString("latin1");
     if (NO_TEXT.test(signs)) return undefined;
+    const letters = signs.match(LETTER) ?? [];
+    if (letters.filter(({ length }) => length > 1).length > letters.length / 2) {
+      return { text: content.toString("latin1").replace(LETTER, letterOrBytes), encoding: DAMAGED, hasMark };
+    }
     const text = signs.replace(/[\x80-\x9f]/g, (sign) => WINDOWS_SIGNS.charAt(sign.charCodeAt(0) - 128));
     return { text, encoding: "Windows-1252", hasMark: false };
   }
+}
+
+/** Keeps bytes that are no letter as halves of letters, which no text in UTF-8 has. */
+function letterOrBytes(bytes: string): string {
+  const letter = Buffer.from(bytes, "latin1").toString();
+  const isLetter = bytes.length > 1 && [...letter].length === 1;
+  return isLetter ? letter : bytes.replace(/./g, (byte) => String.fromCharCode(0xdc00 + byte.charCodeAt(0)));
 }
 
 /**
@@ -64,6 +83,16 @@ export function encodeText({ text, encoding, hasMark }: EncodedText): Buffer {
 
 function contentOf(text: string, encoding: Encoding): Buffer {
   if (encoding === "UTF-8") return Buffer.from(text);
+  if (encoding === DAMAGED) {
+    if (text.includes("\ufffd"))
+      throw new Error(
+        'The file has bytes that are no letters, and "�" would replace them. Change other lines only.',
+      );
+    const pieces = text.split(/([\udc80-\udcff])/u);
+    return Buffer.concat(
+      pieces.map((piece, at) => (at % 2 ? Buffer.of(piece.charCodeAt(0) - 0xdc00) : Buffer.from(piece))),
+    );
+  }
   if (encoding === "UTF-16") return Buffer.from(text, "utf16le");
   if (encoding === "UTF-16BE") return Buffer.from(text, "utf16le").swap16();
   // Letters may come in two pieces, such as "u" and its dots, for which only the whole one has a byte.

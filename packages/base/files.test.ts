@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import {
   chmodSync,
+  chownSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -96,11 +97,15 @@ test.runIf(process.platform === "linux")(
   },
 );
 
-test.skipIf(process.platform === "win32")("a file keeps its mode, and a pipe its place", async () => {
+test.skipIf(process.platform === "win32")("a file keeps mode and owner, and a pipe its place", async () => {
   writeFileSync(path, "");
-  chmodSync(path, 0o640);
-  await writeFileAtomic(path, "a");
-  expect(statSync(path).mode & 0o777).toBe(0o640);
+  for (const mode of [0o640, 0o666]) {
+    if (process.getuid?.() === 0) chownSync(path, 1234, 1234);
+    chmodSync(path, mode);
+    const { uid, gid } = statSync(path);
+    await writeFileAtomic(path, "a");
+    expect(statSync(path)).toMatchObject({ uid, gid, mode: 0o100000 | mode });
+  }
   // The pipe stands for devices, too. If this failed with a real one, the whole computer would lose it.
   const pipe = join(folder, "pipe");
   execFileSync("mkfifo", [pipe]);

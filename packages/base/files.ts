@@ -1,7 +1,7 @@
 // Writes files that others may read, and perhaps write, at the same time.
 import { randomBytes, randomUUID } from "node:crypto";
-import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { open, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdirSync, renameSync, rmSync, type Stats, writeFileSync } from "node:fs";
+import { type FileHandle, open, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { canonicalPath, realTarget } from "./contain.ts";
 import { ApiError } from "./errors.ts";
@@ -32,17 +32,18 @@ export async function writeFileAtomic(
   options: AtomicWriteOptions = {},
 ): Promise<void> {
   const target = options.replaceLink ? path : await realTarget(path);
-  const ownMode = await modeOf(target);
-  const mode = options.mode ?? ownMode ?? 0o666;
+  const replaced = await infoOf(target);
+  const mode = options.mode ?? (replaced && replaced.mode & 0o7777);
   await ensureDir(dirname(target), options.dirMode);
   const temporary = options.room ?? temporaryPath(target);
   try {
-    const file = await open(temporary, options.room ? "r+" : "wx", mode);
+    const file = await open(temporary, options.room ? "r+" : "wx", mode ?? 0o666);
     try {
       await file.writeFile(content);
       if (options.room) await file.truncate(Buffer.byteLength(content));
       // The process's umask has cut the mode given to `open`.
-      if (options.mode !== undefined || mode !== 0o666) await file.chmod(mode);
+      if (options.mode !== undefined) await file.chmod(options.mode);
+      else if (replaced) await makeLike(replaced, file);
       await file.sync();
     } finally {
       await file.close();
@@ -53,6 +54,15 @@ export async function writeFileAtomic(
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
+}
+
+/**
+ * Gives a new file the mode and the group of the one that it replaces, and its owner if this process may. Some drives
+ * have none of these.
+ */
+async function makeLike({ uid, gid, mode }: Stats, file: FileHandle): Promise<void> {
+  await file.chown(uid, gid).catch(() => {});
+  await file.chmod(mode & 0o7777).catch(() => {});
 }
 
 /**
@@ -156,12 +166,12 @@ function temporaryPath(target: string): string {
   return join(dirname(target), `.${basename(target).slice(0, 60)}.${process.pid}.${randomUUID()}.tmp`);
 }
 
-async function modeOf(path: string): Promise<number | undefined> {
+async function infoOf(path: string): Promise<Stats | undefined> {
   const info = await stat(path).catch(ifMissing);
   if (!info) return undefined;
   // Refuse a device or a pipe: renaming a file onto it would take it away from everybody.
   if (!info.isFile()) throw notRegularFile(path);
-  return info.mode & 0o7777;
+  return info;
 }
 
 /** Throws for another encoding, whose bytes would be lost when the text is written back. */

@@ -47,8 +47,8 @@ export interface EnginePlugin {
   onIdle?(sessionID: string): void;
   /** Returns variables for the agent's commands and for terminals. They replace those of the engine's environment. */
   commandEnvironment?(): JsonRecord;
-  /** May change the engine's merged configuration, and remove some of the plugin's `tools`. */
-  configure?(config: JsonRecord): void;
+  /** May change the engine's merged configuration. Returns those of the plugin's `tools` that aren't offered. */
+  configure?(config: JsonRecord): readonly string[] | undefined;
 }
 
 export interface EngineContext {
@@ -254,8 +254,8 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
 
     ...(configure && {
       async config(config: unknown) {
-        await orIgnore(() => configure(ensurePlainObject(config)));
-        for (const name of Object.keys(offered)) if (!tools[name]) delete offered[name];
+        const left = await orIgnore(() => configure(ensurePlainObject(config)));
+        for (const name of left ?? []) delete offered[name];
       },
     }),
 

@@ -22,14 +22,14 @@ export default definePlugin((engine) => {
   return {
     ...rules,
     guidance: async () => RULES,
-    // The rules may take their tools away, so this must stay their record.
-    tools: Object.assign(rules.tools, {
+    tools: {
+      ...rules.tools,
       tidewell_docs_search: defineTool({
         description:
           "Searches the manual of the Velmora app: what the app can do, how it is used, and what to do when something doesn't work.",
         args: { query: z.string().describe("What to look for, in a few English words") },
         run: async ({ query }) => searchManual(MANUAL_PAGES, query),
       }),
-    }),
+    },
   };
 });

@@ -78,8 +78,8 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
         decideSkillsEarly(config);
         keepSomebodyToAnswer(config);
         compareNoFolders(config);
-        files.configure(config);
         keepOrganisationLimits(config);
+        return files.configure(config);
       } finally {
         shell.configure(config);
       }

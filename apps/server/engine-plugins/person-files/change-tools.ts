@@ -71,7 +71,7 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
   function withPlace(output: string, path: string): string {
     const place = placeForResult(path);
     if (!place) return output;
-    return `${output} But this is only a copy of a file that the user has attached. Save the result as ${place}, where they find it.`;
+    return `${output}\nBut this is only a copy of a file that the user has attached. Save the result as ${place}, where they find it.`;
   }
 
   return {
@@ -140,9 +140,13 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
           const list = files.map(
             ({ type, relativePath }) => `${signs.get(asText(type)) ?? "M"} ${relativePath}`,
           );
-          const output = ["Success. Updated the following files:", ...list].join("\n");
+          const title = ["Success. Updated the following files:", ...list].join("\n");
+          const output = patches.reduce(
+            (text, { path, movedTo }) => (movedTo ? text : withPlace(text, path)),
+            title,
+          );
           const diff = files.map(({ patch }) => patch).join("\n");
-          return { title: output, output, metadata: { seen, diff, files } };
+          return { title, output, metadata: { seen, diff, files } };
         });
       },
     }),

@@ -1,7 +1,6 @@
 // Keeps the engine's own tools from changes that would do harm, where they are in use.
 import { resolve } from "node:path";
 import { decodeText } from "@tidewell/base/encoded-text.ts";
-import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { namedFiles } from "../ground-rules/endless-files.ts";
 import { readFileNow } from "./file-changes.ts";
@@ -22,7 +21,6 @@ export async function refuseOtherEncoding(tool: string, args: JsonRecord, folder
 
 /** The most comparisons of one change: each removed line is compared with each added one. */
 const MAX_COMPARISONS = 1500 ** 2;
-const MAX_FILE_BYTES = 50 * 1024 * 1024;
 
 /**
  * Throws if a change is too large. The engine compares the lines of a file before and after each change, and serves
@@ -32,7 +30,7 @@ const MAX_FILE_BYTES = 50 * 1024 * 1024;
 export async function refuseLargeChange(tool: string, args: JsonRecord, folder: string): Promise<void> {
   if (tool !== "edit" && tool !== "write") return;
   const path = resolve(folder, asText(args.filePath));
-  const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_FILE_BYTES }).catch(() => "");
+  const text = (await readFileNow(path).catch(() => undefined))?.toString() ?? "";
   const { removed, added } = compare(text, tool === "write" ? asText(args.content) : edited(text, args));
   if (removed * added <= MAX_COMPARISONS) return;
   throw new Error(

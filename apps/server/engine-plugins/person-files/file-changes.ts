@@ -1,20 +1,23 @@
 // Changes a person's files for the agent, as the person's own programs would: in the file's encoding and with its line
 // ends, whole or not at all, and never over what somebody else has saved meanwhile.
-import { rename, rm } from "node:fs/promises";
+import { constants } from "node:fs";
+import { access, chmod, rm, stat } from "node:fs/promises";
 import { dirname, relative } from "node:path";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { decodeText, encodeText } from "@tidewell/base/encoded-text.ts";
 import { changedMeanwhile, writeFileAtomic } from "@tidewell/base/files.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { removeLeftOverFiles } from "@tidewell/base/left-over-files.ts";
-import { ensureDir } from "@tidewell/base/own-files.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { createTwoFilesPatch } from "diff";
 import type { ToolCall } from "../plugin-host.ts";
+import { isReplaceable, overwrite } from "./kept-files.ts";
 import { COMPARING_MS, restoreLineEnds, unifyLineEnds } from "./lines.ts";
 
 const MAX_BYTES = 50 * 1024 * 1024;
+/** Most characters of a file's change that the person sees. */
+const MAX_SHOWN = 200_000;
 
 export interface FileChange {
   path: string;
@@ -50,8 +53,12 @@ export async function makeChanges(
   changes: FileChange[],
   { isPatch = false } = {},
 ): Promise<JsonRecord[]> {
-  // Before the question: a letter that the file can't take shouldn't cost the person a decision.
+  // Before the question: what can't be done shouldn't cost the person a decision.
   const contents = changes.map(contentOf);
+  for (const { path, before, text } of changes) {
+    // A new file could take the place of one that the person has protected.
+    if (before && text !== undefined) await access(path, constants.W_OK);
+  }
   const shown = changes.map((change) => describeChange(change, call.root));
   const paths = changes.flatMap(({ path, movedTo }) => (movedTo ? [path, movedTo] : [path]));
   await askForFolders(call, folder, paths);
@@ -98,11 +105,21 @@ function describeChange({ path, before, text, movedTo }: FileChange, root: strin
     filePath: path,
     relativePath: relative(root, movedTo ?? path),
     type: movedTo ? "move" : text === undefined ? "delete" : before ? "update" : "add",
-    patch,
+    patch: shortened(patch),
     additions: count(/^\+/),
     deletions: count(/^-/),
     ...(movedTo && { movePath: movedTo }),
   };
+}
+
+/** Leaves out much of a long change. The engine reads it again whenever somebody opens the conversation. */
+function shortened(patch: string): string {
+  if (patch.length <= MAX_SHOWN) return patch;
+  const half = MAX_SHOWN / 2;
+  // All removed lines may come first. Show what takes their place, too.
+  const added = patch.indexOf("\n+", half);
+  const left = patch.slice(added + half).split("\n").length;
+  return `${patch.slice(0, half)}\n…${patch.slice(added, added + half)}\n… (${left} more lines)\n`;
 }
 
 function compare(path: string, before: string, after: string): string {
@@ -141,17 +158,21 @@ async function writeTogether(changes: FileChange[], contents: (Buffer | undefine
     };
     const content = contents[index];
     try {
-      if (content) await writeFileAtomic(path, content, { beforeReplacing: ready });
-      else await ready();
+      if (!content) await ready();
+      else if (movedTo) {
+        // A new file, as the new place may be on another drive.
+        const { mode } = await stat(path);
+        await writeFileAtomic(movedTo, content, { beforeReplacing: ready });
+        await chmod(movedTo, mode & 0o7777).catch(() => {});
+      } else if (before && !(await isReplaceable(path))) {
+        await ready();
+        await overwrite(path, before, content);
+      } else await writeFileAtomic(path, content, { beforeReplacing: ready });
     } catch (error) {
       giveUp(error);
       throw error;
     }
-    if (!content) await rm(path);
-    if (movedTo) {
-      await ensureDir(dirname(movedTo));
-      await rename(path, movedTo);
-    }
+    if (!content || movedTo) await rm(path);
   });
   await Promise.allSettled(writes);
   await Promise.all(writes);

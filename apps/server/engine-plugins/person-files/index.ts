@@ -2,8 +2,10 @@
 // own tools know UTF-8 only, write over a file in place, and take no notice of what somebody else has saved since.
 // Therefore tools of ours take the place of those that change files, and the answers of the one that reads are
 // corrected.
-import { resolve } from "node:path";
+import { existsSync } from "node:fs";
+import { join, resolve } from "node:path";
 import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
+import { globalOpencodeConfigDir } from "@tidewell/paths";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { changeTools } from "./change-tools.ts";
 import { refuseLargeChange, refuseOtherEncoding } from "./engine-tools.ts";
@@ -18,14 +20,16 @@ export function personFiles(engine: EngineContext): Hooks {
   const { directory } = engine;
   const seen = new SeenFiles();
   const tools = changeTools(directory, seen);
+  let isInUse = true;
   return {
     tools,
     configure({ formatter, lsp }) {
       // Only the engine's own tools start formatters and checks of code. Whoever has set those up keeps these tools.
-      if (formatter || lsp) for (const name of Object.keys(tools)) delete tools[name];
+      isInUse = !formatter && !lsp;
+      return Object.keys(tools).filter((name) => !isInUse || hasOwnTool(name, directory));
     },
     async beforeTool(tool, args) {
-      if (tools[tool]) return;
+      if (isInUse) return;
       await refuseLargeChange(tool, args, directory);
       await refuseOtherEncoding(tool, args, directory);
     },
@@ -50,4 +54,14 @@ export function personFiles(engine: EngineContext): Hooks {
       }
     },
   };
+}
+
+/** Whether the person has written a tool that takes the place of this one. The engine would prefer ours. */
+function hasOwnTool(name: string, directory: string): boolean {
+  const places = [globalOpencodeConfigDir(), join(directory, ".opencode")];
+  return places.some((place) =>
+    ["tool", "tools"].some((folder) =>
+      [".ts", ".js"].some((ending) => existsSync(join(place, folder, name + ending))),
+    ),
+  );
 }

@@ -64,13 +64,36 @@ export function placesOf(lines: readonly string[], wanted: readonly string[]): n
   return [];
 }
 
+/** Signs that models write in their first form only. */
+const SIGNS = ["-‐‑‒–—―−", "'‘’‚‛", '"“”„‟«»'];
+
 function simplified(line: string): string {
-  return line
-    .normalize("NFKC")
-    .replace(/[‘’‚‛]/g, "'")
-    .replace(/[“”„‟«»]/g, '"')
-    .replace(/[‐-―−]/g, "-")
-    .trim();
+  return SIGNS.reduce(
+    (text, signs) => text.replace(new RegExp(`[${signs}]`, "g"), signs.charAt(0)),
+    line.normalize("NFKC").trim(),
+  );
+}
+
+/** Returns a pattern for the text with blanks, quotes and dashes in any form. */
+function patternOf(text: string): string {
+  const plain = text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+  const signs = SIGNS.reduce((all, some) => all.replace(new RegExp(`[${some}]`, "g"), `[${some}]`), plain);
+  // Begins with the first of many blanks only. A table of fixed width would otherwise take minutes.
+  return signs.replace(/[^\S\n]+/g, "(?<![^\\S\\n])[^\\S\\n]+");
+}
+
+/** Replaces a part of a line that stands there once, but for its form. What the change keeps stays in that form. */
+function replaceWithin(text: string, old: string, fresh: string): string | undefined {
+  const longest = Math.min(old.length, fresh.length);
+  let start = 0;
+  while (start < longest && old[start] === fresh[start]) start++;
+  let end = 0;
+  while (end < longest - start && old.at(-1 - end) === fresh.at(-1 - end)) end++;
+  const pieces = [old.slice(0, start), old.slice(start, old.length - end), old.slice(old.length - end)];
+  const pattern = new RegExp(pieces.map((piece) => `(${patternOf(piece)})`).join(""), "g");
+  if (text.match(pattern)?.length !== 1) return undefined;
+  const added = fresh.slice(start, fresh.length - end);
+  return text.replace(pattern, (_, before: string, _old, after: string) => before + added + after);
 }
 
 /** Puts a change into the lines, from the given place on. Lines that the change keeps stay as they are there. */
@@ -99,6 +122,8 @@ export function replaceText(text: string, old: string, fresh: string, isEverywhe
   const [oldLines, newLines] = [wholeLines(old), wholeLines(fresh)];
   const lines = text.split("\n");
   const [place, another] = placesOf(lines, oldLines);
+  const within = place === undefined ? replaceWithin(text, old, fresh) : undefined;
+  if (within !== undefined) return within;
   if (place === undefined || another !== undefined) {
     throw new Error(
       "Could not find oldString in the file. Read it again, and write the lines as they are there.",

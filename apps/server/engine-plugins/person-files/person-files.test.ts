@@ -1,4 +1,15 @@
-import { appendFile, chmod, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
+import {
+  appendFile,
+  chmod,
+  link,
+  mkdir,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { encodeText } from "@tidewell/base/encoded-text.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
@@ -172,6 +183,28 @@ test("a patch adds, moves and deletes files, and keeps their modes and links", a
   expect([await text("new.md"), await text("other.md")]).toEqual(["Hello\n", "Theirs"]);
 });
 
+test("a file with a second name is still the same file", async () => {
+  const { run, folder, text } = await start({ "a.txt": "one two\n" });
+  await link(join(folder, "a.txt"), join(folder, "b.txt"));
+  const edit = (oldString: string, newString: string) =>
+    run("edit", { filePath: "a.txt", oldString, newString });
+  await edit("two", "three four");
+  expect(await text("b.txt")).toBe("one three four\n");
+  await edit("three four", "2");
+  expect(await text("b.txt")).toBe("one 2\n");
+});
+
+test.skipIf(process.getuid?.() === 0)(
+  "a file that the person has protected is left alone, unasked",
+  async () => {
+    const { run, folder, text } = await start({ "a.txt": "one" });
+    await chmod(join(folder, "a.txt"), 0o444);
+    const write = run("write", { filePath: "a.txt", content: "two" }, { ask: () => expect.unreachable() });
+    await expect(write).rejects.toThrow("EACCES");
+    expect(await text("a.txt")).toBe("one");
+  },
+);
+
 test("a yes that comes after the turn was stopped, or with the stop, changes nothing", async () => {
   const { run, text } = await start({ "a.txt": "a" });
   const edit = { filePath: "a.txt", oldString: "a", newString: "b" };
@@ -232,6 +265,22 @@ test.each([
   expect(await text("a.txt")).toBe(content);
 });
 
+test("a part of a line is found in another form, and keeps that", async () => {
+  const { run, text } = await start({ "a.md": "Er sagt: „5\u00a0€ – (netto)“. 5\n" });
+  await run("edit", { filePath: "a.md", oldString: '"5 € - (netto)"', newString: '"6 € - (netto)"' });
+  expect(await text("a.md")).toBe("Er sagt: „6\u00a0€ – (netto)“. 5\n");
+});
+
+test("a change of a whole long text is shown in part", async () => {
+  const { run, text } = await start({ "a.csv": "a;b\n".repeat(100_000) });
+  const edit = { filePath: "a.csv", oldString: "a", newString: "c", replaceAll: true };
+  const { metadata } = ensurePlainObject(await run("edit", edit));
+  const { diff } = ensurePlainObject(metadata);
+  expect(String(diff)).toMatch(/\n-a;b\n[\s\S]*\n\+c;b\n[\s\S]*\n… \(\d+ more lines\)\n$/);
+  expect(String(diff).length).toBeLessThan(250_000);
+  expect(await text("a.csv")).toBe("c;b\n".repeat(100_000));
+});
+
 test("lines that a model writes in its own form are found, and those that it keeps stay as they are", async () => {
   const { run, text } = await start({ "a.md": "\t“Hello” – he said  \n\tone\n\ttwo\n" });
   const oldString = '"Hello" - he said\none\ntwo';
@@ -239,10 +288,17 @@ test("lines that a model writes in its own form are found, and those that it kee
   expect(await text("a.md")).toBe("\t“Hello” – he said  \n\tone\n\tthree\n");
 });
 
-test("whoever has set up formatters keeps the engine's own tools, which start them", async () => {
-  const engine = await startPlugin(definePlugin(personFiles));
+test("whoever has set up formatters keeps the engine's own tools, which start them, and others their own", async () => {
+  const folder = await temporaryFolder();
+  const start = () => startPlugin(definePlugin(personFiles), folder);
+  const engine = await start();
   await engine.trigger("config", {});
   expect(engine.toolIds).toEqual(["edit", "write", "apply_patch"]);
   await engine.trigger("config", { formatter: true });
   expect(engine.toolIds).toEqual([]);
+  await mkdir(join(folder, ".opencode/tool"), { recursive: true });
+  await writeFile(join(folder, ".opencode/tool/edit.ts"), "");
+  const another = await start();
+  await another.trigger("config", {});
+  expect(another.toolIds).toEqual(["write", "apply_patch"]);
 });
