@@ -158,9 +158,12 @@ test("a question that has just come or moved doesn't take the click that was mea
     return (await answers()).length === 2;
   });
 
+  const isWorking = () => page.evaluate("__tidewellControl.snapshot().isWorking");
+  await until("the turn has ended", async () => !(await isWorking()));
+
   // Of two questions, the upper one moves down when the lower one is answered.
   await ask(page, "/slow 600000");
-  await until("the agent works", () => page.evaluate("__tidewellControl.snapshot().isWorking"));
+  await until("the agent works", isWorking);
   const { conversationId: sessionID } = Object(await page.evaluate("__tidewellControl.context()"));
   const request = { sessionID, permission: "bash", patterns: ["ls"], always: [] };
   for (let count = 0; count < 2; count++)
