@@ -30,6 +30,20 @@ it("is a yes only of the person who sees the tab, to the question that is there"
   expect(answer(true)).toBe(false);
 });
 
+it("comes after the one before if it is patient, and goes with that when the page goes", async () => {
+  const questions = ["Click?", "Stay signed in?", "Log out?"].map((title) =>
+    approvals.ask({ tabId: tab.tabId, title, message: "", detail: "", isPatient: true }),
+  );
+  answer(false);
+  await expect.poll(() => tab.approval?.title).toBe("Stay signed in?");
+  answer(true);
+  await expect.poll(() => tab.approval?.title).toBe("Log out?");
+  questions.push(approvals.ask({ tabId: tab.tabId, title: "", message: "", detail: "", isPatient: true }));
+  approvals.withdraw(tab);
+  expect((await Promise.all(questions)).map(({ allowed }) => allowed)).toEqual([false, true, false, false]);
+  expect(tab.approval).toBeNull();
+});
+
 const hide = () => {
   isOnScreen = false;
 };
@@ -37,12 +51,13 @@ const endings: [string, () => unknown][] = [
   ["a no", () => answer(false)],
   ["a yes while the tab has gone out of sight", () => [hide(), answer(true)]],
   ["a yes in a tab that has become another conversation's", () => [tabs.adopt("one", "two"), answer(true)]],
-  ["the end of its tab", () => approvals.withdraw(tab)],
+  ["the end of its tab", () => [tabs.remove(tab), approvals.withdraw(tab)]],
 ];
 it.each(endings)("is refused by %s", async (_, end) => {
   const asked = confirm();
   end();
   expect(await asked).toBe(false);
+  expect(tab.approval).toBeNull();
 });
 
 it("waits in a tab out of sight, and ends when nobody waits for the answer any more", async () => {

@@ -1,12 +1,15 @@
 // Questions with which a tab waits, one at a time for each tab, for as long as the person takes. The app's own page shows
 // and answers them, with the tab's picture out of sight meanwhile. Its conversation "needs you" until then.
 import { randomUUID } from "node:crypto";
+import { sleep } from "@tidewell/base/deadline.ts";
 import type { BrowserApproval } from "@tidewell/types";
 import type { BrowserTab, BrowserTabs } from "./tabs.ts";
 
 export interface Question extends Omit<BrowserApproval, "id" | "approveLabel"> {
   tabId: string;
   approveLabel?: string;
+  /** Comes after the question that the tab has already. Without this, the answer is then no at once. */
+  isPatient?: boolean;
   signal?: AbortSignal;
 }
 
@@ -16,11 +19,14 @@ export interface Answer {
 }
 
 const NO: Answer = { allowed: false, text: "" };
+const TICK_MS = 100;
 
 export class BrowserApprovals {
   readonly #tabs: BrowserTabs;
   readonly #isOnScreen: (tab: BrowserTab) => boolean;
   readonly #pending = new Map<string, (answer: Answer) => void>();
+  /** How often the questions of a tab were taken back. */
+  readonly #withdrawals = new WeakMap<BrowserTab, number>();
 
   constructor(tabs: BrowserTabs, isOnScreen: (tab: BrowserTab) => boolean) {
     this.#tabs = tabs;
@@ -38,9 +44,13 @@ export class BrowserApprovals {
   }
 
   /** A tab out of sight shows the question when it comes before the person. */
-  async ask({ tabId, signal, approveLabel = "Allow once", ...card }: Question): Promise<Answer> {
+  async ask({ tabId, signal, isPatient, approveLabel = "Allow once", ...card }: Question): Promise<Answer> {
     const tab = this.#tabs.get(tabId);
-    if (!tab || tab.approval || signal?.aborted) return NO;
+    if (!tab) return NO;
+    const before = this.#withdrawals.get(tab);
+    const isWanted = () => !signal?.aborted && this.#withdrawals.get(tab) === before;
+    while (isPatient && tab.approval && isWanted()) await sleep(TICK_MS);
+    if (tab.approval || !isWanted()) return NO;
     const id = randomUUID();
     const answer = new Promise<Answer>((resolve) => this.#pending.set(id, resolve));
     const giveUp = () => this.#pending.get(id)?.(NO);
@@ -63,8 +73,12 @@ export class BrowserApprovals {
     return settle !== undefined;
   }
 
-  /** Answers with no, because the tab is gone or somebody has taken the question back. */
+  /** Answers all questions about the tab's page with no, as the page goes. */
   withdraw(tab: BrowserTab): void {
-    if (tab.approval) this.#pending.get(tab.approval.id)?.(NO);
+    this.#withdrawals.set(tab, (this.#withdrawals.get(tab) ?? 0) + 1);
+    if (!tab.approval) return;
+    this.#pending.get(tab.approval.id)?.(NO);
+    // At once, so that the next question can follow.
+    this.#tabs.update(tab, { approval: null });
   }
 }

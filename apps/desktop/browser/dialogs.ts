@@ -36,7 +36,7 @@ export async function answerDialog(
     return false;
   }
   const card = cardOf(tab, dialog);
-  const { allowed, text } = await approvals.ask({ tabId: tab.tabId, ...card });
+  const { allowed, text } = await approvals.ask({ tabId: tab.tabId, isPatient: true, ...card });
   const answer = String(allowed ? card.approveLabel : card.denyLabel);
   tab.dialogs = [...tab.dialogs, { says: card.detail || card.title, answer }].slice(-MAX_TOLD);
   dialog.answer(allowed, dialog.kind === "prompt" ? text : undefined);

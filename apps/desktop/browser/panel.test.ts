@@ -286,6 +286,21 @@ it("takes a question away with the page that asked it", async () => {
   expect(tab.approval).toBeNull();
 });
 
+it("shows a site's own question after that of the agent, and answers neither by itself", async () => {
+  const { panel, ask } = await start();
+  const tab = await panel.createTab(`${site.url}/write`, "one");
+  await expect.poll(() => [tab.title, tab.isLoading]).toEqual(["Write", false]);
+  const pressing = ask("press", { key: "x" });
+  await expect.poll(() => tab.approval?.title).toBe("Allow this key?");
+  const isAsked = tab.page?.next("dialog");
+  void tab.page?.run("document.title = confirm('Stay signed in?'); 0");
+  await isAsked;
+  await answerCard(panel, true);
+  expect(await answerCard(panel, true)).toMatchObject({ detail: "Stay signed in?" });
+  await expect.poll(() => tab.title).toBe("true");
+  await pressing;
+});
+
 it("leaves the tab in which the person writes, and gives nothing of it to another that the agent opens", async () => {
   const { panel, ask, window } = await start();
   await window.page.load(`${site.url}/app`);
@@ -308,6 +323,16 @@ it("leaves the tab in which the person writes, and gives nothing of it to anothe
   await write("b", false);
   await write("c", true);
   await expect.poll(() => written(panel.tabs.get(tabId))).toBe("c");
+
+  // Long after, the words are still there. A question in another tab doesn't wait for that.
+  await panel.selectTab(own);
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 60_000);
+  onTestFinished(() => clock.mockRestore());
+  expect(await ask("navigate", { url: `${site.url}/1` })).toMatchObject({ code: "busy", dispatched: false });
+  const pressing = ask("press", { key: "Enter", tabId });
+  await expect.poll(() => panel.front?.tabId).toBe(tabId);
+  await answerCard(panel, false);
+  await pressing;
 });
 
 it("sends no form again by a reload unless the person wants it", async () => {

@@ -59,14 +59,21 @@ export class BrowserPlacement {
     return tab.page !== undefined && this.tab === tab;
   }
 
-  /**
-   * Whether the person is writing in the tab, or has left something there that isn't sent. This ends with the document,
-   * as whoever has sent a form is done with it.
-   */
+  /** Whether the person is writing in the tab at this moment. */
   isWriting(tab: BrowserTab): boolean {
+    const { at = Number.NEGATIVE_INFINITY } = this.#writtenIn(tab) ?? {};
+    return performance.now() - at < WRITING_MS;
+  }
+
+  /** Whether the person is writing in the tab, or has left something there that isn't sent. */
+  hasWords(tab: BrowserTab): boolean {
+    return this.isWriting(tab) || (this.#writtenIn(tab) !== undefined && holdsEntries(tab));
+  }
+
+  /** Whoever has sent a form is done with it, so this ends with the document. */
+  #writtenIn(tab: BrowserTab): { at: number } | undefined {
     const written = this.#written.get(tab);
-    if (!written || tab.page?.mainFrame.documentId !== written.documentId) return false;
-    return holdsEntries(tab) || performance.now() - written.at < WRITING_MS;
+    return written?.documentId === tab.page?.mainFrame.documentId ? written : undefined;
   }
 
   /**

@@ -96,7 +96,7 @@ async function open(task: Task): Promise<Answer> {
 
 async function navigate(task: TabTask): Promise<Answer> {
   const { host, tab, page, args, signal } = task;
-  assertNobodyWrites(task, tab);
+  assertNoWords(task, tab);
   if (args.to === undefined) {
     const url = await allowedAddress(task, args.url);
     task.dispatched();
@@ -197,15 +197,18 @@ async function close(task: Task): Promise<Answer> {
   const { host, claimTab, args, dispatched } = task;
   if (args.tabId === undefined) throw new TaskFailure("invalid_request", "`tabId` is missing.");
   const tab = claimTab();
-  assertNobodyWrites(task, tab);
+  assertNoWords(task, tab);
   dispatched();
   await host.pages.close(tab);
   return {};
 }
 
-function assertNobodyWrites({ host }: Task, tab: BrowserTab): void {
-  if (host.isWriting(tab))
-    throw new TaskFailure("busy", "The person is writing in this tab. Open another one, or wait.");
+function assertNoWords({ host }: Task, tab: BrowserTab): void {
+  if (host.hasWords(tab))
+    throw new TaskFailure(
+      "busy",
+      "What the person has written in this tab isn't sent yet. Open another one.",
+    );
 }
 
 async function listSiteTools({ host, tab, sessionId, args }: TabTask): Promise<unknown> {

@@ -49,6 +49,7 @@ beforeEach(() => {
     isAllowed: (url) => isAllowed(url),
     isOnScreen: (one) => one === front,
     isWriting: (one) => one === writingIn,
+    hasWords: () => false,
     opened,
   });
   tab = tabs.add("one", { page: new HangingPage(), url: "https://shop.test/" });
@@ -183,6 +184,8 @@ describe("the agent's door", () => {
     front = undefined;
     writingIn = other;
     expect(await frontAfterAsking(tab)).toBe(other);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(tabs.active("one")).toBe(other);
     writingIn = undefined;
     await vi.advanceTimersByTimeAsync(1_000);
     expect(tabs.active("one")).toBe(tab);

@@ -15,14 +15,14 @@ export const MAX_OPERATION_MS = 30_000;
 const TICK_MS = 100;
 /** Time for a tab to come before the person. */
 const APPEAR_MS = 3_000;
-/** Longest wait for a person who writes in the tab in front. */
-const WRITING_MS = 10_000;
 /** How long a tab counts as at work after a task, until the window has told whether the conversation goes on. */
 const LINGER_MS = 4_000;
 
 export interface TaskHostNeeds extends Omit<TaskSurroundings, "observations" | "observe" | "forget"> {
   control: AgentControl;
   approvals: BrowserApprovals;
+  /** Whether the person is writing in the tab at this moment. They would go on writing into whatever comes there. */
+  isWriting(tab: BrowserTab): boolean;
 }
 
 export interface BrowserTaskHost {
@@ -216,9 +216,7 @@ class TaskHost implements BrowserTaskHost {
   async #confirm(task: Task, tab: BrowserTab, question: Parameters<TabTask["confirm"]>[0]): Promise<void> {
     const { approvals, isAllowed, pages, tabs } = this.#needs;
     const { signal, sessionId } = task;
-    // The tab may still wait with a question of its site.
-    while (tab.approval && !signal.aborted) await sleep(TICK_MS);
-    const asked = approvals.confirm({ ...question, tabId: tab.tabId, signal });
+    const asked = approvals.confirm({ ...question, tabId: tab.tabId, isPatient: true, signal });
     void this.#bringForward(tab, () => tab.approval !== null);
     const isAgreed = await asked;
     signal.throwIfAborted();
@@ -240,14 +238,13 @@ class TaskHost implements BrowserTaskHost {
 
   /**
    * Puts the tab in front of the others of its conversation, once the person has answered the question of the one that
-   * is there, and has stopped writing in it. What is only half written there can wait.
+   * is there, and has stopped writing in it.
    */
   async #bringForward(tab: BrowserTab, isWanted: () => boolean): Promise<void> {
     const { tabs, isOnScreen, isWriting, opened } = this.#needs;
-    const end = performance.now() + WRITING_MS;
     const isBusy = () => {
       const front = tabs.active(tab.ownerSessionId);
-      return !!front && front !== tab && (!!front.approval || (isWriting(front) && performance.now() < end));
+      return !!front && front !== tab && (!!front.approval || isWriting(front));
     };
     while (isWanted() && isBusy()) await sleep(TICK_MS);
     if (!isWanted() || isOnScreen(tab)) return;

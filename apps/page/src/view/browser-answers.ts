@@ -6,7 +6,7 @@ const TOOLS = "tidewell_browser_";
 /** Arguments that say what a step was about. Tabs and elements have only numbers there. */
 const ASKED = ["url", "to", "key", "text"];
 const REASONS = new Map([
-  ["denied", "You didn't allow it, or didn't answer."],
+  ["denied", "You didn't allow it."],
   ["stale_observation", "The page had changed, so nothing was done."],
   ["paused", "You had taken over the browser."],
   ["browser_disabled", "You keep the agent out of the browser."],
