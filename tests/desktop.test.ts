@@ -52,6 +52,8 @@ test("while the agent works, closing the window needs a yes, and then the work i
       () => false,
     ),
   );
+  // The end of a terminal doesn't concern an app that reads from none, as with "nohup".
+  desktop.kill("SIGHUP");
   void desktop.command("Page.close");
   await until(async () =>
     (await desktop.shown()).some(({ message }) => message === "The agent is still working"),
@@ -221,6 +223,7 @@ test("damaged files are put aside, the conversations with a click, and the work 
       [`${data}/opencode.db-wal`]: "its journal",
       ".config/tidewell/server.json": '{"workspaces": [',
       ".config/tidewell/env.json": '{"variables": [',
+      ".config/tidewell/tokens.json": '{"tokens": [',
       "profile/tidewell-workspaces.json": '{"workspaces": [{',
       "profile/page-memory/draft.json": '{"velmora:draft:',
     },
@@ -232,7 +235,7 @@ test("damaged files are put aside, the conversations with a click, and the work 
   await shows(page, "The damaged file now lies at");
   const told = await until(async () => {
     const boxes = (await desktop.shown()).filter(({ kind }) => kind === "message-box");
-    return boxes.length === 4 ? boxes : undefined;
+    return boxes.length === 5 ? boxes : undefined;
   });
   for (const { detail } of told) await readFile(/(?<=lies at ).*(?=\.$)/.exec(detail)?.[0] ?? "");
   const names = (await readdir(join(desktop.home, data))).filter((name) => name.startsWith("opencode.db"));

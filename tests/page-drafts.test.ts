@@ -394,6 +394,10 @@ test("whoever has chosen, stopped, renamed or deleted goes on writing; a double 
   await click(page, "Stop");
   await until("the message has the keys", writes);
 
+  // The list stands still only until a second after the pointer has moved, and a busy machine may click later than that.
+  await until("the new conversation has its place", () =>
+    page.evaluate(`document.querySelector(".conversations li").innerText === "/slow 600000"`),
+  );
   await click(page, "Show older conversations");
   const menu = "More for The oldest";
   await click(page, menu);

@@ -4,7 +4,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { type BrowserPage, openPage } from "./support/browser.ts";
-import { ask, click, isReady, shows } from "./support/page.ts";
+import { ask, click, isReady, shows, startClock } from "./support/page.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
 import { temporaryFolder } from "./support/server.ts";
@@ -19,7 +19,7 @@ test("a day of conversations", async () => {
   const program = await startProgram({ home, env: { ...env, TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
   const page = await openPage(program.url);
   await isReady(page);
-  for (const journey of [streaming, quickSuccession, droppedMessages, oddEnds, longConversation]) {
+  for (const journey of [streaming, silence, quickSuccession, droppedMessages, oddEnds, longConversation]) {
     await journey(page, program);
     await click(page, "New conversation");
   }
@@ -66,6 +66,37 @@ async function streaming(page: BrowserPage, program: RunningProgram) {
   await shows(page, "Not answered.");
   const whole = (await stored())[1].parts.find(({ type }: { type: string }) => type === "text").text;
   await until("nothing is lost", async () => (await answer(page)) === whole.trim());
+}
+
+/** Whoever asks a silent model again, and turns to another conversation meanwhile, has nothing begun there. */
+async function silence(page: BrowserPage, program: RunningProgram) {
+  await ask(page, "/slow 600000");
+  await until("the agent works", () => page.evaluate("__tidewellControl.snapshot().isWorking"));
+  const id = await openId(page);
+  const conversations = async () => (await program.call("GET", `${mount(program)}/session`)).body.length;
+  const count = await conversations();
+  await page.evaluate(`{
+    // Each second counts for twenty.
+    const now = performance.now.bind(performance);
+    const start = now();
+    performance.now = () => start + 20 * (now() - start);
+    const { fetch } = globalThis;
+    const way = new Promise((resolve) => { globalThis.letGo = resolve; });
+    globalThis.fetch = async (url, options) => {
+      if (/abort$/.test(url)) await way;
+      return fetch(url, options);
+    };
+  }`);
+  await shows(page, "Nothing has come from the model");
+  await startClock(page);
+  await click(page, "Try again");
+  await click(page, "New conversation");
+  await page.evaluate("letGo()");
+  await until("the agent has stopped", async () => (await texts(page, ".sidebar .working-dot")).length === 0);
+  await open(page, id);
+  await click(page, "Try again");
+  await shows(page, "You wrote: Continue");
+  expect(await conversations()).toBe(count);
 }
 
 async function quickSuccession(page: BrowserPage) {

@@ -2,8 +2,9 @@
 // prepared.
 import { join } from "node:path";
 import { sleep } from "@tidewell/base/deadline.ts";
-import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { isRecord } from "@tidewell/base/values.ts";
 import { tidewellEnvStorePath, tidewellServerConfigPath } from "@tidewell/paths";
+import { resolveTokenStorePath } from "@tidewell/server/core/tokens.ts";
 import { removeLeftOverFiles } from "@tidewell/server/platform/store/left-over-files.ts";
 import type { ReadBootstrapConfig } from "@tidewell/types";
 import { installMediaPermissionHandlers } from "./app/media.ts";
@@ -85,13 +86,17 @@ async function prepare(components: Components, config: ReadBootstrapConfig) {
   return { problem, damaged };
 }
 
-/** Without these files the server starts, but with a damaged one it doesn't, or takes no new key. */
+/**
+ * Without these files the server starts. With a damaged one it doesn't, or takes no new key, or gives this app no token
+ * with which the person can decide.
+ */
 async function putSettingsAsideIfDamaged() {
-  const isKeyList = (value: unknown): value is JsonRecord =>
-    isRecord(value) && Array.isArray(value.variables);
+  const configPath = tidewellServerConfigPath();
+  const lists = (name: string) => (content: unknown) => isRecord(content) && Array.isArray(content[name]);
   return {
-    server: await putAsideIfDamaged(tidewellServerConfigPath()),
-    keys: await putAsideIfDamaged(tidewellEnvStorePath(), isKeyList),
+    server: await putAsideIfDamaged(configPath),
+    keys: await putAsideIfDamaged(tidewellEnvStorePath(), lists("variables")),
+    tokens: await putAsideIfDamaged(resolveTokenStorePath({ configPath }), lists("tokens")),
   };
 }
 
@@ -143,7 +148,7 @@ async function showWorkspaceWarning({ desk }: Components, { error }: { error: st
 /** Tells which files were put aside at this start. */
 async function tellOfDamagedFiles(
   { desk, memory, workspaceStore }: Components,
-  damaged: { server?: string; keys?: string },
+  damaged: Awaited<ReturnType<typeof putSettingsAsideIfDamaged>>,
 ): Promise<void> {
   const files = [
     {
@@ -160,6 +165,11 @@ async function tellOfDamagedFiles(
       message: "The file with your keys was damaged",
       advice: "Keys that are missing now can be given again in the settings.",
       backup: damaged.keys,
+    },
+    {
+      message: "The list of access tokens was damaged",
+      advice: "Whoever works here from another computer needs a new one.",
+      backup: damaged.tokens,
     },
     {
       message: "What you had written and not sent was damaged",

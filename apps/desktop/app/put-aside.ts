@@ -7,7 +7,10 @@ import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 const MAX_BYTES = 64 * 1024 * 1024;
 
 /** Puts a JSON file aside if its content is damaged. Returns its new path. Never throws. */
-export async function putAsideIfDamaged(path: string, isSound = isRecord): Promise<string | undefined> {
+export async function putAsideIfDamaged(
+  path: string,
+  isSound: (content: unknown) => boolean = isRecord,
+): Promise<string | undefined> {
   // A file that can't be read may be whole.
   const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES }).catch(() => undefined);
   if (text === undefined || isSound(parseJsonOrNothing(text))) return undefined;

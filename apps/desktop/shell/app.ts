@@ -2,6 +2,7 @@
 import { spawn } from "node:child_process";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
+import { isatty } from "node:tty";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { closeOwnBoxes } from "./desk/own-box.ts";
 import { Emitter, type Notices } from "./emitter.ts";
@@ -137,7 +138,9 @@ class ShellApp extends Emitter<AppEvents> implements App {
   }
 
   quitOnSignals(): void {
-    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => this.quit());
+    for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => this.quit());
+    // The terminal was closed. That doesn't concern an app that was started without one as its input, as with "nohup".
+    process.on("SIGHUP", () => isatty(0) && this.quit());
   }
 
   setName(name: string): void {

@@ -164,7 +164,7 @@ export class TokenService {
   }
 }
 
-function resolveTokenStorePath(config: ServerConfig): string {
+export function resolveTokenStorePath(config: Pick<ServerConfig, "configPath">): string {
   const override = nonBlank(process.env.TIDEWELL_TOKEN_STORE);
   if (override) return resolve(override);
   const configPath = nonBlank(config.configPath);

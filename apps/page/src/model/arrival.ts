@@ -106,7 +106,9 @@ async function find(
     if (signal?.aborted) return undefined;
     const isLast = performance.now() >= end;
     const found = await engine.message(conversationId, id).catch(() => undefined);
-    if (found || isLast) return found;
+    // The engine stores a message before its words, and may have ended in between.
+    if (found?.parts.length) return found;
+    if (isLast) return undefined;
   }
 }
 

@@ -123,6 +123,14 @@ export class Conversations {
     });
   }
 
+  /** Stops the agent in the open conversation and has it go on there, unless the person has turned away meanwhile. */
+  async startOver(): Promise<void> {
+    const { prompts, store } = this.#needs;
+    const { conversationId } = store.get();
+    await this.stop();
+    if (store.get().conversationId === conversationId) await prompts.resume();
+  }
+
   async stopAutomation(): Promise<void> {
     const { attempt, connection, store } = this.#needs;
     const { running } = store.get().automations;

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { EngineClient } from "../server/client.ts";
 import { Unreachable } from "../server/request.ts";
+import type { Part } from "../server/shapes.ts";
 import { Attachments } from "./attachments.ts";
 import { createAttempt } from "./attempt.ts";
 import { draftOf } from "./memory.ts";
@@ -13,6 +14,8 @@ afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
+
+const WORDS: Part[] = [{ kind: "text", id: "", text: "Words" }];
 
 /** Opens a page that remembers what the one before has kept. */
 function openPage(engine: Partial<EngineClient>, kept = new Map<string, string>()) {
@@ -65,7 +68,7 @@ test.each([
 test("a message that has arrived after all leaves the field into which it came back", async () => {
   let arrives = false;
   const page = openPage({
-    message: async (_, id) => (arrives ? { id, role: "user", parts: [] } : undefined),
+    message: async (_, id) => (arrives ? { id, role: "user", parts: WORDS } : undefined),
     async prompt() {
       page.reconnect();
       throw new Unreachable("Nobody is there.");
@@ -105,7 +108,8 @@ test("a message that arrives after the page has ended leaves the draft with its 
   let arrives = false;
   const engine: Partial<EngineClient> = {
     prompt: () => new Promise(() => {}),
-    message: async (_, id) => (arrives ? { id, role: "user", parts: [] } : undefined),
+    // Without its words, the message hasn't arrived: the engine ended while it stored it.
+    message: async (_, id) => ({ id, role: "user", parts: arrives ? WORDS : [] }),
   };
   const draft = draftOf("", "one");
   const file = { name: "photo.jpg", type: "image/jpeg", url: "file:///photo.jpg", workspaceId: "" };

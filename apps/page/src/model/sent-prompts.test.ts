@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { createClient } from "../server/client.ts";
 import type { EngineEvent } from "../server/events.ts";
 import { Unreachable } from "../server/request.ts";
+import type { Part } from "../server/shapes.ts";
 import { type Feed, LAST_EVENT } from "./arrival.ts";
 import { SentPrompts } from "./sent-prompts.ts";
 
@@ -27,7 +28,8 @@ function setUp(fates: Fate[] = []) {
     for (const listener of listeners) listener({ type: "", conversationId: "one", ...event });
   };
   const engine = createClient({ baseUrl: "http://127.0.0.1:1", token: "" }).engine("");
-  engine.message = async (_, id) => (stored.includes(id) ? { id, role: "user", parts: [] } : undefined);
+  const parts: Part[] = [{ kind: "text", id: "", text: "Words" }];
+  engine.message = async (_, id) => (stored.includes(id) ? { id, role: "user", parts } : undefined);
   engine.stop = vi.fn();
   engine.prompt = async (_, id) => {
     const { storedAfterMs, failure: message, isUnheard, isLeft, isUnanswered } = fates.shift() ?? {};

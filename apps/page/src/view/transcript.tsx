@@ -88,10 +88,6 @@ export function Transcript({ state, workbench, openModels }: Props) {
   const answer = messages.findLast(({ role }) => role === "assistant");
   // A tool takes its time without a word, too.
   const isSilent = isBusy && state.isSilent && !busy.get(conversationId) && !answer?.parts.some(isToolAtWork);
-  const startOver = async () => {
-    await workbench.conversations.stop();
-    await workbench.prompts.resume();
-  };
   const isStandingStill = answer !== undefined && answer.id === state.standstill && !busy.has(conversationId);
   return (
     <div
@@ -131,7 +127,7 @@ export function Transcript({ state, workbench, openModels }: Props) {
           <Working
             key={answer?.parts.at(-1)?.id ?? answer?.id ?? conversationId}
             retry={busy.get(conversationId)}
-            tryAgain={isSilent ? startOver : undefined}
+            tryAgain={isSilent ? () => workbench.conversations.startOver() : undefined}
           />
         )}
         {!isWorking && !isWaiting && (

@@ -1,10 +1,10 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { HAS_DRIVES } from "../../../../tests/support/drive.ts";
-import { MarkShell } from "./mark-shell.ts";
+import { MarkShell, missingShellPlace } from "./mark-shell.ts";
 
 let folder = "";
 
@@ -44,10 +44,13 @@ test.each(["/nowhere/zsh", "/bin/false", "/usr/sbin/nologin"])("%s gives way to 
 
 test.runIf(HAS_DRIVES)("commands run where neither home nor temporary folder allows a program", () => {
   vi.stubEnv("SHELL", "/bin/sh");
-  vi.stubEnv("XDG_RUNTIME_DIR", tmpdir());
+  const spares = mkdtempSync(join(tmpdir(), "spares-"));
+  vi.stubEnv("XDG_RUNTIME_DIR", spares);
   vi.stubEnv("TMPDIR", folder);
   execFileSync("mount", ["-t", "tmpfs", "-o", "noexec", "tmpfs", folder]);
   try {
+    // The server only asks, and leaves nothing there.
+    expect([missingShellPlace(join(folder, "engine.json")), readdirSync(spares)]).toEqual([undefined, []]);
     const config = { shell: "" };
     const shell = new MarkShell();
     for (let reload = 0; reload < 2; reload++) shell.configure(config);
@@ -56,8 +59,8 @@ test.runIf(HAS_DRIVES)("commands run where neither home nor temporary folder all
     expect(execFileSync(config.shell, ["-c", "echo run"], { env: { ...env }, encoding: "utf8" })).toBe(
       "run\n",
     );
-    rmSync(dirname(config.shell), { recursive: true });
   } finally {
     execFileSync("umount", [folder]);
+    rmSync(spares, { recursive: true });
   }
 });

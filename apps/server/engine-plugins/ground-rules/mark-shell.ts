@@ -39,7 +39,11 @@ let spareFolder: string | undefined;
 
 /** Tells why the agent can run no command, or returns undefined if it can. `settings` is the engine's settings file. */
 export function missingShellPlace(settings: string): string | undefined {
-  return placeProgram(settings, "sh") ? undefined : NO_PLACE;
+  const program = placeProgram(settings, "sh");
+  // This is the server's process, and each engine makes a folder of its own.
+  if (spareFolder) rmSync(spareFolder, { recursive: true });
+  spareFolder = undefined;
+  return program ? undefined : NO_PLACE;
 }
 
 /** The shell for one folder's settings. */
@@ -87,15 +91,19 @@ function placeProgram(settings: string, name: string): string | undefined {
   const program = writeProgram(join(folderBeside(settings), name));
   if (isExecutable(program)) return program;
   if (spareFolder) return writeProgram(join(spareFolder, name));
-  for (const place of [tmpdir(), process.env.XDG_RUNTIME_DIR ?? "", "/dev/shm", "/var/tmp"]) {
-    if (!isWritable(place)) continue;
-    const folder = mkdtempSync(join(place, "tidewell-shells-"));
-    const spare = writeProgram(join(folder, name));
-    if (isExecutable(spare)) {
-      spareFolder = folder;
-      return spare;
+  const places = [tmpdir(), process.env.XDG_RUNTIME_DIR ?? "", "/dev/shm", "/var/tmp"];
+  for (const place of places.filter(isAbsolute)) {
+    try {
+      const folder = mkdtempSync(join(place, "tidewell-shells-"));
+      const spare = writeProgram(join(folder, name));
+      if (isExecutable(spare)) {
+        spareFolder = folder;
+        return spare;
+      }
+      rmSync(folder, { recursive: true });
+    } catch {
+      // The place is missing, full or forbidden. Another one may do.
     }
-    rmSync(folder, { recursive: true });
   }
   return undefined;
 }
@@ -117,16 +125,8 @@ function findProgram(name: string): string | undefined {
 }
 
 function isExecutable(path: string): boolean {
-  return isAllowed(path, constants.X_OK);
-}
-
-function isWritable(folder: string): boolean {
-  return isAbsolute(folder) && isAllowed(folder, constants.W_OK | constants.X_OK);
-}
-
-function isAllowed(path: string, mode: number): boolean {
   try {
-    accessSync(path, mode);
+    accessSync(path, constants.X_OK);
     return true;
   } catch {
     return false;

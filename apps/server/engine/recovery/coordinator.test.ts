@@ -148,7 +148,7 @@ describe("after a restart", () => {
     expect(engine.writes).toEqual(["a prompt_async", "a prompt_async"]);
   });
 
-  test("nothing goes on once the person has stopped all, not even what was still being sent", async () => {
+  test("nothing goes on once the person has stopped all, not even what is sent just then or later", async () => {
     await interrupt("waiting");
     const { write, recovery } = await startRecovery(config, engine);
     await write("running", "prompt_async");
@@ -156,7 +156,9 @@ describe("after a restart", () => {
     await recovery.abortAll();
     await prompt;
     expect([...engine.sessions.values()].filter(({ active }) => active)).toEqual([]);
+    await write("late", "prompt_async");
     await recovery.stop();
+    engine.shutDown();
     engine.writes.length = 0;
     await (await startRecovery(config, engine)).passes(5);
     expect(engine.writes).toEqual([]);

@@ -175,13 +175,13 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     return this.#pass;
   }
 
-  /** Stops all tasks for good, as if the person had stopped each. */
-  async abortAll(): Promise<void> {
-    const tasks = [...this.#tasks.values()];
-    this.#tasks.clear();
-    for (const task of tasks) task.aborted = true;
-    await this.#saveIfPossible();
-    await Promise.allSettled(tasks.map((task) => abortTurn(this.#road(task), task.record)));
+  /**
+   * Stops all tasks for good, as if the person had stopped each. The server is about to end: what still arrives isn't
+   * resumed either.
+   */
+  abortAll(): Promise<void> {
+    this.#stopping ??= this.#abortTasks();
+    return this.#stopping;
   }
 
   /** Notes which tasks are running. When a whole session of the desktop ends, the engines may be gone already. */
@@ -279,6 +279,16 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     if (!this.#isCurrent(task)) return;
     observeContinuation(task, this.#now());
     await this.#save();
+  }
+
+  async #abortTasks(): Promise<void> {
+    clearInterval(this.#timer);
+    this.#stopSignal = deadlineSignal(STOP_WINDOW_MS);
+    const tasks = [...this.#tasks.values()];
+    this.#tasks.clear();
+    for (const task of tasks) task.aborted = true;
+    await this.#saveIfPossible();
+    await Promise.allSettled(tasks.map((task) => abortTurn(this.#road(task), task.record)));
   }
 
   async #checkpoint(): Promise<void> {
