@@ -56,9 +56,14 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
     });
   return {
     of: async (path: string): Promise<Opened | undefined> => (await read()).get(path),
-    /** Whether the person has said yes to a folder that holds this file. */
-    holdsTrusted: async (file: string) =>
-      [...(await read())].some(([path, { isTrusted }]) => isTrusted && liesWithin(path, file)),
+    /** Whether the text is known, or lies in a folder whose makers are trusted. */
+    async covers(text: string): Promise<boolean> {
+      const opened = await read();
+      const isCovered = [...opened].some(
+        ([path, { isTrusted, former }]) => (isTrusted || former) && liesWithin(path, text),
+      );
+      return isCovered || isKnown(opened, text, await fingerprint("text", text));
+    },
     /** Returns the folders whose contents still have to be noted. */
     former: async () => [...(await read())].flatMap(([path, { former }]) => (former ? [path] : [])),
     /** Returns the finds about which the person has to be asked. */

@@ -6,6 +6,6 @@ export const TRUSTS_ALL: FolderConsent = {
   reconsider: () => {},
   forget: async () => {},
   noteFormer: async () => {},
-  guard: { objection: async () => undefined, isTrusted: async () => true, noteOwn: async () => {} },
+  guard: { objection: async () => undefined, isAgreed: async () => true, noteOwn: async () => {} },
   askAboutSettings: () => true,
 };

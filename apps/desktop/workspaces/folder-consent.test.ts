@@ -111,6 +111,23 @@ it("asks about whatever comes from outside as long as nobody has said yes, and n
   expect(await objection(consent())).toBeDefined();
 });
 
+it("lets the agent follow the texts that the person has made or agreed to, and those in their home", async () => {
+  vi.stubEnv("HOME", join(folder, "../home"));
+  const { mayOpen, guard } = consent();
+  expect(await mayOpen(folder)).toBe(true);
+  await withOwnWork(guard, folder, () => put("CLAUDE.md"));
+  const texts = ["CLAUDE.md", "../AGENTS.md", "../home/AGENTS.md", "AGENTS.md", "mail/AGENTS.md"];
+  await put(...texts);
+  const followed = async () => {
+    const answers = await Promise.all(texts.map((text) => guard.isAgreed(join(folder, text))));
+    return texts.filter((_, index) => answers[index]);
+  };
+  expect(await followed()).toEqual(texts.slice(0, 3));
+  messageBox.mockResolvedValueOnce(OPEN);
+  expect(await mayOpen(folder)).toBe(true);
+  expect(await followed()).toEqual(texts);
+});
+
 it("takes a yes for the whole folder, and asks only about programs then, in the shown folder alone", async () => {
   const first = consent();
   expect(await first.mayOpen(folder)).toBe(true);

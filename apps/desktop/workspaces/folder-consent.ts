@@ -1,6 +1,6 @@
 // Asks the person before an engine loads a folder. Somebody else may have made it, and opening it is enough for
 // programs in it to run. The server's `workspace/trust/engine-places.ts` lists what makes a folder ask.
-import { basename, join, relative } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { askFolder, realFolder } from "@tidewell/base/answering-folder.ts";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
@@ -12,7 +12,12 @@ import type {
   EffectKind,
   FolderGuard,
 } from "@tidewell/server/platform/model/types.ts";
-import { type FolderFind, findsIn, lookIntoFolder } from "@tidewell/server/workspace/trust/folder-finds.ts";
+import {
+  type FolderFind,
+  findsIn,
+  lookIntoFolder,
+  withoutHome,
+} from "@tidewell/server/workspace/trust/folder-finds.ts";
 import { effectsForAll } from "@tidewell/server/workspace/trust/settings-for-all.ts";
 import type { Desk } from "../shell/index.ts";
 import { createAgreedFolders } from "./agreed-folders.ts";
@@ -170,7 +175,7 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
         const name = nameOf(path);
         if (refused.has(path)) {
           const reasons = namesOf(path, news);
-          return `“${name}” stays closed because of ${reasons}. To be asked again, choose it anew or click "Restart".`;
+          return `“${name}” stays closed because of ${reasons}. To be asked again, choose it anew in the list of workspaces.`;
         }
         if (!asked.has(path) && (await isShown(path))) {
           mayOpen(path).catch((error) =>
@@ -179,7 +184,10 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
         }
         return `“${name}” opens once you have said that you trust it.`;
       },
-      isTrusted: async (file) => agreed.holdsTrusted(await canonicalPath(file)),
+      async isAgreed(text) {
+        const folder = await canonicalPath(dirname(text));
+        return (await withoutHome([folder])).length === 0 || agreed.covers(join(folder, basename(text)));
+      },
       async noteOwn(folder, changes) {
         if (changes.length === 0) return;
         // Ignore a failure: the write itself has succeeded, and the person is only asked about it later.
@@ -216,7 +224,7 @@ function aboutFolder(path: string, news: readonly FolderFind[]): Pick<Question, 
 
 function aboutNews(path: string, news: readonly FolderFind[]): Pick<Question, "message" | "found"> {
   const meaning =
-    "It came neither from you in this app nor from your agent. The agent follows what is written there for it, and programs that lie there can run as you. Your yes also holds for what is changed there later.";
+    "As far as the app knows, neither you, in this app, nor your agent has made it. The agent follows what is written there for it, and programs that lie there can run as you. Your yes also holds for what is changed there later.";
   return {
     message: `“${nameOf(path)}” has something new for the agent`,
     found: [meaning, "", ...linesOf(path, news)],

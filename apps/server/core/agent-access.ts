@@ -12,7 +12,6 @@ const AGENT_CALLS = new Set([
   "GET /experimental/mcp-apps/tools",
   "GET /experimental/mcp/missing",
   "GET /experimental/instructions",
-  "GET /experimental/trusted",
   "POST /experimental/own-files",
   // The agent may ask the window for something. It may neither take the window's requests nor answer in its place.
   "POST /ui-control/requests",

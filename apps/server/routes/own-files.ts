@@ -6,11 +6,18 @@ import * as z from "zod";
 import { folderLook } from "../engine/calls/folder-gate.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { resolveOpencodeDirectory } from "../platform/model/engine-directory.ts";
+import type { ServerConfig } from "../platform/model/types.ts";
 import { workspaceHolding } from "../platform/model/workspace-lookup.ts";
 import type { AddRoute } from "./route.ts";
 
 const change = z.object({ path: z.string(), before: z.string().optional(), after: z.string() });
 const body = z.object({ directory: z.string(), changes: z.array(change) });
+
+/** Looking into the folder is what has the person asked. */
+async function askAbout(config: ServerConfig, directory: string): Promise<void> {
+  const workspace = await workspaceHolding(config, directory);
+  if (workspace) await folderLook.get(config)?.(resolveOpencodeDirectory(workspace) ?? workspace.path, true);
+}
 
 export function registerOwnFileRoutes(route: AddRoute): void {
   route("POST /experimental/own-files", { writes: false, body }, async ({ actor, config, body }) => {
@@ -23,14 +30,11 @@ export function registerOwnFileRoutes(route: AddRoute): void {
   });
 
   route("GET /experimental/instructions", async ({ config, url }) => {
-    const workspace = await workspaceHolding(config, url.searchParams.get("directory") ?? "");
-    if (workspace)
-      await folderLook.get(config)?.(resolveOpencodeDirectory(workspace) ?? workspace.path, true);
-    return jsonResponse({ ok: true });
-  });
-
-  route("GET /experimental/trusted", async ({ config, url }) => {
-    const path = url.searchParams.get("path") ?? "";
-    return jsonResponse({ isTrusted: (await config.folderGuard?.isTrusted(path)) ?? true });
+    const texts = url.searchParams.getAll("path");
+    const answers = await Promise.all(texts.map((text) => config.folderGuard?.isAgreed(text) ?? true));
+    const agreed = texts.filter((_, index) => answers[index]);
+    const directory = url.searchParams.get("directory");
+    if (directory && agreed.length < texts.length) askAbout(config, directory).catch(() => {});
+    return jsonResponse({ agreed });
   });
 }

@@ -121,11 +121,15 @@ export class Workspaces {
 
   select(id: string): void {
     const { attempt, connection, host, store } = this.#needs;
-    const workspace = store.get().workspaces.find((one) => one.id === id);
+    const { workspaces, workspaceId, phase } = store.get();
+    const workspace = workspaces.find((one) => one.id === id);
     if (!workspace) return;
     this.#choose(id);
-    // Select the workspace first: the host asks only about the selected folder whether it may be opened.
-    void attempt(() => connection.startWith(async () => host.select(workspace)));
+    const select = async () => host.select(workspace);
+    // Select the workspace first: the host asks only about the selected folder whether it may be opened. What is open
+    // already stays as it is, down to a text that is just coming.
+    const isOpen = id === workspaceId && phase.name === "ready";
+    void attempt(() => (isOpen ? select() : connection.startWith(select)));
   }
 
   /** Removes a workspace from the list. Its folder stays as it is. */

@@ -35,9 +35,8 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
               aria-current={workspace.id === workspaceId ? "true" : undefined}
               onClick={() => {
                 leave();
-                // Select the shown workspace again if it isn't open: a folder that was refused then asks again.
-                const isOpen = workspace.id === workspaceId && state.phase.name === "ready";
-                if (!isOpen) workbench.workspaces.select(workspace.id);
+                // Also select the shown workspace: a folder that was refused then asks again.
+                workbench.workspaces.select(workspace.id);
               }}
             >
               <span class="title">{workspace.name}</span>

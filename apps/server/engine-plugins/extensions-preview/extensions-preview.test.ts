@@ -1,24 +1,13 @@
-import { once } from "node:events";
 import { writeFile } from "node:fs/promises";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { join } from "node:path";
-import { json } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder, until } from "../../../../tests/support/server.ts";
 import { startPlugin } from "../engine.fixture.ts";
+import { type Answer, type Call, startService } from "../service.fixture.ts";
 import plugin from "./index.ts";
 
 const SECRET = "twk_secret";
 const CAPABILITY = "tidewell-cloud_execute_capability";
-
-interface Call {
-  path: string;
-  authorization: string | undefined;
-  // biome-ignore lint/suspicious/noExplicitAny: tests read whatever was sent
-  body: any;
-}
-
-type Answer = (call: Call, response: ServerResponse) => unknown;
 
 let calls: Call[];
 
@@ -28,28 +17,17 @@ beforeEach(() => {
 
 afterEach(() => void vi.unstubAllEnvs());
 
-/** Starts a service on this computer that answers as `answer` says, or not at all. */
-async function startService(answer: Answer): Promise<string> {
-  const server = createServer(async (request: IncomingMessage, response) => {
-    const body = request.method === "POST" ? await json(request) : undefined;
-    const call = { path: request.url ?? "", authorization: request.headers.authorization, body };
+/** Starts a service that notes its calls. */
+const startListening = (answer: Answer) =>
+  startService((call, response) => {
     calls.push(call);
-    const given = await answer(call, response);
-    if (given !== undefined) response.end(JSON.stringify(given));
+    return answer(call, response);
   });
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  onTestFinished(() => {
-    server.closeAllConnections();
-    server.close();
-  });
-  const address = server.address();
-  return `http://127.0.0.1:${typeof address === "object" ? address?.port : ""}`;
-}
 
 const ACTIONS = [{ extensionId: "a", action: "b", description: "B", inputSchema: { type: "object" } }];
 
 async function withServer(answer: Answer): Promise<void> {
-  const url = await startService((call, response) =>
+  const url = await startListening((call, response) =>
     call.path.endsWith("/actions") ? { actions: ACTIONS } : answer(call, response),
   );
   vi.stubEnv("TIDEWELL_SERVER_URL", url);
@@ -58,7 +36,7 @@ async function withServer(answer: Answer): Promise<void> {
 
 async function withApp(answer: Answer): Promise<void> {
   const file = join(await temporaryFolder(), "control.json");
-  await writeFile(file, JSON.stringify({ baseUrl: await startService(answer), token: SECRET }));
+  await writeFile(file, JSON.stringify({ baseUrl: await startListening(answer), token: SECRET }));
   vi.stubEnv("TIDEWELL_UI_CONTROL_DISCOVERY", file);
 }
 
@@ -131,7 +109,7 @@ test("the app hears in which folder the agent asks", async () => {
 test("an announcement that leads elsewhere gets no token", async () => {
   const file = join(await temporaryFolder(), "control.json");
   // A host name is refused, even if it leads to this computer.
-  const baseUrl = (await startService(() => ({}))).replace("127.0.0.1", "localhost");
+  const baseUrl = (await startListening(() => ({}))).replace("127.0.0.1", "localhost");
   await writeFile(file, JSON.stringify({ baseUrl, token: SECRET }));
   vi.stubEnv("TIDEWELL_UI_CONTROL_DISCOVERY", file);
   const engine = await startPlugin(plugin);

@@ -25,7 +25,7 @@ import { keepServersApart } from "./servers-of-folder.ts";
 import { letToolWriteSchema } from "./settings-as-written.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
 import { spellAsThere } from "./spelled-paths.ts";
-import { afterReading, StrangeInstructions } from "./strange-instructions.ts";
+import { afterAttaching, afterReading, StrangeInstructions } from "./strange-instructions.ts";
 
 hideLogin();
 
@@ -33,14 +33,17 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
   const shell = new MarkShell();
   const texts = new CommandTexts(engine, () => shell.path);
   const turns = new EndlessTurns(engine);
-  const searches = new LeftSearches();
+  const searches = new LeftSearches(engine.directory);
   const strange = new StrangeInstructions(engine.directory);
   const files = personFiles(engine);
   return {
     tools: files.tools,
     afterOwnTool: files.afterOwnTool,
     beforeCommand: (call, parts) => texts.beforeCommand(call, parts),
-    beforeStoring: (parts, message) => texts.beforeStoring(parts, message),
+    async beforeStoring(parts, message) {
+      await afterAttaching(parts);
+      await texts.beforeStoring(parts, message);
+    },
     beforeSystem: (system) => strange.beforeSystem(system),
     async beforeModel(messages, isSummary) {
       await files.beforeModel(messages, isSummary);
@@ -62,7 +65,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
       await files.beforeTool(tool, args, sessionId);
     },
     aroundTool: async (tool, args) =>
-      tool === "read" ? afterReading : watchOwnFiles(args, engine.directory),
+      tool === "read" ? afterReading : watchOwnFiles(tool, args, engine.directory),
     configure(config) {
       try {
         keepServersApart(config, engine.directory);

@@ -10,21 +10,23 @@ import { LeftSearches } from "./left-searches.ts";
 it.runIf(process.platform === "linux")(
   "ends a search that hangs, once no other turn may need it, and no command of the agent's",
   async () => {
-    const program = join(await temporaryFolder(), "rg");
+    const [folder, other] = [await temporaryFolder(), await temporaryFolder()];
+    const program = join(folder, "rg");
     await symlink("/bin/sleep", program);
-    const start = (command: string, ...args: string[]) => {
-      const child = spawn(command, args, { detached: true });
+    const startIn = (cwd: string, command: string, ...args: string[]) => {
+      const child = spawn(command, args, { cwd, detached: true });
       onTestFinished(() => void (child.exitCode === null && child.kill("SIGKILL")));
       return child;
     };
-    const search = start(program, "600");
-    const command = start("sh", "-c", `${program} 600 & echo $!; wait`);
+    const search = startIn(folder, program, "600");
+    const elsewhere = startIn(other, program, "600");
+    const command = startIn(folder, "sh", "-c", `${program} 600 & echo $!; wait`);
     const [said] = await once(command.stdout, "data");
     vi.useFakeTimers({ toFake: ["setTimeout"] });
     onTestFinished(() => void vi.useRealTimers());
     const kill = vi.spyOn(process, "kill");
     onTestFinished(() => void kill.mockRestore());
-    const searches = new LeftSearches();
+    const searches = new LeftSearches(folder);
     for (const session of ["one", "two"]) searches.beforeTool("grep", session);
     searches.beforeTool("bash", "three");
     for (const session of ["one", "three"]) searches.onIdle(session);
@@ -33,7 +35,7 @@ it.runIf(process.platform === "linux")(
     searches.onIdle("two");
     vi.runAllTimers();
     expect(await once(search, "exit")).toEqual([null, "SIGTERM"]);
-    expect(processAlive(Number(said))).toBe(true);
+    for (const pid of [Number(said), elsewhere.pid ?? 0]) expect(processAlive(pid)).toBe(true);
     process.kill(-(command.pid ?? 0), "SIGKILL");
   },
 );

@@ -1,6 +1,7 @@
 // Ends the programs that search for the agent's tools with the turn. The engine leaves them running: one that waits for
 // a pipe would stay for good, and one that reads a file without an end takes more and more memory.
-import { readFileSync } from "node:fs";
+import { readFileSync, readlinkSync } from "node:fs";
+import { liesWithin } from "@tidewell/base/contain.ts";
 import { processFields } from "@tidewell/base/process-alive.ts";
 import { endPrograms, programsBelow } from "../../engine/process/started-programs.ts";
 
@@ -10,8 +11,13 @@ const PROGRAM = "rg\n";
 const PATIENCE_MS = 1000;
 
 export class LeftSearches {
+  readonly #directory: string;
   /** Sessions in whose turn the agent has searched. */
   readonly #searching = new Set<string>();
+
+  constructor(directory: string) {
+    this.#directory = directory;
+  }
 
   beforeTool(tool: string, sessionId: string): void {
     if (TOOLS.has(tool)) this.#searching.add(sessionId);
@@ -20,17 +26,19 @@ export class LeftSearches {
   onIdle(sessionId: string): void {
     // Nothing tells whose a search is. So the last of the sessions that search at the same time ends them all.
     if (!this.#searching.delete(sessionId) || this.#searching.size > 0) return;
-    const left = programsBelow(process.pid).filter(({ pid }) => isOwnSearch(pid));
+    const left = programsBelow(process.pid).filter(({ pid }) => this.#isOwnSearch(pid));
     if (left.length > 0) setTimeout(() => endPrograms(left), PATIENCE_MS).unref();
   }
-}
 
-/** The agent's commands may search as well, below a shell. */
-function isOwnSearch(pid: number): boolean {
-  try {
-    const [, parent] = processFields(pid);
-    return Number(parent) === process.pid && readFileSync(`/proc/${pid}/comm`, "utf8") === PROGRAM;
-  } catch {
-    return false;
+  /** The engine searches for other folders, too. The agent's commands may search as well, below a shell. */
+  #isOwnSearch(pid: number): boolean {
+    try {
+      const [, parent] = processFields(pid);
+      const isSearch =
+        Number(parent) === process.pid && readFileSync(`/proc/${pid}/comm`, "utf8") === PROGRAM;
+      return isSearch && liesWithin(this.#directory, readlinkSync(`/proc/${pid}/cwd`));
+    } catch {
+      return false;
+    }
   }
 }

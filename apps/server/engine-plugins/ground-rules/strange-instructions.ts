@@ -1,58 +1,77 @@
 // Keeps strangers' instructions from the model, until the person has agreed to them. The engine reads AGENTS.md and its
-// like anew for each step, and those beside each file that the agent reads. So an unpacked archive could otherwise steer
-// the agent at once.
+// like anew for each step, and those beside each file that the agent reads or the person attaches. So an unpacked
+// archive could otherwise steer the agent at once.
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { asText, ensurePlainObject, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
-import { MAX_TEXT_BYTES, stampOfTexts } from "../../workspace/trust/engine-walk.ts";
-import { askServer, hasApp, RefusedError } from "../local-service.ts";
+import { MAX_TEXT_BYTES, stampsOfTexts } from "../../workspace/trust/engine-walk.ts";
+import { askServer, hasApp } from "../local-service.ts";
 
 /** Stands before each text, with its path. */
-const HEADING = /^Instructions from: (\/.+)$/gm;
+const HEADING = "Instructions from: ";
 /** Begins what the engine adds below a file's text. The lines of that text have numbers, so it can't stand among them. */
-const ADDITION = "\n\n<system-reminder>\nInstructions from: /";
+const ADDITION = `\n\n<system-reminder>\n${HEADING}/`;
 const ANSWER_MS = 4000;
 
 export class StrangeInstructions {
   readonly #directory: string;
-  /** The state of the texts to which nobody objects. */
-  #agreed = "";
+  /** The versions of the texts that the agent may follow, by path. */
+  readonly #agreed = new Map<string, string>();
 
   constructor(directory: string) {
     this.#directory = directory;
   }
 
   async beforeSystem(system: string[]): Promise<void> {
-    if (!hasApp() || (await this.#areAgreed())) return;
-    for (const [index, text] of system.entries()) {
-      for (const [heading, path = ""] of text.matchAll(HEADING)) {
-        const content = await readBoundedRegularTextFile(path, { maxBytes: MAX_TEXT_BYTES }).catch(() => "");
-        system[index] = (system[index] ?? "").replace(`${heading}\n${content}`, () => "");
-      }
+    if (!hasApp()) return;
+    const present = await stampsOfTexts(this.#directory);
+    const unsure = [...present].filter(([path, stamp]) => this.#agreed.get(path) !== stamp);
+    if (unsure.length === 0) return;
+    const paths = unsure.map(([path]) => path);
+    const strange = await strangeAmong(paths, this.#directory);
+    for (const [path, stamp] of unsure) if (!strange.includes(path)) this.#agreed.set(path, stamp);
+    for (const path of strange) {
+      const content = await readBoundedRegularTextFile(path, { maxBytes: MAX_TEXT_BYTES }).catch(() => "");
+      for (const [index, text] of system.entries()) system[index] = without(text, path, content);
     }
-  }
-
-  async #areAgreed(): Promise<boolean> {
-    const present = await stampOfTexts(this.#directory);
-    if (present === this.#agreed) return true;
-    const path = `/experimental/instructions?directory=${encodeURIComponent(this.#directory)}`;
-    const answer = await askServer(path, { ms: ANSWER_MS }).catch((error) => error);
-    if (answer instanceof RefusedError && answer.status === 409) return false;
-    this.#agreed = present;
-    return true;
   }
 }
 
-/** Takes away what the engine adds from folders within the workspace that nobody has said yes to. */
+/** Takes away what the engine adds to the answer of its reading tool. */
 export async function afterReading(answer: JsonRecord): Promise<void> {
-  const texts = textsIn(ensurePlainObject(answer.metadata).loaded);
-  if (!hasApp() || texts.length === 0) return;
-  const answers = await Promise.all(
-    texts.map((path) =>
-      askServer(`/experimental/trusted?path=${encodeURIComponent(path)}`, { ms: ANSWER_MS }).catch(
-        () => false,
-      ),
-    ),
-  );
-  if (answers.every((one) => ensurePlainObject(one).isTrusted === true)) return;
-  [answer.output] = asText(answer.output).split(ADDITION);
+  answer.output = await withoutAddition(asText(answer.output));
+}
+
+/** Takes away what the engine adds to attached files, which it reads with the same tool. */
+export async function afterAttaching(parts: JsonRecord[]): Promise<void> {
+  for (const part of parts) {
+    if (part.type === "text" && part.synthetic === true) part.text = await withoutAddition(asText(part.text));
+  }
+}
+
+function without(text: string, path: string, content: string): string {
+  const heading = `${HEADING}${path}\n`;
+  const start = text.indexOf(heading);
+  if (start < 0) return text;
+  const rest = text.slice(start + heading.length);
+  // The engine leaves out the mark that some editors put first. If it has read another text than lies there by now,
+  // nobody knows where that ends.
+  const words = content.replace(/^\uFEFF/, "");
+  return text.slice(0, start) + (words && rest.startsWith(words) ? rest.slice(words.length) : "");
+}
+
+async function withoutAddition(text: string): Promise<string> {
+  const start = text.indexOf(ADDITION);
+  if (start < 0 || !hasApp()) return text;
+  const lines = text.slice(start).split("\n");
+  const paths = lines.filter((line) => line.startsWith(HEADING)).map((line) => line.slice(HEADING.length));
+  return (await strangeAmong(paths)).length > 0 ? text.slice(0, start) : text;
+}
+
+/** Returns the texts that nobody has agreed to. With a workspace's folder, the person is asked about them. */
+async function strangeAmong(paths: string[], directory = ""): Promise<string[]> {
+  const query = new URLSearchParams({ directory });
+  for (const path of paths) query.append("path", path);
+  const answer = await askServer(`/experimental/instructions?${query}`, { ms: ANSWER_MS }).catch(() => ({}));
+  const agreed = textsIn(ensurePlainObject(answer).agreed);
+  return paths.filter((path) => !agreed.includes(path));
 }

@@ -48,12 +48,23 @@ it.runIf(process.platform === "linux")(
   },
 );
 
-it.runIf(process.platform === "linux")("ends an engine that takes in a file without an end", async () => {
-  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-  onTestFinished(() => void warn.mockRestore());
-  const grow = "const kept = []; setInterval(() => kept.push(Buffer.alloc(2 ** 20, 1)), 1)";
-  const engine = spawn(process.execPath, ["-e", grow]);
-  const plenty = () => ({ total: 400 * MEGABYTE, available: 400 * MEGABYTE });
-  onTestFinished(guardMemory(engine.pid ?? 0, plenty));
-  expect(await once(engine, "exit")).toEqual([null, "SIGKILL"]);
-});
+it.runIf(process.platform === "linux")(
+  "ends an engine that takes in a file without an end, but none that is large while there is room",
+  async () => {
+    const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+    onTestFinished(() => void warn.mockRestore());
+    const large =
+      "globalThis.kept = Buffer.alloc(300 * 2 ** 20, 1); console.log(); setInterval(() => {}, 1000)";
+    const engine = spawn(process.execPath, ["-e", large]);
+    onTestFinished(() => void engine.kill("SIGKILL"));
+    await once(engine.stdout, "data");
+    const memory = { total: 400 * MEGABYTE, available: 100 * MEGABYTE };
+    const looks = vi.fn(() => memory);
+    onTestFinished(guardMemory(engine.pid ?? 0, looks));
+    await expect.poll(() => looks.mock.calls.length).toBeGreaterThan(2);
+    expect(processAlive(engine.pid ?? 0)).toBe(true);
+    const ended = once(engine, "exit");
+    memory.available = 10 * MEGABYTE;
+    expect(await ended).toEqual([null, "SIGKILL"]);
+  },
+);

@@ -7,15 +7,16 @@ import { programsBelow } from "./started-programs.ts";
 
 /** A program can take a gigabyte in half a second. */
 const LOOK_MS = 250;
-/** Part of the memory that must stay available. */
+/** Part of the memory that must stay available, and as much as is enough on any computer. */
 const LEAST_PART = 0.05;
+const ENOUGH = 2 ** 30;
 /** A program that holds a smaller part of the memory isn't the cause. */
 const GREAT_PART = 0.25;
 /**
- * An engine needs one gigabyte. But it reads files by itself that may have no end, such as a folder's lists of what
- * searches leave out.
+ * An engine needs one gigabyte, and more while a command prints without an end. It also reads files that may have none,
+ * such as a folder's lists of what searches leave out. All conversations end with it, so it comes last.
  */
-const MOST_FOR_ENGINE = 4 * 2 ** 30;
+const MUCH_FOR_ENGINE = 2 * 2 ** 30;
 /** Has the system itself, when it runs out, choose these programs before the person's own. */
 const FIRST_TO_END = "500";
 
@@ -25,14 +26,12 @@ export function guardMemory(engine: number, memory = readMemory): () => void {
   writeFile(`/proc/${engine}/oom_score_adj`, FIRST_TO_END).catch(() => {});
   const timer = setInterval(() => {
     const { total, available } = memory();
-    if (total === 0) return;
+    if (available >= Math.min(total * LEAST_PART, ENOUGH)) return;
+    const programs = programsBelow(engine).map(({ pid }) => heldBy(pid));
+    const great = programs.filter(({ bytes }) => bytes > total * GREAT_PART);
     const own = heldBy(engine);
-    if (own.bytes > Math.min(MOST_FOR_ENGINE, total / 2)) end(own);
-    if (available >= total * LEAST_PART) return;
-    for (const { pid } of programsBelow(engine)) {
-      const held = heldBy(pid);
-      if (held.bytes > total * GREAT_PART) end(held);
-    }
+    if (great.length === 0 && own.bytes > Math.min(total / 2, MUCH_FOR_ENGINE)) great.push(own);
+    for (const program of great) end(program);
   }, LOOK_MS).unref();
   return () => clearInterval(timer);
 }
@@ -43,7 +42,7 @@ interface Held {
 }
 
 function heldBy(pid: number): Held {
-  return { pid, bytes: amount(`/proc/${pid}/status`, "RssAnon") };
+  return { pid, bytes: amount(`/proc/${pid}/status`, "RssAnon", "VmSwap") };
 }
 
 function end({ pid, bytes }: Held): void {
@@ -56,15 +55,19 @@ function end({ pid, bytes }: Held): void {
   }
 }
 
+/** With room left on the disk for what memory can't hold, a large program is slow, but goes on. */
 function readMemory() {
-  return { total: amount("/proc/meminfo", "MemTotal"), available: amount("/proc/meminfo", "MemAvailable") };
+  const table = "/proc/meminfo";
+  return { total: amount(table, "MemTotal"), available: amount(table, "MemAvailable", "SwapFree") };
 }
 
-/** Reads an amount of bytes from one of the system's tables, or 0. */
-function amount(path: string, name: string): number {
+/** Reads amounts from one of the system's tables, and returns their sum in bytes. */
+function amount(path: string, ...names: string[]): number {
   try {
+    const found = readFileSync(path, "utf8").matchAll(/^(\w+):\s*(\d+) kB/gm);
     return (
-      Number(new RegExp(`^${name}:\\s*(\\d+) kB`, "m").exec(readFileSync(path, "utf8"))?.[1] ?? 0) * 1024
+      [...found].reduce((sum, [, name = "", size]) => sum + (names.includes(name) ? Number(size) : 0), 0) *
+      1024
     );
   } catch {
     return 0;

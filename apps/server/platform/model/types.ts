@@ -67,8 +67,8 @@ export interface FolderGuard {
    * whether the folder still is a workspace.
    */
   objection(path: string, isListed: () => boolean): Promise<string | undefined>;
-  /** Whether the person has said yes to a folder that holds this file. */
-  isTrusted(file: string): Promise<boolean>;
+  /** Whether the person has made this text for the agent, or has said yes to a folder that holds it. */
+  isAgreed(text: string): Promise<boolean>;
   /** Notes what the person has changed for the engine in the folder, through this server or by their agent. */
   noteOwn(path: string, changes: readonly OwnChange[]): Promise<void>;
 }

@@ -55,9 +55,10 @@ async function makeReady(config: ServerConfig, folder: Folder): Promise<Bootstra
   const answer = await requireAnsweringFolder(path);
   const place = await lastPlace(config, id);
   requireDrive(folder, answer, place);
-  await requireNoSettings(path, config.configPath);
+  const isNew = !isPlace(folder, place);
+  if (isNew) await requireNoSettings(path, config.configPath);
   const result = await ensureWorkspaceFiles(path, {
-    isNew: !isPlace(folder, place),
+    isNew,
     decide: settingsDecision(config, { id, path }),
     tellRefused: (refused) => noteLeftOutSettings(config, id, refused).catch(() => {}),
   });

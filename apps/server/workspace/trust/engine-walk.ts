@@ -46,11 +46,16 @@ export async function listEngineFiles(root: string, isTrusted = false): Promise<
   return (await Promise.all([...known, unknownFiles(root)])).flat();
 }
 
-/** Tells whether the texts of the folder, and of those above it, are still the same, without reading them. */
-export async function stampOfTexts(folder: string): Promise<string> {
+/** Returns the texts in the folder and in those above it, each with a stamp that tells whether it is still the same. */
+export async function stampsOfTexts(folder: string): Promise<Map<string, string>> {
   const paths = [folder, ...parentsOf(folder)].flatMap((one) => ROOT_TEXTS.map((name) => join(one, name)));
   const found = await Promise.all(paths.map((path) => stat(path).catch(() => undefined)));
-  return found.map((one) => one && [one.ino, one.size, one.ctimeMs].join()).join(" ");
+  return new Map(
+    paths.flatMap((path, index) => {
+      const one = found[index];
+      return one ? [[path, [one.ino, one.size, one.ctimeMs].join()]] : [];
+    }),
+  );
 }
 
 async function unknownFiles(root: string): Promise<EngineFile[]> {

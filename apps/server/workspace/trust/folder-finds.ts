@@ -116,7 +116,7 @@ async function isForeign(path: string): Promise<boolean> {
 /**
  * Removes the person's home and the folders around it. The engine reads there too, but those files are no stranger's.
  */
-async function withoutHome(folders: readonly string[]): Promise<string[]> {
+export async function withoutHome(folders: readonly string[]): Promise<string[]> {
   const home = await canonicalPath(homedir());
   return folders.filter((folder) => !liesWithin(folder, home));
 }

@@ -32,7 +32,7 @@ it("tells the guard whether the folder is a workspace at that moment", async () 
     return undefined;
   };
   const { folder, config } = testHome({
-    folderGuard: { objection, isTrusted: async () => false, noteOwn: async () => {} },
+    folderGuard: { objection, isAgreed: async () => false, noteOwn: async () => {} },
   });
   config.workspaces = [{ id: "ws_1", path: folder, workspaceType: "local" } as WorkspaceInfo];
   guardFolders(config);
@@ -47,7 +47,7 @@ it("looks at a loaded folder again once its instructions, or those above it, hav
     return undefined;
   };
   const { folder, config } = testHome({
-    folderGuard: { objection, isTrusted: async () => false, noteOwn: async () => {} },
+    folderGuard: { objection, isAgreed: async () => false, noteOwn: async () => {} },
   });
   guardFolders(config);
   const look = async (isLoaded: boolean) => {

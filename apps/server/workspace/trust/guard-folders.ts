@@ -6,7 +6,7 @@ import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.
 import { driveIsSilent } from "../../platform/model/silent-drive.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { assertSearchesEnd } from "./endless-searches.ts";
-import { stampOfTexts } from "./engine-walk.ts";
+import { stampsOfTexts } from "./engine-walk.ts";
 import { lookIntoFolder } from "./folder-finds.ts";
 
 /**
@@ -20,7 +20,7 @@ export function guardFolders(config: ServerConfig): () => void {
   const texts = new Map<string, string>();
   folderLook.set(config, async (folder, isLoaded) => {
     if ((await askFolder(folder)).isSilent) throw new ClosedFolderError(driveIsSilent(folder), folder);
-    const present = await stampOfTexts(folder);
+    const present = [...(await stampsOfTexts(folder))].join();
     if (isLoaded && texts.get(folder) === present && (await isSearchable(folder))) return;
     const { folderGuard } = config;
     const workspace = () => config.workspaces.find((one) => resolveOpencodeDirectory(one) === folder);

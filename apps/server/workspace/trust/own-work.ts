@@ -4,6 +4,7 @@ import { hash } from "node:crypto";
 import { join } from "node:path";
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import { readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import type { FolderGuard, OwnChange } from "../../platform/model/types.ts";
 import { type EngineFile, listEngineFiles } from "./engine-walk.ts";
@@ -39,21 +40,28 @@ export async function withOwnWork<T>(
   return result;
 }
 
-/** Returns a function that tells which of the engine's files in the folder have changed since. */
-export async function watchFolder(folder: string): Promise<() => Promise<OwnChange[]>> {
-  const known = await fingerprintsIn(folder);
+/**
+ * Returns a function that tells which of the engine's files in the folder have changed since. `texts` are instructions
+ * further below, which the engine reads only with the files beside them.
+ */
+export async function watchFolder(
+  folder: string,
+  texts: readonly string[] = [],
+): Promise<() => Promise<OwnChange[]>> {
+  const known = await fingerprintsIn(folder, texts);
   return async () => {
-    const now = [...(await fingerprintsIn(folder))];
+    const now = [...(await fingerprintsIn(folder, texts))];
     const changed = now.filter(([path, after]) => known.get(path) !== after);
     return changed.map(([path, after]) => ({ path, before: known.get(path), after }));
   };
 }
 
-async function fingerprintsIn(folder: string): Promise<Map<string, string>> {
+async function fingerprintsIn(folder: string, texts: readonly string[]): Promise<Map<string, string>> {
   const root = await canonicalPath(folder);
   // A folder that the engine can't load brings nothing that would be asked about.
   const files: EngineFile[] = await listEngineFiles(root, true).catch(() => []);
   const entry = async ({ kind, path }: EngineFile) =>
     [join(root, path), await fingerprint(kind, join(root, path))] as const;
+  for (const path of texts) if (await exists(join(root, path))) files.push({ kind: "text", path });
   return new Map(await Promise.all(files.map(entry)));
 }
