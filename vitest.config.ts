@@ -9,6 +9,7 @@ const APART = [
   "tests/{company-network,enforced-policy}.test.ts",
   "apps/server/engine-plugins/pdf-attachments/*.test.ts",
   "apps/server/organisation/policy/service.test.ts",
+  "apps/server/organisation/providers/full-disk.test.ts",
   "apps/server/engine/configuration/runtime-config-file.test.ts",
   "packages/base/transports.test.ts",
   "apps/server/platform/log/*.test.ts",

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join, relative } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { type AgentContextDiagnosticsReport, agentContextDiagnosticsReportSchema } from "@tidewell/types";
 import { expect, it, vi } from "vitest";
 import {
@@ -64,7 +65,9 @@ async function contents(folder: string): Promise<Record<string, string>> {
 
 it("finds nothing wrong with a healthy agent, and leaves everything as it was", async () => {
   const cloud = await startCloud();
-  const program = await startProgram({ env: { TIDEWELL_APPROVAL_MODE: "auto" } });
+  const program = await startProgram({
+    env: { TIDEWELL_APPROVAL_MODE: "auto", TIDEWELL_AGENT_DIAGNOSTICS_COOLDOWN_MS: "0" },
+  });
   const [id = ""] = program.ids;
   const body = { config: cloudEntry(cloud.origin), appHostAuthorization: APP_HOST_AUTHORIZATION };
   const reconcile = () => program.call("POST", `/workspace/${id}/mcp/tidewell-cloud/reconcile`, { body });
@@ -74,10 +77,25 @@ it("finds nothing wrong with a healthy agent, and leaves everything as it was", 
   // The engine's plugins write files when they are loaded.
   await program.call("GET", `/workspace/${id}/opencode/agent`);
 
-  cloud.control("forget");
-  const before = await contents(program.home);
-  const engineCalls = (await program.engineCalls()).length;
-  const report = await diagnose(program, id);
+  // Look again if the server's own checks of a new connection are still under way.
+  let report!: AgentContextDiagnosticsReport;
+  const traces = async () => {
+    cloud.control("forget");
+    const before = await contents(program.home);
+    const earlier = (await program.engineCalls()).length;
+    report = await diagnose(program, id);
+    const calls = (await program.engineCalls()).slice(earlier);
+    return {
+      toEngine: calls.map(({ method, path }) => `${method} ${path}`).sort(),
+      toCloud: cloud.calls.map(({ method, rpc }) => rpc ?? method),
+      hasWritten: !isDeepStrictEqual(await contents(program.home), before),
+    };
+  };
+  await expect.poll(traces).toEqual({
+    toEngine: ["GET /agent", "GET /config"],
+    toCloud: ["initialize", "notifications/initialized", "tools/list", "DELETE"],
+    hasWritten: false,
+  });
   expect(codes(report)).toEqual({
     "request-safety": "passed strict_request_validated",
     "workspace-runtime": "passed workspace_runtime_configured",
@@ -98,13 +116,6 @@ it("finds nothing wrong with a healthy agent, and leaves everything as it was", 
     "organization-connections": "skipped signed_out",
     "report-safety": "passed sanitized_allowlist_report",
   });
-  const calls = (await program.engineCalls())
-    .slice(engineCalls)
-    .map(({ method, path }) => `${method} ${path}`);
-  expect(calls.sort()).toEqual(["GET /agent", "GET /config"]);
-  const rpcs = cloud.calls.map(({ method, rpc }) => rpc ?? method);
-  expect(rpcs).toEqual(["initialize", "notifications/initialized", "tools/list", "DELETE"]);
-  expect(await contents(program.home)).toEqual(before);
 });
 
 it("names the first thing that is broken", async () => {

@@ -107,6 +107,7 @@ async function startPool() {
   return {
     pool,
     cwd: template.cwd,
+    engineHome,
     request,
     reload: () => pool.requestRollover({ reason: "test", workspace, manual: true }),
     /** Starts a session with a turn that lasts until it is aborted. */
@@ -174,10 +175,12 @@ it("replaces an engine that was killed, at the third request that fails, althoug
 });
 
 it("leaves no engine behind when it ends in the middle of a start", async () => {
-  const { pool, reload, startTurn, starts } = await startPool();
+  const { pool, engineHome, reload, startTurn, starts } = await startPool();
   await startTurn();
+  const silent = { hold: [{ path: "/global/health", times: 0 }] };
+  await writeFile(join(engineHome, "start.json"), JSON.stringify([silent]));
   const outcome = reload();
-  await expect.poll(() => starts(), { interval: 5 }).toHaveLength(2);
+  await expect.poll(() => starts()).toHaveLength(2);
   await pool.disposeAll();
   expect(await outcome).toEqual({ action: "skipped", reason: "disposed" });
   expect((await starts()).filter(isAlive)).toEqual([]);

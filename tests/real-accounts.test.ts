@@ -4,6 +4,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { delimiter, join } from "node:path";
 import { expect, test } from "vitest";
 import { startCloud } from "./support/cloud.ts";
+import { freePort } from "./support/free-port.ts";
 import { startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
 import { temporaryFolder } from "./support/server.ts";
@@ -32,9 +33,11 @@ test("each folder has an account of its own, and a new key, whatever older work 
     },
   });
   const [first, second] = program.ids.map((id) => `/workspace/${id}`);
+  // Of two engines that listen on the same port, the wrong one would get the browser's return.
+  const oauth = { callbackPort: await freePort() };
   const add = (base?: string) =>
     program.call("POST", `${base}/mcp`, {
-      body: { name: "notes", config: { type: "remote", url: `${cloud.origin}/mcp` } },
+      body: { name: "notes", config: { type: "remote", url: `${cloud.origin}/mcp`, oauth } },
     });
   const listed = async (base?: string) => (await program.call("GET", `${base}/mcp`)).body.items[0];
   /** Has the agent use the server. Returns the account's token, as the server has seen it. */

@@ -25,7 +25,7 @@ import { removeLeftConfigurations } from "./engine/v2/config-folder.ts";
 import { createEngineV2Preview } from "./engine/v2/controller.ts";
 import { AbsentMcpServers } from "./mcp/entries/absent-servers.ts";
 import { renewManagedEntries } from "./mcp/entries/engine-clients.ts";
-import { claimEngineSignIn, findSignInOwners } from "./mcp/entries/engine-sign-ins.ts";
+import { claimEngineSignIn, noteFirstSignInOwners } from "./mcp/entries/engine-sign-ins.ts";
 import { takeGatewayEntries } from "./mcp/managed/gateway-entry.ts";
 import { onVaultKeyFound } from "./mcp/managed/vault-key.ts";
 import { createServerCloudSkillSync } from "./organisation/cloud/catalogs/native-skills.ts";
@@ -99,7 +99,7 @@ export function createServices(
     ...mcpKeeper,
     signsIn: (_config, workspace, name) => claimEngineSignIn(config, engineMcpState, workspace, name),
   });
-  list.add({ start: () => void findSignInOwners(config).catch(() => {}) });
+  list.add({ start: () => void noteFirstSignInOwners(config).catch(() => {}) });
 
   const connections = new ConnectionWatch(config, engineMcpState);
   list.add({ start: () => connections.start(), stop: () => connections.stop() });

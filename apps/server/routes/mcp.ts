@@ -9,10 +9,15 @@ import type { RouteContext } from "../core/route-table.ts";
 import { requireAcceptedSettings } from "../engine/configuration/accepted-settings.ts";
 import { engineMcpSyncStateInState } from "../engine/sync/mcp/mcp-evidence.ts";
 import { connectMcpAnew } from "../engine/sync/mcp/mcp-live-status.ts";
-import { isSignInOfOthers } from "../engine/sync/mcp/sign-in-owners.ts";
+import {
+  hasEngineSignIn,
+  isSignInOfOthers,
+  readEngineSignIns,
+  readSignInOwners,
+} from "../engine/sync/mcp/sign-in-owners.ts";
 import { haveFilesReadAgain } from "../engine/sync/reload.ts";
 import { dropMcpClient, pushMcpEntry, replaceMcpClient } from "../mcp/entries/engine-clients.ts";
-import { endEngineSignIn, findSignInOwners, readEngineSignIns } from "../mcp/entries/engine-sign-ins.ts";
+import { endEngineSignIn } from "../mcp/entries/engine-sign-ins.ts";
 import { listMcp, shownMcpItems } from "../mcp/entries/listing.ts";
 import {
   addManagedMcp,
@@ -68,7 +73,7 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     const wasManaged = await deleteLocalManagedMcp(config, workspace.id, name);
     const removed = wasManaged || (await removeMcp(config, workspace.id, name));
     if (removed) await drop(context, name);
-    if (removed && !wasManaged && (await findSignInOwners(config)).has(name)) {
+    if (removed && !wasManaged && (await readSignInOwners(config)).has(name)) {
       await endEngineSignIn(config, engineMcpState, workspace, name, entry).catch(() => {});
     }
     // A file can have a server of the same name, which the removed one has kept out.
@@ -81,13 +86,14 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     const inEngine = readServersInEngine(config, workspace);
     const items = await listMcp(config, workspace.id, workspace.path);
     const managed = await listLocalManagedMcpConnectionsSafe(config, workspace.id);
-    const isSignedIn = await readEngineSignIns();
+    const signedInAt = await readEngineSignIns();
     const titles = await readDirectConnectionTitles(config, workspace.id);
     const connections = new Map(managed.connections.map((one) => [one.name, redactManagedRuntimeValue(one)]));
     const signIns = new Map<string, { signedIn: true } | { signsInApart: true }>();
     for (const { name, config: entry } of items) {
       if (await isSignInOfOthers(config, workspace, name, entry)) signIns.set(name, { signsInApart: true });
-      else if (isSignedIn(name, entry)) signIns.set(name, { signedIn: true });
+      else if (hasEngineSignIn(entry) && signedInAt.get(name) === entry.url)
+        signIns.set(name, { signedIn: true });
     }
     const { entries, deniesTools } = await inEngine;
     const listed = new Set(items.map(({ name }) => name));

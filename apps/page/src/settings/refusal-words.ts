@@ -25,7 +25,10 @@ const WORDS = new Map([
   ["reserved_mcp_name", "The app needs this name for itself. Take another one."],
   ["mcp_not_found", "This MCP server has been removed meanwhile."],
   ["managed_mcp_not_found", "This MCP server has been removed meanwhile."],
-  ["mcp_sign_in_taken", 'Another folder has signed in under this name meanwhile. Click "Sign in" once more.'],
+  [
+    "mcp_sign_in_taken",
+    "Another folder is signed in under this name. Remove this server here, and add it under another name.",
+  ],
   ["skill_not_found", "This skill has been removed meanwhile."],
   ["cloud_plugin_not_found", "This plugin has been removed meanwhile."],
   ["managed_mcp_url_invalid", "This isn't an address. It has to begin with https://."],

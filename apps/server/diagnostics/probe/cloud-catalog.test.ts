@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type DevCloud, startCloud } from "../../../../tests/support/cloud.ts";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { until } from "../../../../tests/support/until.ts";
@@ -162,22 +162,31 @@ it("shows no reference that reads like a credential, and keeps the one before", 
 });
 
 it("ends in time, wherever the endpoint hangs", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  let answers = 0;
+  const fetchImpl: typeof fetch = async (...request) => {
+    const response = await fetch(...request);
+    answers += 1;
+    return response;
+  };
+  /** Lets the time pass once the endpoint has answered so many requests, and has got the next one. */
+  const endAfter = async (answered: number, sent = answered + 1) => {
+    answers = 0;
+    cloud.calls.length = 0;
+    const ending = probe({ fetchImpl });
+    await until(() => answers === answered && cloud.calls.length === sent);
+    await vi.advanceTimersByTimeAsync(60_000);
+    return ending;
+  };
   const rule = { path: PATH, rpc: "tools/list" };
   const timedOut = { status: "failed", code: "timeout", retryable: true, networkCode: null };
   cloud.control("hold", rule);
-  expect(await probe({ timeoutMs: 300 })).toMatchObject({
-    ...timedOut,
-    stage: "tools_list_request",
-    httpStatus: null,
-  });
+  expect(await endAfter(2)).toMatchObject({ ...timedOut, stage: "tools_list_request", httpStatus: null });
   cloud.control("fail", { ...rule, stallAfter: 1 });
-  expect(await probe({ timeoutMs: 300 })).toMatchObject({
-    ...timedOut,
-    stage: "tools_list_protocol",
-    httpStatus: 200,
-  });
+  expect(await endAfter(3, 3)).toMatchObject({ ...timedOut, stage: "tools_list_protocol", httpStatus: 200 });
   cloud.control("hold", { path: PATH, method: "DELETE" });
-  expect(await probe({ timeoutMs: 300 })).toMatchObject({
+  expect(await endAfter(3)).toMatchObject({
     status: "observed",
     cleanupAttempted: true,
     cleanupSucceeded: false,

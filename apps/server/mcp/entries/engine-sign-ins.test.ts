@@ -4,8 +4,9 @@ import { afterEach, expect, it, vi } from "vitest";
 import { sendJson } from "../../engine/proxy/proxy.fixture.ts";
 import { startMcpTestServer, testWorkspace } from "../../engine/sync/mcp/mcp-engine.fixture.ts";
 import { syncRuntimeMcpToOpencodeEngine } from "../../engine/sync/mcp/mcp-registration.ts";
+import { isSignInOfOthers, readSignInOwners } from "../../engine/sync/mcp/sign-in-owners.ts";
 import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
-import { claimEngineSignIn, endEngineSignIn, findSignInOwners } from "./engine-sign-ins.ts";
+import { claimEngineSignIn, endEngineSignIn, noteFirstSignInOwners } from "./engine-sign-ins.ts";
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -24,17 +25,21 @@ it("keeps who shares a sign-in, and gives it to nobody else", async () => {
   vi.stubEnv("OPENCODE_CONFIG_DIR", folder);
   mkdirSync(join(folder, "opencode"));
   const signIn = { tokens: { accessToken: "a" }, serverUrl: ENTRY.url };
-  writeFileSync(join(folder, "opencode/mcp-auth.json"), JSON.stringify({ notes: signIn }));
+  const keep = (signIns: object) =>
+    writeFileSync(join(folder, "opencode/mcp-auth.json"), JSON.stringify(signIns));
+  keep({ notes: signIn });
   const signedOut: string[] = [];
   engine.on.set("/mcp/notes/auth", (_request, response) => {
     signedOut.push("notes");
+    keep({});
     sendJson(response, true);
   });
   engine.on.set("/mcp/notes/disconnect", (_request, response) => sendJson(response, true));
 
   await setEntries({ notes: ENTRY });
   await writeRuntimeOpencodeConfig(config, second.id, () => ({ mcp: { notes: ENTRY } }));
-  expect(await findSignInOwners(config)).toEqual(new Map([["notes", [workspace.id, second.id]]]));
+  await noteFirstSignInOwners(config);
+  expect(await readSignInOwners(config)).toEqual(new Map([["notes", [workspace.id, second.id]]]));
 
   await writeRuntimeOpencodeConfig(config, third.id, () => ({ mcp: { notes: ENTRY } }));
   for (const one of config.workspaces) {
@@ -48,5 +53,19 @@ it("keeps who shares a sign-in, and gives it to nobody else", async () => {
   expect(signedOut).toEqual([]);
   expect(await endEngineSignIn(config, state, second, "notes", ENTRY)).toBe(true);
   expect(signedOut).toEqual(["notes"]);
+  const replaced = engine.seen("/mcp/notes/disconnect").length;
   await claimEngineSignIn(config, state, third, "notes");
+  // The others are connected, and need no sign-in.
+  expect(engine.seen("/mcp/notes/disconnect")).toHaveLength(replaced);
+  // The third has left its sign-in unfinished.
+  await claimEngineSignIn(config, state, second, "notes");
+
+  // Made with a terminal, for a folder that has the server in a file of its own.
+  keep({ notes: signIn, law: signIn });
+  await writeRuntimeOpencodeConfig(config, third.id, () => ({ mcp: { law: ENTRY } }));
+  expect(await isSignInOfOthers(config, third, "law", ENTRY)).toBe(true);
+  expect(await isSignInOfOthers(config, second, "law", ENTRY)).toBe(false);
+  await expect(claimEngineSignIn(config, state, third, "law")).rejects.toMatchObject({ status: 409 });
+  expect(await endEngineSignIn(config, state, third, "law", ENTRY)).toBe(false);
+  expect(signedOut).toEqual(["notes"]);
 });

@@ -276,6 +276,28 @@ describe("engines of the server's own", () => {
     expect(read()).toEqual(signIn("later"));
     expect(await readTidewellWorkspaceConfig(config, "__covered_provider_sign_ins__")).toEqual({});
 
+    await setProviders({ anthropic });
+    await sync();
+    // Another server on the same files has given back the person's own key.
+    const own = { type: "api", key: "sk-own" };
+    await writeTidewellWorkspaceConfig(config, "__covered_provider_sign_ins__", () => ({}));
+    write(own);
+    await setProviders({});
+    await sync();
+    expect(read()).toEqual(own);
+    write();
+
+    const same = { type: "api", key: "sk-2" };
+    for (const left of [same, undefined]) {
+      write(same);
+      await setProviders({ anthropic });
+      await sync();
+      write(left);
+      await setProviders({});
+      await sync();
+      expect(read()).toEqual(left);
+    }
+
     // Another server's earlier key for the organisation's provider is nobody's sign-in.
     writeFileSync(file, JSON.stringify({ lpr_1: { type: "api", key: "sk-0" } }));
     await setProviders({ lpr_1: anthropic });

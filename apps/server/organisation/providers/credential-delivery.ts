@@ -8,6 +8,7 @@ import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { callEngine } from "../../engine/calls/call.ts";
+import { isDiskFull, readSignInFile, requireRoomForSignIns } from "../../engine/calls/sign-in-files.ts";
 import type { EngineStandbyTarget } from "../../engine/process/pool/types.ts";
 import { createServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
 import { selectPrimaryCredentialEnvName, selectSingleKey } from "../../platform/model/credential-name.ts";
@@ -82,6 +83,8 @@ interface Pass extends CredentialOwnership {
 }
 
 const DEFAULT_TIMEOUT_MS = 10_000;
+/** Stands for the engine's status if it was not asked, as its file of credentials would be lost. */
+const DISK_FULL = 507;
 
 const passes = new KeyedChain<ServerConfig>();
 let epoch = 0;
@@ -169,7 +172,9 @@ export async function seedEngineCredentials(
     "provider.auth.failed": failed.length,
   });
   // Ignore refused keys, as the engine can still serve the other providers.
-  const unanswered = failed.filter(({ status }) => status === null || status >= 500);
+  const unanswered = failed.filter(
+    ({ status }) => status === null || (status >= 500 && status !== DISK_FULL),
+  );
   if (unanswered.length === 0) return;
   const ids = unanswered.map(({ providerId }) => providerId).join(", ");
   throw new Error(`Managed provider credential seed failed for ${ids}`);
@@ -266,7 +271,10 @@ async function deliver(
   if (target.isManaged && !(await coverOwnSignIn(input.config, providerId, key, !isNew))) {
     return void result.unchanged.push(providerId);
   }
-  const status = await send(pass, providerId, { method: "PUT", body: { type: "api", key } }, "delivery");
+  const isThere = target.isManaged && (await readSignInFile("auth.json")).get(providerId)?.key === key;
+  const status = isThere
+    ? 200
+    : await send(pass, providerId, { method: "PUT", body: { type: "api", key } }, "delivery");
   if (!isCurrent()) return;
   if (isSuccess(status)) {
     state.delivered.set(providerId, digest);
@@ -297,7 +305,9 @@ function filledNames(stored: ReadonlyMap<string, string>): string[] {
 
 async function remove(pass: Pass, providerId: string): Promise<void> {
   const { config } = pass.input;
-  const next = pass.target.isManaged ? await uncoverOwnSignIn(config, providerId) : "remove";
+  // What this server has given was noted. If it isn't any more, another server has given back the person's own sign-in.
+  const wasOurs = !pass.state.given.has(providerId);
+  const next = pass.target.isManaged ? await uncoverOwnSignIn(config, providerId, wasOurs) : "remove";
   if (next !== "leave") {
     const call = next === "remove" ? { method: "DELETE" } : { method: "PUT", body: next.putBack };
     const status = await send(pass, providerId, call, "removal");
@@ -329,13 +339,14 @@ async function send(
   };
   try {
     if (pass.timeout) throw pass.timeout;
+    if (target.isManaged) await requireRoomForSignIns("auth.json");
     const { status } = await callEngine(target.address, path, { ...call, timeoutMs, fetch: fetchImpl });
     if (!isSuccess(status)) log("rejected by engine", { status });
     return status;
   } catch (error) {
     if (error instanceof Error && error.name === "TimeoutError") pass.timeout = error;
     log("failed", { message: error instanceof Error ? errorMessage(error) : "unknown_error" });
-    return null;
+    return isDiskFull(error) ? DISK_FULL : null;
   }
 }
 

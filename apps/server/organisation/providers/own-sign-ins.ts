@@ -1,17 +1,9 @@
 // Keeps a person's own sign-ins to model providers safe. The engine has one credential for each provider, in a file that
 // the person's terminal uses as well. A key from the app takes its place there, and gives it back when it goes.
-import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { hashToken } from "@tidewell/base/digests.ts";
-import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
-import {
-  ensurePlainObject,
-  isRecord,
-  type JsonRecord,
-  parseJsonOrNothing,
-  textsIn,
-} from "@tidewell/base/values.ts";
-import { opencodeDataDirs } from "@tidewell/paths";
+import { ensurePlainObject, isRecord, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
+import { readSignInFile } from "../../engine/calls/sign-in-files.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import {
   readTidewellWorkspaceConfig,
@@ -20,7 +12,6 @@ import {
 
 /** The record's id among the documents of workspaces. No workspace has this id. */
 const RECORD = "__covered_provider_sign_ins__";
-const MAX_FILE_BYTES = 4 * 1024 * 1024;
 /** Matches the organisation's providers, for which nobody else has a sign-in. */
 const OF_ORGANISATION = /^(?:[li]pr_|tidewell$)/;
 /** How many of the app's keys are known again, by their digests. An engine may still have an earlier one. */
@@ -38,9 +29,9 @@ export async function coverOwnSignIn(
 ): Promise<boolean> {
   if (OF_ORGANISATION.test(providerId)) return true;
   const { keys, own } = await readCovered(config, providerId);
-  const present = await readEngineCredential(providerId);
-  // Another server of this user may have put the same key there.
-  const isOwn = present !== undefined && present.key !== key && !isOurs(present, keys, wasOurs);
+  const present = (await readSignInFile("auth.json")).get(providerId);
+  // This may be the same key, which the person uses in the terminal as well.
+  const isOwn = present !== undefined && !isOurs(present, keys, wasOurs);
   const digest = hashToken(key);
   // The same sign-in as before means that the key has never got there.
   if (keys.includes(digest)) return !isOwn || isDeepStrictEqual(present, own);
@@ -51,17 +42,21 @@ export async function coverOwnSignIn(
 
 /**
  * Returns what to do with the engine's credential when the app's key goes: put back the person's own sign-in, remove the
- * key, or leave everything, as the person has signed in anew meanwhile.
+ * key, or leave everything, as the person has signed in anew meanwhile. Where no keys are noted, `wasOurs` tells whether
+ * one that lies there is the app's.
  */
 export async function uncoverOwnSignIn(
   config: ServerConfig,
   providerId: string,
+  wasOurs: boolean,
 ): Promise<{ putBack: JsonRecord } | "remove" | "leave"> {
   if (OF_ORGANISATION.test(providerId)) return "remove";
   const { keys, own } = await readCovered(config, providerId);
-  const present = await readEngineCredential(providerId);
-  if (present && !isOurs(present, keys, true)) return "leave";
-  return own ? { putBack: own } : "remove";
+  const present = (await readSignInFile("auth.json")).get(providerId);
+  if (present && !isOurs(present, keys, wasOurs)) return "leave";
+  // If the same key has gone, it was another server of this user that had put it there, and has removed it.
+  const isOfOther = own !== undefined && present === undefined && isOurs(own, keys, false);
+  return own && !isOfOther ? { putBack: own } : "remove";
 }
 
 export async function forgetCovered(config: ServerConfig, providerId: string): Promise<void> {
@@ -92,12 +87,4 @@ async function writeCovered(config: ServerConfig, providerId: string, covered?: 
     const others = Object.entries(record).filter(([id]) => id !== providerId);
     return Object.fromEntries(covered ? [...others, [providerId, covered]] : others);
   });
-}
-
-async function readEngineCredential(providerId: string): Promise<JsonRecord | undefined> {
-  const [folder = ""] = opencodeDataDirs();
-  const options = { maxBytes: MAX_FILE_BYTES };
-  const text = await readBoundedRegularTextFile(join(folder, "auth.json"), options).catch(() => "");
-  const stored = new Map(Object.entries(ensurePlainObject(parseJsonOrNothing(text)))).get(providerId);
-  return isRecord(stored) ? stored : undefined;
 }

@@ -5,9 +5,12 @@ import type { Entry, EntryProps, SettingsNeeds } from "../entry.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "../parts.tsx";
 import { type Task, useAnswer, useTask, useWatch } from "../tasks.ts";
 import { readCommand } from "./mcp-command.ts";
-import { isUnmanageable, openSignIn, signInApart, useEngineSignIn } from "./mcp-sign-in.ts";
+import { openSignIn, unlessRefused, useEngineSignIn } from "./mcp-sign-in.ts";
 import { isOrganisationEntry } from "./organisation-entries.ts";
 import { type McpServer, readServers, STATES } from "./read-servers.ts";
+
+/** Says that only the engine can sign in at this address. */
+const UNMANAGEABLE = "managed_mcp_url_not_allowed";
 
 const SETTLED = new Set<McpServer["state"]>(["connected", "disabled", "denied"]);
 
@@ -83,7 +86,12 @@ function ServerItem({ one, needs, base, change, isBusy, signInWithEngine }: Item
     if (isManaged) {
       return change(async () => openSignIn(needs, await server.change("POST", `${path}/managed/connect`)));
     }
-    return signsInApart ? change(() => signInApart(needs, path)) : signInWithEngine();
+    if (!signsInApart) return signInWithEngine();
+    return change(async () => {
+      const start = await unlessRefused(server.change("POST", `${path}/managed`), UNMANAGEABLE);
+      if (start) return openSignIn(needs, start);
+      signInWithEngine();
+    });
   };
   return (
     <Item
@@ -152,9 +160,9 @@ function AddServer({ needs, base, task, done }: AddProps) {
     }
     if (isRemote && hasSignIn) {
       const body = { name: name.trim(), url: place.trim() };
-      const start = await server.change("POST", `${base}/mcp/managed`, body).catch((error: unknown) => {
-        if (!isUnmanageable(error)) throw error;
-      });
+      const adding = server.change("POST", `${base}/mcp/managed`, body);
+      // If the server can't be reached, the engine tells why.
+      const start = await unlessRefused(adding, UNMANAGEABLE, "managed_mcp_connection_failed");
       if (start) return openSignIn(needs, start);
     }
     const config = isRemote

@@ -12,22 +12,11 @@ export async function openSignIn({ workbench }: SettingsNeeds, start: unknown): 
   await workbench.openLink(url);
 }
 
-/** Whether only the engine can connect a server, or tell what is wrong with it. */
-export function isUnmanageable(error: unknown): boolean {
-  return error instanceof Refusal && UNMANAGEABLE.has(error.code);
-}
-
-const UNMANAGEABLE = new Set(["managed_mcp_url_not_allowed", "managed_mcp_connection_failed"]);
-
-/** Signs in for this workspace alone, where the engine has an account of other workspaces under the server's name. */
-export async function signInApart(needs: SettingsNeeds, path: string): Promise<void> {
-  const start = await needs.server.change("POST", `${path}/managed`).catch((error: unknown) => {
-    if (!(error instanceof Refusal && error.code.startsWith("managed_mcp_"))) throw error;
-    throw new Error(
-      "Another folder is signed in under this name, and this server can't have two accounts. Remove it here, and add it under another name.",
-    );
+/** Returns undefined if a managed sign-in is refused for one of these reasons. The engine can then try its own. */
+export async function unlessRefused(start: Promise<unknown>, ...codes: string[]): Promise<unknown> {
+  return start.catch((error: unknown) => {
+    if (!(error instanceof Refusal && codes.includes(error.code))) throw error;
   });
-  await openSignIn(needs, start);
 }
 
 export interface EngineSignIn {

@@ -41,7 +41,10 @@ const REASONS = new Map([
     "It lies in this computer's password store, which is closed or missing. Open it, and this server works again.",
   ],
   ["older", "Only the engine can sign in to this server. Remove it, and add it again."],
-  ["apart", "Another folder is signed in under this name. Here you sign in with an account for this folder."],
+  [
+    "apart",
+    "Another folder has a server of this name. Here you sign in with an account for this folder alone.",
+  ],
 ]);
 
 /**

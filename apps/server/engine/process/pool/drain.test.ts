@@ -72,6 +72,21 @@ it("lets the last events of a session pass before it lets go of it", async () =>
   expect(passed).toEqual([true, true]);
 });
 
+it("notices soon what a turn begins for part of its work, on each of several old engines", async () => {
+  const second = fixture.engineAt(1);
+  second.setBusy("/a", "later");
+  await pass(100);
+  await fixture.reload("/a", { forceStandby: true });
+  await until(() => second.calls.includes("GET /global/event"));
+  await settle();
+  const questions = (engine: FakeEngine) =>
+    engine.calls.filter((call) => call.includes("/session/status")).length;
+  const before = [old, second].map(questions);
+  for (const engine of [old, second]) engine.emit({ sessionID: `part-of-${engine.url}` });
+  await pass(250);
+  await until(() => [old, second].every((engine, index) => questions(engine) > (before[index] ?? 0)));
+});
+
 it("notices at once when the process has died", async () => {
   old.alive = false;
   await until(() => causes().length > 0);

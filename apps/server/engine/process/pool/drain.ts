@@ -24,10 +24,10 @@ export class Drains {
   readonly #onRetired: () => void;
   readonly #watches = new Map<string, AbortController>();
   /**
-   * True if the engine has reported a session without an owner. A running turn may have begun that session for part of
+   * The engines that have reported a session without an owner. A running turn may have begun that session for part of
    * its work.
    */
-  #newcomer = false;
+  readonly #newcomers = new Set<EngineGeneration>();
 
   constructor(pool: PoolState, onRetired: () => void) {
     this.#pool = pool;
@@ -53,6 +53,7 @@ export class Drains {
   async retire(generation: EngineGeneration, cause: RetirementCause): Promise<Error | undefined> {
     this.#watches.get(generation.id)?.abort();
     this.#watches.delete(generation.id);
+    this.#newcomers.delete(generation);
     if (generation.closing) return generation.closing;
     const failure = await closeGeneration(this.#pool, generation, { afterAnswers: cause !== "shutdown" });
     const attributes = { "engine.drain.cause": cause };
@@ -82,12 +83,12 @@ export class Drains {
         await this.retire(generation, cause);
         return;
       }
-      this.#newcomer = false;
+      this.#newcomers.delete(generation);
       do {
         const ms = Math.min(untilPollMs, DISCOVERY_MS);
         await pause(generation, ms, pauseEnd);
         untilPollMs -= ms;
-      } while (untilPollMs > 0 && !pauseEnd.aborted && !this.#newcomer);
+      } while (untilPollMs > 0 && !pauseEnd.aborted && !this.#newcomers.has(generation));
       if (untilPollMs <= 0) untilPollMs = pollMs;
     }
   }
@@ -150,7 +151,7 @@ export class Drains {
     const { activeSessions, sessionOwners } = this.#pool;
     const active = activeSessions.get(generation.id);
     const sessionIds = [...eventIdentifiers(payload).sessionIds];
-    if (sessionIds.some((id) => !sessionOwners.has(id))) this.#newcomer = true;
+    if (sessionIds.some((id) => !sessionOwners.has(id))) this.#newcomers.add(generation);
     if (sessionIds.some((id) => active?.has(id))) extendDrain(generation);
   }
 }

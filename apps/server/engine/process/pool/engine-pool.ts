@@ -1,5 +1,5 @@
-// Runs the engine processes of one server. There is usually a single one. After a change of configuration there are
-// two, until the old one has finished its running sessions.
+// Runs the engine processes of one server. There is usually a single one. After a change of configuration an old one
+// stays beside it until its running sessions have ended, after several changes a few of them.
 import { randomUUID } from "node:crypto";
 import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";

@@ -1,4 +1,4 @@
-// Sends each event to a client once while two engines run: from the engine that owns the event's session or request.
+// Sends each event to a client once while several engines run: from the engine that owns the event's session or request.
 import { isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { pendingPayloadItems, REQUEST_ID_KEYS } from "../../calls/pending-requests.ts";
 import {
@@ -44,8 +44,8 @@ function endEventLease(eventLeases: PoolState["eventLeases"], controller: AbortC
 }
 
 /**
- * Decides how to treat an engine's events. They are parsed only while two engines share the sessions; otherwise they
- * pass unread.
+ * Decides how to treat an engine's events. They are parsed only while several engines share the sessions; otherwise
+ * they pass unread.
  */
 export function eventForwardMode(pool: PoolState, generationId: string): EngineEventForwardMode {
   const generation = sendingGeneration(pool, generationId);

@@ -96,19 +96,23 @@ it("notices a change that comes while the new process starts", async () => {
   await until(() => serves(2));
 });
 
-it("uses no removed key beside old engines that still work; if they are too many, rebuilds what it can once", async () => {
+it("uses no removed key beside old engines that still work; if they are too many, rebuilds all folders once", async () => {
   fakeTimers();
-  const { pool, variables, serves, reload, reloads, engineAt } = await start();
+  const prepareStandby = vi.fn(async () => {});
+  const { pool, variables, serves, reload, reloads, engineAt } = await start({ prepareStandby });
   for (const index of [0, 1, 2]) {
     engineAt(index).setBusy("/b", `long-${index}`);
     variables.SOME_API_KEY = `key-${index}`;
     expect(await pool.renew("test")).toBe(true);
   }
   delete variables.SOME_API_KEY;
+  prepareStandby.mockClear();
   expect(await reload("/a", { manual: true })).toEqual({ action: "coalesced" });
+  // A folder reads the stored keys when it is rebuilt.
+  expect(prepareStandby).toHaveBeenCalledOnce();
   await vi.advanceTimersByTimeAsync(5000);
   expect(await pool.renew("test")).toBe(false);
-  expect(reloads).toEqual(["/a"]);
+  expect(reloads.sort()).toEqual(["/a", "/b"]);
   engineAt(0).setBusy("/b");
   await until(() => vi.advanceTimersByTimeAsync(1000).then(() => serves(4)));
 });

@@ -3,13 +3,15 @@
 // Idle folders are rebuilt in place. For busy ones a second engine is started, which becomes the primary while the old
 // one drains. A further change that comes during the drain is parked and tried again later, as each engine takes much
 // memory. Only what a process reads once can't wait, such as a new key: the old one may be refused by now. So an
-// outdated process is replaced whether it is busy or not, and beside a few old ones that drain.
+// outdated process is replaced whether it is busy or not, and beside a few old ones that drain. Beside too many, its idle
+// folders are rebuilt.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
 import { RefusedStartError } from "../startup.ts";
 import type { Drains } from "./drain.ts";
 import { computeEngineConfigFingerprint, computeProcessFingerprint } from "./fingerprint.ts";
+import { prepareGeneration } from "./processes.ts";
 import { promptedSince } from "./requests.ts";
 import { switchToStandby } from "./standby.ts";
 import {
@@ -180,19 +182,26 @@ export class Rollovers {
     signal.throwIfAborted();
     if (primaryOf(pool) !== primary) return this.#bringUpToDate(request);
 
+    const settings = digestOf({ fingerprint, processFingerprint });
     const exempt = request.manual || request.forceStandby;
-    const stale = request.workspaces
-      .map((workspace) => currentRecord(pool, workspace))
-      .filter((workspace) => exempt || !isCurrent(primary, workspace, fingerprint));
-    if (stale.length === 0 && !outdated) return { action: "skipped", reason: "unchanged" };
-
-    // Reload idle folders even if the process is outdated but can't be replaced yet. The process then reads at least
-    // some of the changes.
     const isFull = countLeaving(pool) >= (isUrgent ? MAX_DRAINING : 1);
-    const isReplaced = request.forceStandby || (outdated && !isFull);
-    const busy = isReplaced ? stale : await this.#reloadIdle(request, stale, fingerprint);
+    // If the process can't be replaced yet, reload all idle folders once. They then read at least some of the changes,
+    // new keys among them.
+    const isHeldUp = isUrgent && isFull && primary !== undefined;
+    const others = isHeldUp ? localWorkspaces(pool).filter((one) => !isCurrent(primary, one, settings)) : [];
+    const stale = merge({ ...request, workspaces: others }, request)
+      .workspaces.map((workspace) => currentRecord(pool, workspace))
+      .filter((workspace) => exempt || !isCurrent(primary, workspace, settings));
+    const [first] = stale;
+    if (!first && !outdated) return { action: "skipped", reason: "unchanged" };
+
+    if (isHeldUp && first && primary.preparedFor !== settings) {
+      await prepareGeneration(pool, primary, first);
+      primary.preparedFor = settings;
+    }
+    const busy = isUrgent && !isFull ? stale : await this.#reloadIdle(request, stale, settings);
     signal.throwIfAborted();
-    const rest = { ...request, workspaces: busy.length === 0 && outdated ? request.workspaces : busy };
+    const rest = { ...request, workspaces: busy.length === 0 && isUrgent ? request.workspaces : busy };
     const workspace = rest.workspaces.at(-1);
     if (!workspace) return { action: "reloaded_in_place" };
 
@@ -229,7 +238,7 @@ export class Rollovers {
   async #reloadIdle(
     { awaitPostRefreshSync }: RolloverRequest,
     workspaces: WorkspaceInfo[],
-    fingerprint: string,
+    settings: string,
   ): Promise<WorkspaceInfo[]> {
     const { config, hooks, disposal } = this.#pool;
     const busy: WorkspaceInfo[] = [];
@@ -245,7 +254,7 @@ export class Rollovers {
       disposal.signal.throwIfAborted();
       await hooks.reloadInPlace(config, workspace, { awaitPostRefreshSync });
       if (primaryOf(this.#pool) === primary) {
-        primary?.reloadedDirectories.set(directoryKey(workspace), fingerprint);
+        primary?.reloadedDirectories.set(directoryKey(workspace), settings);
       }
       this.#settleParked(workspace);
       log(this.#pool, "info", "Engine reloaded in place (idle).");
@@ -268,10 +277,13 @@ export class Rollovers {
  * Changes a request if no process starts with the present settings. The primary then stays, and reads as many changes
  * as it can.
  */
-function inPlace({ config }: PoolState, request: RolloverRequest): RolloverRequest {
+function inPlace(pool: PoolState, request: RolloverRequest): RolloverRequest {
   if (!request.forceStandby) return request;
-  const workspaces = config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
-  return { ...request, workspaces, manual: true, forceStandby: false };
+  return { ...request, workspaces: localWorkspaces(pool), manual: true, forceStandby: false };
+}
+
+function localWorkspaces({ config }: PoolState): WorkspaceInfo[] {
+  return config.workspaces.filter(({ workspaceType }) => workspaceType !== "remote");
 }
 
 /** Whether the process may have loaded code of these folders that has changed since. It never loads a file again. */
@@ -304,16 +316,23 @@ async function idleEngineGone({ generations, activeSessions, disposal }: PoolSta
 }
 
 /**
- * Whether a folder has the current configuration. A rebuilt folder counts by the configuration of that moment, not by
- * that of the process's start.
+ * Whether a folder has the current settings. A rebuilt folder counts by the settings of that moment, not by those of the
+ * process's start.
  */
 function isCurrent(
   primary: EngineGeneration | undefined,
   workspace: WorkspaceInfo,
-  fingerprint: string,
+  settings: string,
 ): boolean {
   if (!primary) return false;
-  return (primary.reloadedDirectories.get(directoryKey(workspace)) ?? primary.fingerprint) === fingerprint;
+  return (primary.reloadedDirectories.get(directoryKey(workspace)) ?? digestOf(primary)) === settings;
+}
+
+function digestOf({
+  fingerprint,
+  processFingerprint,
+}: Pick<EngineGeneration, "fingerprint" | "processFingerprint">): string {
+  return `${fingerprint} ${processFingerprint}`;
 }
 
 function normalise(input: RolloverInput): RolloverRequest {

@@ -26,8 +26,10 @@ export interface EngineGeneration {
    * fingerprint is the same.
    */
   successorRefused?: { refused: RefusedSettings; processFingerprint: string };
-  /** Folders that were rebuilt since the start, each with the digest of its configuration. */
+  /** Folders that were rebuilt since the start, each with the digest of the settings of that moment. */
   readonly reloadedDirectories: Map<string, string>;
+  /** The digest of the settings whose keys were delivered while the process could not be replaced. */
+  preparedFor?: string;
   registryId: string | null;
   trustedIdentity: string | null;
   /** The time when a draining engine that stays silent is ended. */

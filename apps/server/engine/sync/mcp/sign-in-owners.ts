@@ -4,22 +4,39 @@ import { readJsoncFile } from "@tidewell/base/jsonc.ts";
 import { ensurePlainObject, isRecord, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 import { resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import { readEffectiveRuntimeOpencodeConfig } from "../../../platform/store/engine-config.ts";
+import { runtimeMcpMap } from "../../../platform/store/engine-config-merge.ts";
 import {
+  hasTidewellWorkspaceConfig,
   readTidewellWorkspaceConfig,
   writeTidewellWorkspaceConfig,
 } from "../../../platform/store/workspace-config.ts";
+import { readSignInFile } from "../../calls/sign-in-files.ts";
 
 /** The record's id among the documents of workspaces. No workspace has this id. */
 const RECORD = "__mcp_sign_ins__";
 /** Stands in the place of a workspace for a server of the user's global file, which is the same one everywhere. */
 const EVERYBODY = "*";
 
+/** Returns the address of each server to which the engine is signed in, by the server's name. */
+export async function readEngineSignIns(): Promise<Map<string, unknown>> {
+  const stored = [...(await readSignInFile("mcp-auth.json"))];
+  return new Map(
+    stored.flatMap(([name, { tokens, serverUrl }]) => (isRecord(tokens) ? [[name, serverUrl]] : [])),
+  );
+}
+
 /** Whether the engine would sign in to this server by itself. */
 export function hasEngineSignIn(entry: unknown): entry is JsonRecord {
   return isRecord(entry) && entry.type === "remote" && entry.oauth !== false;
 }
 
-/** Returns the owners of each sign-in, by the server's name. */
+/** Whether the owners were ever noted. Until then, every workspace uses the engine's sign-ins. */
+export function hasSignInOwners(config: ServerConfig): Promise<boolean> {
+  return hasTidewellWorkspaceConfig(config, RECORD);
+}
+
+/** Returns the owners of each sign-in that was made here, by the server's name. */
 export async function readSignInOwners(config: ServerConfig): Promise<Map<string, string[]>> {
   const record = await readTidewellWorkspaceConfig(config, RECORD);
   return new Map(Object.entries(record).map(([name, owners]) => [name, textsIn(owners)]));
@@ -46,8 +63,11 @@ export async function isSignInOfOthers(
 ): Promise<boolean> {
   // An engine on another computer has sign-ins of its own.
   if (!hasEngineSignIn(entry) || workspaceType === "remote") return false;
-  const owners = (await readSignInOwners(config)).get(name);
-  return owners !== undefined && !owners.includes(await signInOwner(id, name, entry));
+  const owners = (await readSignInOwners(config)).get(name) ?? [];
+  if (owners.length > 0) return !owners.includes(await signInOwner(id, name, entry));
+  if (!(await hasSignInOwners(config)) || !(await readEngineSignIns()).has(name)) return false;
+  // The person has signed in with a terminal, which knows only the servers of the engine's own files.
+  return Object.hasOwn(runtimeMcpMap(await readEffectiveRuntimeOpencodeConfig(config, id)), name);
 }
 
 /** Returns whose sign-in it is when the engine signs in to this server. */
