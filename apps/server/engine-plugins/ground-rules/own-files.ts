@@ -14,9 +14,9 @@ export async function watchOwnFiles(
   args: JsonRecord,
   directory: string,
 ): Promise<(() => Promise<void>) | undefined> {
-  const said = JSON.stringify(args);
   // Only the app asks about files. Most calls name none of these places, and cost nothing here.
-  if (!hasApp() || !NAMES.some((name) => said.includes(name))) return undefined;
+  const said = hasApp() ? JSON.stringify(args) : "";
+  if (!NAMES.some((name) => said.includes(name))) return undefined;
   const changesSince = await watchFolder(directory);
   return async () => {
     const changes = (await changesSince()).filter(({ path }) => said.includes(nameOf(path)));
