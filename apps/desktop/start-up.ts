@@ -2,10 +2,10 @@
 // prepared.
 import { join } from "node:path";
 import { sleep } from "@tidewell/base/deadline.ts";
+import { removeLeftOverFiles } from "@tidewell/base/left-over-files.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { tidewellEnvStorePath, tidewellServerConfigPath } from "@tidewell/paths";
 import { resolveTokenStorePath } from "@tidewell/server/core/tokens.ts";
-import { removeLeftOverFiles } from "@tidewell/server/platform/store/left-over-files.ts";
 import type { ReadBootstrapConfig } from "@tidewell/types";
 import { installMediaPermissionHandlers } from "./app/media.ts";
 import { PAGE_MEMORY } from "./app/page-memory.ts";

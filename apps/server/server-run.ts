@@ -4,6 +4,7 @@
 import { join } from "node:path";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
+import { removeLeftOverFiles } from "@tidewell/base/left-over-files.ts";
 import { describeStartFailure } from "./core/start-failure.ts";
 import { startWarnings } from "./core/start-warnings.ts";
 import { expectEngine, noteLaunchFailure } from "./engine/process/expected-engine.ts";
@@ -21,7 +22,7 @@ import type { ServerLogger } from "./platform/log/logger.ts";
 import type { ServerConfig, WorkspaceInfo } from "./platform/model/types.ts";
 import { findManagedEngineWorkspace } from "./platform/model/workspace-records.ts";
 import { migrateWorkspaceRuntimeConfigToEngineGlobal } from "./platform/store/engine-config.ts";
-import { removeLeftOverFiles, stateFolders } from "./platform/store/left-over-files.ts";
+import { stateFolders } from "./platform/store/left-over-files.ts";
 import { type ServerHandle, startServer } from "./start-server.ts";
 import { removeLeftOversInWorkspaces } from "./workspace/files/left-over-files.ts";
 import { prepareLocalWorkspaceFolders } from "./workspace/records/folder.ts";

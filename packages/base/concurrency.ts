@@ -1,4 +1,4 @@
-// Runs many tasks, but only some of them at a time.
+// Limits how much of the same work runs at a time.
 
 /** Returns the results in the order of the items. The first failure fails the whole. */
 export async function mapWithConcurrency<T, R>(
@@ -22,4 +22,15 @@ export async function mapWithConcurrency<T, R>(
   };
   await Promise.all(Array.from({ length: Math.min(limit, items.length) }, workUntilEmpty));
   return results;
+}
+
+/** Returns a function that does the work. Whoever calls it meanwhile gets the same result. */
+export function sharedRun<T>(work: () => Promise<T>): () => Promise<T> {
+  let running: Promise<T> | undefined;
+  return () => {
+    running ??= work().finally(() => {
+      running = undefined;
+    });
+    return running;
+  };
 }

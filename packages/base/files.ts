@@ -134,7 +134,7 @@ export function editTextFile(
       // Refuse a text that is too long to be read again.
       if (Buffer.byteLength(after) > maxBytes) throw fileTooLarge(path, maxBytes);
       const unchanged = async () => {
-        if (!isSame(before, await read())) throw changedMeanwhile(path);
+        if (!isSameContent(before, await read())) throw changedMeanwhile(path);
       };
       try {
         await writeFileAtomic(path, after, { mode, beforeReplacing: unchanged });
@@ -181,7 +181,7 @@ function decodeExactly(path: string, bytes: Buffer): string {
   throw new ApiError(422, "not_utf8_text", `${path} is not UTF-8 text`);
 }
 
-function isSame(before: Buffer | undefined, now: Buffer | undefined): boolean {
+export function isSameContent(before: Buffer | undefined, now: Buffer | undefined): boolean {
   return before === undefined || now === undefined ? before === now : before.equals(now);
 }
 

@@ -24,6 +24,18 @@ export async function repositoryHolding(folder: string): Promise<string | undefi
 }
 
 /**
+ * Returns the folder and those above it, up to the top of its repository. Without a repository, up to the root of the
+ * file system.
+ */
+export async function projectLevels(path: string): Promise<{ levels: string[]; repository?: string }> {
+  const folder = resolve(path);
+  const repository = await repositoryHolding(folder);
+  const levels = [folder, ...parentsOf(folder)];
+  if (repository === undefined) return { levels };
+  return { levels: levels.slice(0, levels.indexOf(repository) + 1), repository };
+}
+
+/**
  * Makes a folder that no repository shows, not even one that is made around it later. What somebody has committed from
  * there stays committed.
  */

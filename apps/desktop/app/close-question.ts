@@ -1,4 +1,5 @@
 // Asks before the person closes the window while the agent works: closing ends the app, and all that it does.
+import { sharedRun } from "@tidewell/base/concurrency.ts";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import type { Desk } from "../shell/index.ts";
 import type { RuntimeManager } from "./components.ts";
@@ -14,8 +15,7 @@ export function createCloseQuestion(
   desk: Pick<Desk, "messageBox">,
   runtime: Pick<RuntimeManager, "isAgentAtWork" | "stopAgent">,
 ): () => Promise<boolean> {
-  let asking: Promise<boolean> | undefined;
-  const ask = async () => {
+  return sharedRun(async () => {
     if (!(await withDeadline(ANSWER_MS, () => runtime.isAgentAtWork()).catch(() => true))) return true;
     const question = desk.messageBox({
       type: "warning",
@@ -29,11 +29,5 @@ export function createCloseQuestion(
     const answer = await question.catch(() => undefined);
     if (answer === 0) await withDeadline(ANSWER_MS, () => runtime.stopAgent()).catch(() => {});
     return answer === 0 || answer === undefined;
-  };
-  return () => {
-    asking ??= ask().finally(() => {
-      asking = undefined;
-    });
-    return asking;
-  };
+  });
 }

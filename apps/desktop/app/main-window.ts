@@ -1,4 +1,5 @@
 // The one window that shows the app's page: made when first needed, and again after it was closed.
+import { sharedRun } from "@tidewell/base/concurrency.ts";
 import { type AppWindow, createWindow, type Sender, type WindowHost } from "../shell/index.ts";
 import { guardNavigation, type NavigationTargets } from "./main-window-navigation.ts";
 import { createRendererCrashRecovery, runDetachedTask } from "./process-resilience.ts";
@@ -33,10 +34,9 @@ export const MAIN_WINDOW_SIZE = { width: 1180, height: 820 };
 
 export function createMainWindowKeeper(options: MainWindowOptions): MainWindow {
   let current: AppWindow | undefined;
-  let creating: Promise<AppWindow> | undefined;
   let theme: "system" | "light" | "dark" = "system";
 
-  const create = async (): Promise<AppWindow> => {
+  const create = sharedRun(async (): Promise<AppWindow> => {
     const icon = await options.icon();
     const window = await createWindow({
       host: options.host,
@@ -68,17 +68,14 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindow {
       performance.mark("window shown");
     }
     return window;
-  };
+  });
 
   return {
     current: () => current,
     createMainWindow: async () => {
       if (current) return current;
       if (options.quitInProgress()) throw new Error("The app is closing");
-      creating ??= create().finally(() => {
-        creating = undefined;
-      });
-      return creating;
+      return create();
     },
     applyNativeTheme: async (mode) => {
       theme = mode === "light" || mode === "dark" ? mode : "system";

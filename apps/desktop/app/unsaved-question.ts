@@ -1,4 +1,5 @@
 // Asks before the app ends while sites in the built-in browser hold something unsaved, and want the person to be asked.
+import { sharedRun } from "@tidewell/base/concurrency.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
 import type { Desk } from "../shell/index.ts";
 
@@ -11,8 +12,7 @@ export function createUnsavedQuestion(
   desk: Pick<Desk, "messageBox">,
   unsavedPages: () => Promise<string[]>,
 ): () => Promise<boolean> {
-  let asking: Promise<boolean> | undefined;
-  const ask = async () => {
+  return sharedRun(async () => {
     const pages = await unsavedPages();
     if (pages.length === 0) return true;
     const named = pages.slice(0, MAX_NAMED).map((page) => `“${plainLine(page)}”`);
@@ -27,11 +27,5 @@ export function createUnsavedQuestion(
     });
     // If the question can't be shown, the person must still get out.
     return (await answer.catch(() => 0)) === 0;
-  };
-  return () => {
-    asking ??= ask().finally(() => {
-      asking = undefined;
-    });
-    return asking;
-  };
+  });
 }

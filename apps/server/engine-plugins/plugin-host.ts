@@ -18,8 +18,6 @@ export interface EnginePlugin {
   beforeCommand?(call: CommandCall, parts: JsonRecord[]): Promise<void>;
   /** May change the parts of a person's message; the change is stored. */
   beforeStoring?(parts: JsonRecord[], message: JsonRecord): Promise<void>;
-  /** May change the files in the answer of one of the engine's own tools; the change is stored. */
-  beforeStoringAnswer?(files: JsonRecord[], call: Pick<FinishedCall, "sessionID" | "args">): Promise<void>;
   /** May change the answer of one of the engine's own tools, and what is stored with the step. */
   afterOwnTool?(
     tool: string,
@@ -233,7 +231,7 @@ async function listProviders(client: unknown): Promise<JsonRecord[]> {
 
 function hooksOf(plugin: EnginePlugin): JsonRecord {
   const { tools = {}, guidance, beforeStoring, beforeModel, afterTool, onIdle, configure } = plugin;
-  const { keepOfResult, hiddenTools, beforeTool, beforeStoringAnswer, beforeStoringResult } = plugin;
+  const { keepOfResult, hiddenTools, beforeTool, beforeStoringResult } = plugin;
   const { beforeCommand, aroundTool, afterOwnTool, beforeSystem } = plugin;
   /** What follows on each running call of a tool. */
   const after = new Map<unknown, (answer: JsonRecord) => Promise<void>>();
@@ -321,12 +319,7 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
       },
     }),
 
-    ...((aroundTool ||
-      afterTool ||
-      keepOfResult ||
-      beforeStoringAnswer ||
-      beforeStoringResult ||
-      afterOwnTool) && {
+    ...((aroundTool || afterTool || keepOfResult || beforeStoringResult || afterOwnTool) && {
       async "tool.execute.after"(input: unknown, output: unknown) {
         const { tool, sessionID, callID, args } = ensurePlainObject(input);
         if (!isRecord(output)) return;
@@ -334,9 +327,7 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
         after.delete(callID);
         // Only results of MCP tools have `content`. The engine's own tools have `attachments`.
         if (!Array.isArray(output.content)) {
-          const { attachments } = output;
           const call = { sessionID: asText(sessionID), args: ensurePlainObject(args) };
-          if (Array.isArray(attachments)) await orIgnore(() => beforeStoringAnswer?.(attachments, call));
           await orIgnore(() => afterOwnTool?.(asText(tool), output, call));
           return;
         }

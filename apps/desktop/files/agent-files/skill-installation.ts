@@ -5,7 +5,7 @@ import { liesWithin, realTarget, resolveWithinRoot } from "@tidewell/base/contai
 import { shortId } from "@tidewell/base/digests.ts";
 import { ensureDir, exists } from "@tidewell/base/own-files.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
-import { projectLevels } from "@tidewell/server/workspace/resources/skills.ts";
+import { projectLevels } from "@tidewell/base/repository.ts";
 import type { ExecResult } from "@tidewell/types";
 import { done, refused } from "../exec-result.ts";
 import { isFolder, SKILL_FILE } from "./skill-roots.ts";

@@ -5,8 +5,8 @@ import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { exists } from "@tidewell/base/own-files.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
+import { projectLevels } from "@tidewell/base/repository.ts";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
-import { projectLevels } from "@tidewell/server/workspace/resources/skills.ts";
 
 export const SKILL_FILE = "SKILL.md";
 

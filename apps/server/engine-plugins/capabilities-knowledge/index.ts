@@ -1,5 +1,6 @@
 // Lets the agent look up what the app can do, instead of guessing.
 import * as z from "zod";
+import { INBOX } from "../../engine/calls/attached-files.ts";
 import { groundRules } from "../ground-rules/index.ts";
 import { definePlugin, defineTool } from "../plugin-host.ts";
 import { searchManual } from "./search-manual.ts";
@@ -15,7 +16,7 @@ const RULES = `## What the app can do
 
 ## The user's files
 
-- In \`.opencode/tidewell/inbox\` lie copies of files that the user has attached from elsewhere. Leave them as they are: save what you make of one in the workspace's folder, under the file's own name.`;
+- In \`${INBOX}\` lie copies of files that the user has attached from elsewhere. Leave them as they are: save what you make of one in the workspace's folder, under the file's own name.`;
 
 export default definePlugin((engine) => {
   const rules = groundRules(engine);

@@ -22,7 +22,6 @@ import { keepOwnWishes } from "./own-wishes.ts";
 import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepNarrowerRules } from "./run-mode-rules.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
-import { letToolWriteSchema } from "./settings-as-written.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
 import { spellAsThere } from "./spelled-paths.ts";
 import { afterAttaching, afterReading, StrangeInstructions } from "./strange-instructions.ts";
@@ -58,7 +57,6 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
       if (tool === "bash") shell.requirePlace();
       searches.beforeTool(tool, sessionId);
       if (tool === "task") texts.beforeTask(args);
-      letToolWriteSchema(args);
       await followLinksIntoFolder(args, engine.directory);
       await spellAsThere(args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);

@@ -23,9 +23,9 @@ export async function watchOwnFiles(
 ): Promise<(() => Promise<void>) | undefined> {
   // The agent that gets a task makes calls of its own.
   if (tool === "task" || (tool === "bash" && BRINGING.test(asText(args.command)))) return undefined;
-  const said = JSON.stringify(args);
   // Only the app asks about files. Most calls name none of these places, and cost nothing here.
-  if (!hasApp() || !NAMES.some((name) => said.includes(name))) return undefined;
+  const said = hasApp() ? JSON.stringify(args) : "";
+  if (!NAMES.some((name) => said.includes(name))) return undefined;
   const texts = namedFiles(tool, args).filter((name) => ROOT_TEXTS.includes(basename(name)));
   const changesSince = await watchFolder(
     directory,

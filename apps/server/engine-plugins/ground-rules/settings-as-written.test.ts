@@ -2,7 +2,10 @@ import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
-import { keepSettingsAsWritten, letToolWriteSchema } from "./settings-as-written.ts";
+import { startPlugin } from "../engine.fixture.ts";
+import { personFiles } from "../person-files/index.ts";
+import { definePlugin } from "../plugin-host.ts";
+import { keepSettingsAsWritten } from "./settings-as-written.ts";
 
 const fs = process.getBuiltinModule("node:fs");
 const LINE = '\n  "$schema": "https://opencode.ai/config.json",';
@@ -23,7 +26,16 @@ test("of all writes only the engine's own line and its list of packages stay out
   expect(await write(after)).toBeUndefined();
   expect(await write(before)).toBe(before);
   expect(await write(after)).toBe(before);
-  letToolWriteSchema({ filePath: path, newString: LINE });
+
+  const engine = await startPlugin(definePlugin(personFiles));
+  const call = (tool: string) =>
+    engine.trigger("tool.execute.before", { tool }, { args: { filePath: path, content: LINE } });
+  // The app's own tools and the agent's commands write in another way.
+  await call("write");
+  await engine.trigger("config", { formatter: true });
+  await call("bash");
+  expect(await write(after)).toBe(before);
+  await call("write");
   expect(await write(after)).toBe(after);
   expect(await write(after.replace("a/b", "a/c"))).toContain("a/c");
   expect(await write(before)).toBe(before);

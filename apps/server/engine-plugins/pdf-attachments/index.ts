@@ -11,7 +11,7 @@ import {
   sha256,
 } from "@tidewell/pdf-attachments";
 import * as z from "zod";
-import { linkedPath } from "../../engine/calls/attached-files.ts";
+import { INBOX, linkedPath } from "../../engine/calls/attached-files.ts";
 import { changeAnswer, toolAnswer } from "../message-parts.ts";
 import {
   definePlugin,
@@ -36,12 +36,6 @@ import {
   readPath,
 } from "./pdf-links.ts";
 import { withSmallerImage, withSmallerPicture } from "./smaller-pictures.ts";
-
-/**
- * Where attached files lie. The agent is told this place, as it no longer gets the documents once a conversation was
- * summed up.
- */
-const INBOX = ".opencode/tidewell/inbox";
 
 interface Turn {
   documents: Documents;
@@ -154,7 +148,8 @@ export default definePlugin((engine) => {
         parts[index] = await withSmallerPicture(await linkedPart(part, parts[index - 1]));
       }
     },
-    async beforeStoringAnswer(files, { sessionID, args }) {
+    async afterOwnTool(_tool, { attachments: files }, { sessionID, args }) {
+      if (!Array.isArray(files)) return;
       for (const [index, file] of files.entries())
         files[index] = await withSmallerPicture(await linkGiven(file, args, sessionID));
     },

@@ -38,6 +38,5 @@ it("keeps it from writing a text that isn't in UTF-8", async () => {
   await expect(refuseOtherEncoding("write", { filePath: "a.csv" }, folder)).rejects.toThrow(
     "in Windows-1252",
   );
-  await refuseOtherEncoding("read", { filePath: "a.csv" }, folder);
   await refuseOtherEncoding("edit", { filePath: "b.csv" }, folder);
 });

@@ -7,7 +7,6 @@ import { readFileNow } from "./file-changes.ts";
 
 /** Throws if the file isn't in UTF-8. The tool would replace its letters by "�". */
 export async function refuseOtherEncoding(tool: string, args: JsonRecord, folder: string): Promise<void> {
-  if (tool === "read") return;
   for (const name of namedFiles(tool, args)) {
     const path = resolve(folder, name);
     const bytes = await readFileNow(path).catch(() => undefined);

@@ -5,7 +5,7 @@ import { access, chmod, rm, stat } from "node:fs/promises";
 import { dirname, relative } from "node:path";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { decodeText, encodeText } from "@tidewell/base/encoded-text.ts";
-import { changedMeanwhile, writeFileAtomic } from "@tidewell/base/files.ts";
+import { changedMeanwhile, isSameContent, writeFileAtomic } from "@tidewell/base/files.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { removeLeftOverFiles } from "@tidewell/base/left-over-files.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
@@ -179,6 +179,5 @@ async function writeTogether(changes: FileChange[], contents: (Buffer | undefine
 }
 
 async function requireUnchanged(path: string, before: Buffer | undefined): Promise<void> {
-  const now = await readFileNow(path);
-  if (before && now ? !before.equals(now) : before !== now) throw changedMeanwhile(path);
+  if (!isSameContent(before, await readFileNow(path))) throw changedMeanwhile(path);
 }

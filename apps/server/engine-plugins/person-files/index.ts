@@ -6,6 +6,7 @@ import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
+import { letToolWriteSchema } from "../ground-rules/settings-as-written.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { changeTools } from "./change-tools.ts";
 import { refuseLargeChange, refuseOtherEncoding } from "./engine-tools.ts";
@@ -29,9 +30,10 @@ export function personFiles(engine: EngineContext): Hooks {
       return Object.keys(tools).filter((name) => !isInUse || hasOwnTool(name, directory));
     },
     async beforeTool(tool, args) {
-      if (isInUse) return;
+      if (isInUse || !Object.hasOwn(tools, tool)) return;
       await refuseLargeChange(tool, args, directory);
       await refuseOtherEncoding(tool, args, directory);
+      letToolWriteSchema(args);
     },
     async afterOwnTool(tool, answer, { sessionID, args }) {
       if (tool !== "read") return;

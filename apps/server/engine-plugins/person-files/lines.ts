@@ -136,6 +136,7 @@ export function replaceText(text: string, old: string, fresh: string, isEverywhe
   return withChange(lines, place, change).join("\n");
 }
 
-function wholeLines(text: string): string[] {
+/** Returns the lines of a text, whether or not the last one has an end. */
+export function wholeLines(text: string): string[] {
   return text === "" ? [] : text.replace(/\n$/, "").split("\n");
 }

@@ -1,5 +1,5 @@
 // Reads the patches by which some models change files, and applies them.
-import { type ChangedLine, placesOf, withChange } from "./lines.ts";
+import { type ChangedLine, placesOf, unifyLineEnds, wholeLines, withChange } from "./lines.ts";
 
 export interface FilePatch {
   kind: "Add" | "Update" | "Delete";
@@ -19,7 +19,7 @@ const FILE = /^\*\*\* (Add|Update|Delete) File: (.+)$/;
 const MOVE = /^\*\*\* Move to: (.+)$/;
 
 export function readPatch(patchText: string): FilePatch[] {
-  const lines = patchText.replaceAll("\r\n", "\n").split("\n");
+  const lines = unifyLineEnds(patchText).split("\n");
   const begin = lines.findIndex((line) => line.trim() === "*** Begin Patch");
   const end = lines.findLastIndex((line) => line.trim() === "*** End Patch");
   if (begin < 0 || end < begin)
@@ -65,7 +65,7 @@ export function addedText({ pieces }: FilePatch): string {
 /** Throws if the text lacks lines that the patch names. */
 export function applyPatch(text: string, { path, pieces }: FilePatch): string {
   const hasEnd = text === "" || text.endsWith("\n");
-  let lines = text === "" ? [] : text.replace(/\n$/, "").split("\n");
+  let lines = wholeLines(text);
   let from = 0;
   for (const { below, change, isAtEnd } of pieces) {
     const find = (wanted: string[]) => {

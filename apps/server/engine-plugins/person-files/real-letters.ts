@@ -27,10 +27,11 @@ export async function withRealLetters(
   path: string,
   args: JsonRecord,
 ): Promise<JsonRecord> {
-  const shown = await showText(path, args);
+  const output = asText(answer.output);
+  // Most files are as they should be. Reading each one again would hold up the engine.
+  const shown = output.includes("\ufffd") ? await showText(path, args) : undefined;
   if (!shown) return answer;
   // Instructions from beside the file follow its content.
-  const output = asText(answer.output);
   const behind = output.slice(output.lastIndexOf(END) + END.length);
   const metadata = { ...ensurePlainObject(answer.metadata), ...shown.metadata };
   return { ...answer, output: shown.output + behind, metadata };

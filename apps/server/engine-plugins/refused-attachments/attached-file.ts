@@ -6,9 +6,8 @@ import { errorCode } from "@tidewell/base/errors.ts";
 import { portableFileName } from "@tidewell/base/file-name.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { ownDirectory, writeVerifiedFile } from "@tidewell/pdf-attachments/verified-files.ts";
-import { copyFolder, placeForResult } from "../../engine/calls/attached-files.ts";
+import { copyFolder, INBOX, placeForResult } from "../../engine/calls/attached-files.ts";
 
-const INBOX = ".opencode/tidewell/inbox";
 /** About as much as the agent's own tool reads at a time. */
 const SHOWN_BYTES = 48_000;
 

@@ -6,6 +6,9 @@ import { portableFileName } from "@tidewell/base/file-name.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { announcedFile } from "@tidewell/types/attached-path.ts";
 
+/** The folder in a workspace with copies of what people have attached. */
+export const INBOX = ".opencode/tidewell/inbox";
+
 /** The path that the engine's sentence names; undefined for any other part. */
 export function announcedPath(part: JsonRecord | undefined): string | undefined {
   const path = announcedFile(part);
@@ -23,7 +26,7 @@ export function linkedPath({ type, url }: JsonRecord): string | undefined {
 
 /** Where the person looks for what becomes of a copy in the inbox. Undefined for any other path. */
 export function placeForResult(path: string): string | undefined {
-  const [folder = "", copy] = path.split("/.opencode/tidewell/inbox/");
+  const [folder = "", copy] = path.split(`/${INBOX}/`);
   return copy && join(folder, basename(copy));
 }
 

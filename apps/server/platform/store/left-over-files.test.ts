@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { removeLeftOverFiles } from "@tidewell/base/left-over-files.ts";
 import { expect, test, vi } from "vitest";
-import { removeLeftOverFiles, stateFolders } from "./left-over-files.ts";
+import { stateFolders } from "./left-over-files.ts";
 import { testHome } from "./store.fixture.ts";
 
 test("what a crashed write left is removed, the file of a running one and everything else stays", async () => {

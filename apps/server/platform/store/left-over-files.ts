@@ -5,8 +5,6 @@ import type { ServerConfig } from "../model/types.ts";
 import { resolveDefaultEnvStorePath } from "./env-store.ts";
 import { runtimeStorageDir } from "./runtime-db.ts";
 
-export { removeLeftOverFiles } from "@tidewell/base/left-over-files.ts";
-
 /** Returns the folders in which the server keeps its state. */
 export function stateFolders(config: ServerConfig): string[] {
   const files = [config.configPath, resolveDefaultEnvStorePath()].filter((path) => path !== undefined);

@@ -4,11 +4,11 @@ import type { Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
+import { removeLeftOverFiles } from "@tidewell/base/left-over-files.ts";
 import { parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
-import { removeLeftOverFiles } from "../../platform/store/left-over-files.ts";
 
 /** Nobody writes into these folders through the server, and they may hold more files than all others. */
 const SKIPPED = new Set([".git", "node_modules"]);

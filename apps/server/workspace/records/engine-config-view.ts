@@ -3,6 +3,7 @@
 import { dirname, join } from "node:path";
 import { readJsoncFile } from "@tidewell/base/jsonc.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { projectLevels } from "@tidewell/base/repository.ts";
 import { isRecord, type JsonRecord, mergeConfigObjects } from "@tidewell/base/values.ts";
 import { globalEngineConfigEnabled, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 import { conflictIn, type RefusedSettings } from "@tidewell/types/refused-settings.ts";
@@ -10,7 +11,6 @@ import { acceptedText } from "../../engine/configuration/accepted-settings.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { mergeOpencodeConfigs } from "../../platform/store/engine-config-merge.ts";
-import { projectLevels } from "../resources/skills.ts";
 import { keepsItsSettings } from "../trust/kept-settings.ts";
 import { readRawOpencodeConfig, requireEngineConfigFile } from "./engine-config-file.ts";
 import { opencodeConfigPath } from "./files.ts";

@@ -55,10 +55,10 @@ async function makeReady(config: ServerConfig, folder: Folder): Promise<Bootstra
   const answer = await requireAnsweringFolder(path);
   const place = await lastPlace(config, id);
   requireDrive(folder, answer, place);
-  const isNew = !isPlace(folder, place);
-  if (isNew) await requireNoSettings(path, config.configPath);
+  // Asked only once, as it takes longer than all else here.
+  if (!isPlace(folder, seen(config).get(id))) await requireNoSettings(path, config.configPath);
   const result = await ensureWorkspaceFiles(path, {
-    isNew,
+    isNew: !isPlace(folder, place),
     decide: settingsDecision(config, { id, path }),
     tellRefused: (refused) => noteLeftOutSettings(config, id, refused).catch(() => {}),
   });

@@ -4,10 +4,10 @@ import { stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
+import { projectLevels } from "@tidewell/base/repository.ts";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
 import { walkFolder } from "../files/walk.ts";
 import { type FindKind, kindOf, OWN_FOLDER } from "../trust/engine-places.ts";
-import { projectLevels } from "./skills.ts";
 
 const FOLDERS = [".opencode", ".claude/skills", ".agents/skills"];
 const TEXTS = new Set<FindKind | undefined>(["agent", "command", "skill"]);

@@ -7,12 +7,12 @@ import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { readJsoncFile } from "@tidewell/base/jsonc.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
+import { projectLevels } from "@tidewell/base/repository.ts";
 import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigDir, resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import { walkFolder } from "../files/walk.ts";
 import { keptSettingsFiles } from "../records/engine-config-view.ts";
 import { opencodeConfigPath } from "../records/files.ts";
-import { projectLevels } from "./skills.ts";
 
 /** Far larger than any prompt. */
 export const MAX_COMMAND_BYTES = 4 * 1024 * 1024;

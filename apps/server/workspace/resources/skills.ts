@@ -4,13 +4,7 @@ import { readdir, realpath, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve, sep } from "node:path";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
-import {
-  canonicalPath,
-  liesWithin,
-  parentsOf,
-  resolveWithinRoot,
-  writtenPath,
-} from "@tidewell/base/contain.ts";
+import { canonicalPath, liesWithin, resolveWithinRoot, writtenPath } from "@tidewell/base/contain.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
 import {
@@ -21,7 +15,7 @@ import {
 } from "@tidewell/base/front-matter.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { fileTooLarge, readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
-import { repositoryHolding } from "@tidewell/base/repository.ts";
+import { projectLevels } from "@tidewell/base/repository.ts";
 import { projectSkillsDir } from "../records/files.ts";
 import { fileInTheWay, validateDescription, validateSkillName } from "./validators.ts";
 
@@ -92,20 +86,6 @@ async function readSkillFile(path: string, within: string | undefined): Promise<
   const isFileItself = (await canonicalPath(path)) === join(folder, SKILL_FILE);
   const options = { maxBytes: MAX_SKILL_BYTES, within: isFileItself ? folder : within };
   return readBoundedRegularTextFile(path, options);
-}
-
-/**
- * Returns the folders from the workspace up to the repository's root. Without a repository, up to the root of the file
- * system.
- */
-export async function projectLevels(
-  workspaceRoot: string,
-): Promise<{ levels: string[]; repository?: string }> {
-  const folder = resolve(workspaceRoot);
-  const repository = await repositoryHolding(folder);
-  const levels = [folder, ...parentsOf(folder)];
-  if (repository === undefined) return { levels };
-  return { levels: levels.slice(0, levels.indexOf(repository) + 1), repository };
 }
 
 async function listDirectory(place: SkillPlace): Promise<SkillItem[]> {
