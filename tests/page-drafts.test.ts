@@ -143,11 +143,12 @@ test.each([
 ])(
   "a message that is sent while the engine is away with %s goes off as soon as it can",
   async (status, words) => {
-    const { page } = await openServedPage();
+    const folders = [await temporaryFolder(), await temporaryFolder()];
+    const { program, page } = await openServedPage({
+      args: folders.flatMap((folder) => ["--workspace", folder]),
+    });
     await takeEngineAway(page, status);
-    await page.evaluate(
-      `void __tidewellControl.execute("workspace.select", { id: __tidewellControl.context().workspaceId })`,
-    );
+    await page.evaluate(`void __tidewellControl.execute("workspace.select", { id: "${program.ids[1]}" })`);
     await shows(page, words);
     await page.type("Good morning");
     await page.press("Enter");

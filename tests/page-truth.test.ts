@@ -6,10 +6,11 @@ import { ASKS_FIRST } from "./support/agent.ts";
 import { type BrowserPage, openPage } from "./support/browser.ts";
 import { ask, click, isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
+import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
-async function openServedPage(env = {}) {
-  const program = await startProgram({ env: { ...env, TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+async function openServedPage(env = {}, args?: string[]) {
+  const program = await startProgram({ args, env: { ...env, TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
   const page = await openPage(program.url);
   await isReady(page);
   const engine = `/workspace/${program.ids[0]}/opencode`;
@@ -48,7 +49,11 @@ test("what to do about a failure is said until the conversation goes on", async 
 });
 
 test("an engine that lets the page wait is starting, and one that refuses is in trouble", async () => {
-  const { page } = await openServedPage();
+  const folders = [await temporaryFolder(), await temporaryFolder()];
+  const { program, page } = await openServedPage(
+    {},
+    folders.flatMap((folder) => ["--workspace", folder]),
+  );
   await page.evaluate(`{
     globalThis.told = [];
     const notices = document.querySelector(".notices");
@@ -62,7 +67,7 @@ test("an engine that lets the page wait is starting, and one that refuses is in 
       pause = 0;
       return Response.json({ code: "opencode_unreachable" }, { status: 502 });
     };
-    void __tidewellControl.execute("workspace.select", { id: __tidewellControl.context().workspaceId });
+    void __tidewellControl.execute("workspace.select", { id: "${program.ids[1]}" });
   }`);
   await shows(page, "Trying again.");
   expect(await page.evaluate("told.join()")).toMatch(/The engine is starting.*The engine doesn't answer/s);
