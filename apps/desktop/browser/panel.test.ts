@@ -63,6 +63,14 @@ async function start(options: Partial<BrowserPanelOptions> = {}): Promise<TestBr
   return started;
 }
 
+/** Writes into the field that fills the page. */
+async function writeIn({ page, entries }: BrowserTab): Promise<void> {
+  for (const type of ["mousePressed", "mouseReleased"] as const)
+    await page?.input.mouse({ type, x: 20, y: 20, button: "left", clickCount: 1 });
+  await page?.input.text("Dear Ada");
+  await expect.poll(() => entries.size).toBe(1);
+}
+
 it("keeps only so many pages, and brings the others back as they were", async () => {
   const { panel } = await start({ tabLimit: 3 });
   const open = async (at: number) => {
@@ -105,13 +113,7 @@ it("never takes a page by itself in which something stands that was entered ther
     return tab;
   };
   const written = [await open("/write"), await open("/framed")];
-  const write = async (tab: BrowserTab) => {
-    for (const type of ["mousePressed", "mouseReleased"] as const)
-      await tab.page?.input.mouse({ type, x: 20, y: 20, button: "left", clickCount: 1 });
-    await tab.page?.input.text("Dear Ada");
-    await expect.poll(() => tab.entries.size).toBe(1);
-  };
-  for (const tab of written) await write(tab);
+  for (const tab of written) await writeIn(tab);
   for (const at of [0, 1, 2, 3]) await ask("open", { url: `${site.url}/${at}` });
   await expect.poll(() => panel.tabs.live.length).toBe(3);
   expect(panel.tabs.live.slice(0, 2)).toEqual(written);
@@ -138,9 +140,7 @@ it("asks before it closes a page with unsaved words, and answers whoever else as
   const tab = await panel.createTab(`${site.url}/mail`, "one");
   await expect.poll(() => [tab.title, tab.isLoading]).toEqual(["Mail", false]);
   expect(await panel.unsavedPages()).toEqual([]);
-  for (const type of ["mousePressed", "mouseReleased"] as const)
-    await tab.page?.input.mouse({ type, x: 20, y: 20, button: "left", clickCount: 1 });
-  await tab.page?.input.text("Dear Ada");
+  await writeIn(tab);
   expect(await panel.unsavedPages()).toEqual(["Mail"]);
 
   await panel.createTab(`${site.url}/1`, "one");
@@ -198,10 +198,11 @@ it("loses a tab that hangs, crashes or asks without end, and nothing else", asyn
 
 it("leaves a page that hangs, on reload and for another address", async () => {
   const { panel } = await start();
-  const tab = await panel.createTab(`${site.url}/1`, "one");
+  const tab = await panel.createTab(`${site.url}/write`, "one");
   const hang = async () => {
-    await expect.poll(() => tab.title).toBe("Page 1");
-    await expect.poll(() => tab.isLoading).toBe(false);
+    const state = () => tab.page?.run("document.title + ' ' + document.readyState").catch(() => "");
+    await expect.poll(state).toBe("Write complete");
+    await writeIn(tab);
     tab.page?.run("for (;;);").catch(() => {});
   };
   await hang();
@@ -210,6 +211,8 @@ it("leaves a page that hangs, on reload and for another address", async () => {
   panel.navigate(`${site.url}/2`);
   await expect.poll(() => tab.title).toBe("Page 2");
   expect(panel.tabs.all).toEqual([tab]);
+  // What was entered has gone with the page.
+  expect(tab.entries.size).toBe(0);
 });
 
 it("goes back from a window to the tab that opened it, and tells there what it has saved", async () => {

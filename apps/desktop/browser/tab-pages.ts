@@ -148,12 +148,15 @@ export class TabPages extends Emitter<TabPageEvents> {
     });
   }
 
-  /** Makes an empty page for a tab. Returns undefined if the tab has one already, or closes meanwhile. */
-  async #givePage(tab: BrowserTab): Promise<Page | undefined> {
+  /**
+   * Makes an empty page for a tab without one, or in the place of `replaced`. Returns undefined if the tab has another
+   * page, or closes meanwhile.
+   */
+  async #givePage(tab: BrowserTab, replaced?: Page): Promise<Page | undefined> {
     const { tabs, session } = this.#needs;
-    if (tab.page) return undefined;
+    if (tab.page !== replaced) return undefined;
     const page = await session.createPage();
-    if (tabs.get(tab.tabId) !== tab) {
+    if (tabs.get(tab.tabId) !== tab || tab.page !== replaced) {
       await this.#close(page);
       return undefined;
     }
@@ -167,21 +170,13 @@ export class TabPages extends Emitter<TabPageEvents> {
    * Replaces a page that hangs. The next page of the same site would wait for it without end, as both share a process.
    */
   replaceHanging(tab: BrowserTab, signal?: AbortSignal): Promise<boolean> {
-    const { tabs, session } = this.#needs;
     return this.#changes.run(tab.tabId, async () => {
       const { page } = tab;
       if (!page || tab.isCrashed || tab.approval || this.#leaving.has(page)) return false;
       const answer = page.runInFrame(page.mainFrame, "0", { world: SHELL_WORLD }).catch(() => {});
       const isHanging = await Promise.race([answer.then(() => false), sleep(HANGING_MS).then(() => true)]);
-      if (!isHanging || signal?.aborted || tab.approval || tab.page !== page) return false;
-      const next = await session.createPage();
-      // The tab may have closed, or got another page, while this one was made.
-      if (tab.page !== page) {
-        await this.#close(next);
-        return false;
-      }
-      this.#follow(tab, next);
-      tabs.update(tab, { page: next, canGoBack: false, canGoForward: false });
+      if (!isHanging || signal?.aborted || tab.approval) return false;
+      if (!(await this.#givePage(tab, page))) return false;
       await this.#close(page);
       return true;
     });

@@ -119,7 +119,7 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
     }
     if (news.length > 0) {
       const settings = await effectsForAll(path);
-      const about = known ? aboutNews(path, news) : aboutFolder(path, news);
+      const about = aboutFinds(path, news, known !== undefined);
       if (!(await ask(path, { ...about, ...OPENING, effects: settings.flat() }))) {
         refused.add(path);
         return false;
@@ -213,21 +213,14 @@ async function findsToCome(place: string, path: string): Promise<FolderFind[]> {
   return finds.map((find) => ({ ...find, name: join(path, relative(place, find.name)) }));
 }
 
-function aboutFolder(path: string, news: readonly FolderFind[]): Pick<Question, "message" | "found"> {
+function aboutFinds(path: string, news: readonly FolderFind[], wasOpened: boolean) {
+  const name = nameOf(path);
+  const origin = "As far as the app knows, neither you, in this app, nor your agent has made it. ";
   const meaning =
     "The agent follows what is written there for it, and programs that lie there can run as you. Your yes also holds for what is changed there later.";
   return {
-    message: `Do you trust whoever made “${nameOf(path)}”?`,
-    found: [meaning, "", ...linesOf(path, news)],
-  };
-}
-
-function aboutNews(path: string, news: readonly FolderFind[]): Pick<Question, "message" | "found"> {
-  const meaning =
-    "As far as the app knows, neither you, in this app, nor your agent has made it. The agent follows what is written there for it, and programs that lie there can run as you. Your yes also holds for what is changed there later.";
-  return {
-    message: `“${nameOf(path)}” has something new for the agent`,
-    found: [meaning, "", ...linesOf(path, news)],
+    message: wasOpened ? `“${name}” has something new for the agent` : `Do you trust whoever made “${name}”?`,
+    found: [wasOpened ? origin + meaning : meaning, "", ...linesOf(path, news)],
   };
 }
 

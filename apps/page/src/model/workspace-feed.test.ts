@@ -11,6 +11,35 @@ const message = (id: string, role: Message["role"], text = ""): Message => ({
 });
 const ids = (messages: readonly Message[]) => messages.map(({ id }) => id).join("");
 
+/** Follows the conversation "one", of which `tell` sends events. */
+function followOne(messages: Message[], busy: EngineClient["busy"]) {
+  vi.useFakeTimers();
+  const page = Object.assign(new EventTarget(), { hidden: false });
+  vi.stubGlobal("document", page);
+  const news = new TransformStream<string, string>();
+  const engine: Partial<EngineClient> = {
+    history: async () => ({ messages, cursor: "" }),
+    conversations: async () => ({ items: [], hasOlder: false }),
+    busy,
+    permissions: async () => [],
+    questions: async () => [],
+    events: async () => new Response(news.readable.pipeThrough(new TextEncoderStream())),
+  };
+  const store = createStore();
+  store.set({ conversationId: "one" });
+  const feed = new WorkspaceFeed(engine as EngineClient, store, () => {});
+  onTestFinished(() => {
+    feed.end();
+    vi.unstubAllGlobals();
+    vi.useRealTimers();
+  });
+  void feed.follow(() => {});
+  const writer = news.writable.getWriter();
+  const tell = (type: string, properties: object) =>
+    writer.write(`data: ${JSON.stringify({ type, properties: { sessionID: "one", ...properties } })}\n\n`);
+  return { page, store, tell };
+}
+
 test("while an answer goes on, what stands above it is not read again; nor is anything missed", async () => {
   const all = [message("a", "user"), message("b", "assistant"), message("c", "user")];
   const reads: string[] = [];
@@ -57,35 +86,13 @@ test("while an answer goes on, what stands above it is not read again; nor is an
 });
 
 test("words gather while the window is hidden, and are there when it shows again", async () => {
-  vi.useFakeTimers();
-  const page = Object.assign(new EventTarget(), { hidden: true });
-  vi.stubGlobal("document", page);
-  const news = new TransformStream<string, string>();
   const answer: Message = {
     ...{ id: "b", role: "assistant", isUnfinished: true },
     parts: [{ kind: "text", id: "part", text: "", isGrowing: true }],
   };
-  const engine: Partial<EngineClient> = {
-    history: async () => ({ messages: [message("a", "user"), answer], cursor: "" }),
-    conversations: async () => ({ items: [], hasOlder: false }),
-    busy: async () => new Map(),
-    permissions: async () => [],
-    questions: async () => [],
-    events: async () => new Response(news.readable.pipeThrough(new TextEncoderStream())),
-  };
-  const store = createStore();
-  store.set({ conversationId: "one" });
-  const feed = new WorkspaceFeed(engine as EngineClient, store, () => {});
-  onTestFinished(() => {
-    feed.end();
-    vi.unstubAllGlobals();
-    vi.useRealTimers();
-  });
-  void feed.follow(() => {});
+  const { page, store, tell } = followOne([message("a", "user"), answer], async () => new Map());
+  page.hidden = true;
   await vi.advanceTimersByTimeAsync(0);
-  const writer = news.writable.getWriter();
-  const tell = (type: string, properties: object) =>
-    writer.write(`data: ${JSON.stringify({ type, properties: { sessionID: "one", ...properties } })}\n\n`);
   const part = { id: "part", messageID: "b", type: "text", text: "", time: { start: 1 } };
   await tell("message.part.updated", { part });
   // Wait until the transcript has been read.
@@ -208,36 +215,16 @@ test("a new message is put together from its events, and an earlier one that cha
 });
 
 test("silence counts from the last sign of the conversation at work, a model's thoughts included", async () => {
-  vi.useFakeTimers();
-  vi.stubGlobal("document", Object.assign(new EventTarget(), { hidden: false }));
-  const news = new TransformStream<string, string>();
   const working = new Map([["one", undefined]]);
   let busy: typeof working = new Map();
-  const engine: Partial<EngineClient> = {
-    history: async () => ({ messages: [message("a", "user")], cursor: "" }),
-    conversations: async () => ({ items: [], hasOlder: false }),
-    busy: async () => busy,
-    permissions: async () => [],
-    questions: async () => [],
-    events: async () => new Response(news.readable.pipeThrough(new TextEncoderStream())),
-  };
-  const store = createStore();
-  store.set({ conversationId: "one" });
-  const feed = new WorkspaceFeed(engine as EngineClient, store, () => {});
-  onTestFinished(() => {
-    feed.end();
-    vi.unstubAllGlobals();
-    vi.useRealTimers();
-  });
-  void feed.follow(() => {});
-  const writer = news.writable.getWriter();
-  const tell = (type: string, properties = {}) =>
-    writer.write(`data: ${JSON.stringify({ type, properties })}\n\n`);
+  const { store, tell } = followOne([message("a", "user")], async () => busy);
+  const think = (delta: string) =>
+    tell("message.part.delta", { messageID: "b", partID: "thought", field: "text", delta });
   const isSilentAfter = async (seconds: number) => {
     // The server's signs of life don't count, but keep the stream open.
     for (let passed = 0; passed < seconds; passed += 10) {
       await vi.advanceTimersByTimeAsync(10_000);
-      await tell("server.heartbeat");
+      await tell("server.heartbeat", { sessionID: undefined });
     }
     return store.get().isSilent;
   };
@@ -245,22 +232,10 @@ test("silence counts from the last sign of the conversation at work, a model's t
   busy = working;
   store.set({ busy });
   expect(await isSilentAfter(50)).toBe(false);
-  await tell("message.part.delta", {
-    sessionID: "one",
-    messageID: "b",
-    partID: "thought",
-    field: "text",
-    delta: "Hm",
-  });
+  await think("Hm");
   expect(await isSilentAfter(50)).toBe(false);
   expect(await isSilentAfter(20)).toBe(true);
-  await tell("message.part.delta", {
-    sessionID: "one",
-    messageID: "b",
-    partID: "thought",
-    field: "text",
-    delta: "Ah",
-  });
+  await think("Ah");
   await vi.advanceTimersByTimeAsync(10);
   expect(store.get().isSilent).toBe(false);
 });

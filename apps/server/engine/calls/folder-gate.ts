@@ -10,7 +10,7 @@ import { folderOfSession, type SendToEngine } from "./session-folder.ts";
 
 /**
  * Fails with a `ClosedFolderError` when the engine must not load the folder. Of one that it has loaded, it reads only
- * the instructions again.
+ * the instructions again, and what searches leave out.
  */
 export type LookIntoFolder = (folder: string, isLoaded: boolean) => Promise<void>;
 
@@ -87,7 +87,7 @@ export function requireOpenFolder(
   return engine && lookFor(engine, folder, facts);
 }
 
-/** Sends the request once the folder was examined. For a loaded folder, this costs next to nothing. */
+/** Sends the request once the folder was examined. In a loaded folder, hardly anything but a turn waits for that. */
 export function passGate(request: EngineRequest, send: SendToEngine): Promise<Response> {
   const engine = engines.get(originOf(request.url));
   if (!engine) return send(request);
@@ -176,7 +176,7 @@ function mayLoadMore({ method, plain }: EngineRequestFacts): boolean {
 /** Turns for which a loaded folder was examined ahead of the gate. */
 const examined = new WeakSet<EngineRequestFacts>();
 
-/** Undefined if the engine reads nothing of the folder for the request. Each turn reads the instructions anew. */
+/** Undefined if the engine reads nothing of the folder for the request. */
 function lookFor(
   engine: GuardedEngine,
   folder: string,

@@ -11,7 +11,11 @@ import { callEngine } from "../../engine/calls/call.ts";
 import { isDiskFull, readSignInFile, requireRoomForSignIns } from "../../engine/calls/sign-in-files.ts";
 import type { EngineStandbyTarget } from "../../engine/process/pool/types.ts";
 import { createServerLogger, warnErrorLogger } from "../../platform/log/logger.ts";
-import { selectPrimaryCredentialEnvName, selectSingleKey } from "../../platform/model/credential-name.ts";
+import {
+  filledNames,
+  selectPrimaryCredentialEnvName,
+  selectSingleKey,
+} from "../../platform/model/credential-name.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WarnErrorLogger } from "../../platform/model/types.ts";
 import { readGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
@@ -248,12 +252,12 @@ async function deliver(
   const { input, target, state, owned, isCurrent, result } = pass;
   const envNames = readProviderEnvNames(entry);
   const key = selectSingleKey(envNames, stored);
-  const source = selectPrimaryCredentialEnvName(envNames, filledNames(stored));
   if (!key) {
     forgetDelivery(state, providerId);
     const isOwed = pass.withdrawn.has(providerId) || (input.isStoreShared && state.given.has(providerId));
     // Half of a pair may have been delivered as a key once.
-    if (isOwed || (source && owned.has(providerId))) return remove(pass, providerId);
+    const hasPair = selectPrimaryCredentialEnvName(envNames, filledNames(stored)) !== undefined;
+    if (isOwed || (hasPair && owned.has(providerId))) return remove(pass, providerId);
   }
   if (envNames.length === 0) return void result.skipped.push({ providerId, reason: "no_env_names" });
   if (!key) {
@@ -297,10 +301,6 @@ async function deliver(
 function forgetDelivery({ delivered, lastDelivered }: DeliveryState, providerId: string): void {
   delivered.delete(providerId);
   lastDelivered.delete(providerId);
-}
-
-function filledNames(stored: ReadonlyMap<string, string>): string[] {
-  return [...stored.keys()].filter((name) => stored.get(name)?.trim());
 }
 
 async function remove(pass: Pass, providerId: string): Promise<void> {

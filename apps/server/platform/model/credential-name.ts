@@ -13,9 +13,12 @@ export function selectSingleKey(
   envNames: readonly string[],
   stored: ReadonlyMap<string, string>,
 ): string | undefined {
-  const filled = [...stored.keys()].filter((name) => stored.get(name)?.trim());
-  const name = selectPrimaryCredentialEnvName(envNames, filled);
+  const name = selectPrimaryCredentialEnvName(envNames, filledNames(stored));
   return name === undefined || isOfPair(name) ? undefined : stored.get(name);
+}
+
+export function filledNames(stored: ReadonlyMap<string, string>): string[] {
+  return [...stored.keys()].filter((name) => stored.get(name)?.trim());
 }
 
 export function selectPrimaryCredentialEnvName(

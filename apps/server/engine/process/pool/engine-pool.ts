@@ -217,7 +217,6 @@ export class EnginePool {
 
   async #closeEngines(): Promise<(Error | undefined)[]> {
     // Close them at the same time. An engine that hangs takes long, and a server that stops has little time.
-    const all = [...this.#pool.generations];
-    return Promise.all(all.map((generation) => this.#drains.retire(generation, "shutdown")));
+    return Promise.all([...this.#pool.generations].map((one) => this.#drains.retire(one, "shutdown")));
   }
 }

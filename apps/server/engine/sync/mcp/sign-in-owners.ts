@@ -38,8 +38,7 @@ export function hasSignInOwners(config: ServerConfig): Promise<boolean> {
 
 /** Returns the owners of each sign-in that was made here, by the server's name. */
 export async function readSignInOwners(config: ServerConfig): Promise<Map<string, string[]>> {
-  const record = await readTidewellWorkspaceConfig(config, RECORD);
-  return new Map(Object.entries(record).map(([name, owners]) => [name, textsIn(owners)]));
+  return ownersIn(await readTidewellWorkspaceConfig(config, RECORD));
 }
 
 /** Changes the owners. A name that is left out has no sign-in. */
@@ -48,10 +47,14 @@ export async function changeSignInOwners(
   change: (owners: Map<string, string[]>) => void,
 ): Promise<void> {
   await writeTidewellWorkspaceConfig(config, RECORD, (record) => {
-    const owners = new Map(Object.entries(record).map(([name, ids]) => [name, textsIn(ids)]));
+    const owners = ownersIn(record);
     change(owners);
     return Object.fromEntries(owners);
   });
+}
+
+function ownersIn(record: JsonRecord): Map<string, string[]> {
+  return new Map(Object.entries(record).map(([name, owners]) => [name, textsIn(owners)]));
 }
 
 /** Whether the engine's sign-in under this name belongs to others than the workspace that has this entry. */
