@@ -212,6 +212,7 @@ export class WorkspaceFeed {
     this.#failures.take(event);
     if (/^(permission|question)\./.test(type)) this.#requests.soon();
     if (!conversationId) return;
+    if (type === "session.deleted" && conversationId === shown) this.#readEnd().catch(() => {});
     if (type === "session.status") this.#takeActivity(event);
     else if (/^session\.(?!idle|diff)/.test(type) && !this.#takeConversation(event))
       this.#conversations.soon();
