@@ -72,12 +72,14 @@ async function configuresWorkspaces() {
 function showExample({ host, port, token, tokenSource, readOnly, workspaces }) {
   const reachable = ["0.0.0.0", "::"].includes(host) ? "127.0.0.1" : host;
   const address = `http://${reachable.includes(":") ? `[${reachable}]` : reachable}:${port}`;
-  const shown = tokenSource === "generated" ? token : "<client token>";
+  const isShown = tokenSource === "generated";
+  const shown = isShown ? token : "<client token>";
+  const paste = isShown ? "paste this" : "put your client token into this and paste it";
   const here = workspaces.find(({ workspaceType }) => workspaceType !== "remote") ?? workspaces[0];
   const sessions = `${here ? `/workspace/${encodeURIComponent(here.id)}` : ""}/opencode/session`;
   const call = `curl -s -H "Authorization: Bearer ${shown}"`;
   if (readOnly) {
-    console.log(`\nTo see the conversations, paste this:\n${call} ${address}${sessions}\n`);
+    console.log(`\nTo see the conversations, ${paste}:\n${call} ${address}${sessions}\n`);
     return;
   }
   const place = here?.path ? ` in ${here.path}` : "";
@@ -85,6 +87,6 @@ function showExample({ host, port, token, tokenSource, readOnly, workspaces }) {
   const id = `$(${post} -d '{}' | node -pe 'JSON.parse(fs.readFileSync(0)).id')`;
   const prompt = `{"parts":[{"type":"text","text":"Hello"}]}`;
   console.log(
-    `\nTo open a conversation${place} and get an answer, paste this:\n${post}/${id}/message -d '${prompt}'\n`,
+    `\nTo open a conversation${place} and get an answer, ${paste}:\n${post}/${id}/message -d '${prompt}'\n`,
   );
 }

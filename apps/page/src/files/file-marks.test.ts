@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 
 vi.stubGlobal("window", {});
-const { fileLinkedBy } = await import("./file-marks.ts");
+const { fileLinkedBy, fileNamedBy } = await import("./file-marks.ts");
 vi.unstubAllGlobals();
 
 test.each([
@@ -23,4 +23,14 @@ test.each([
   ["%", undefined],
 ])("a link to %s leads to the file %s", (address, file) => {
   expect(fileLinkedBy(address)).toBe(file);
+});
+
+test.each([
+  ["my plan.md", "my plan.md"],
+  ["/home/me/My Files/my plan.md", "/home/me/My Files/my plan.md"],
+  ["src/main.ts:12", "src/main.ts"],
+  ["/read notes.md", undefined],
+  ["node main.ts", undefined],
+])("the words %s name the file %s", (text, file) => {
+  expect(fileNamedBy(text)).toBe(file);
 });

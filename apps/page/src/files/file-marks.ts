@@ -9,6 +9,8 @@ const DOCUMENT =
 /** Files whose names have none: a text with blanks is rather a command. */
 const SOURCE =
   /^\S+\.(c|cc|conf|cpp|cs|css|env|go|h|html?|ini|ipynb|java|js|json|jsonc|jsx|kt|lock|log|mjs|php|py|rb|rs|sh|sql|svg|swift|tex|toml|tsx?|vue|xml|ya?ml)$/i;
+/** A command with what stands behind it, such as "/read notes.md". */
+const COMMAND = /^\/[a-z\d-]+\s/;
 const MAX_LENGTH = 400;
 
 /**
@@ -17,7 +19,7 @@ const MAX_LENGTH = 400;
  */
 export function fileNamedBy(text: string): string | undefined {
   const name = text.trim().replace(/(:\d+){1,2}$/, "");
-  if (name.length > MAX_LENGTH || /[\n*?<>|]|:\/\//.test(name)) return undefined;
+  if (name.length > MAX_LENGTH || /[\n*?<>|]|:\/\//.test(name) || COMMAND.test(name)) return undefined;
   return DOCUMENT.test(name) || SOURCE.test(name) ? name : undefined;
 }
 
