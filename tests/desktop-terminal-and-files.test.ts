@@ -174,7 +174,8 @@ test("a workspace is exported as one file, and imported into another folder", as
       { kind: "save-dialog", answer: archive },
       { kind: "open-dialog", answer: [`${archive}.zip`] },
       { kind: "open-dialog", answer: [target] },
-      // To the question whether to trust what the file brings.
+      // To the questions whether to trust what this test has written, and what the file brings.
+      { kind: "message-box", answer: 0 },
       { kind: "message-box", answer: 0 },
     ],
   });

@@ -25,7 +25,7 @@ import { listMcp } from "./listing.ts";
  * time.
  */
 export async function noteFirstSignInOwners(config: ServerConfig): Promise<void> {
-  if (await hasSignInOwners(config)) return;
+  if (config.readOnly || (await hasSignInOwners(config))) return;
   const users = new Map([...(await readEngineSignIns()).keys()].map((name) => [name, new Set<string>()]));
   for (const workspace of users.size > 0 ? [...config.workspaces] : []) {
     if (workspace.workspaceType === "remote") continue;
