@@ -40,6 +40,16 @@ test("closing the window ends the server and the engine", async () => {
   await until(async () => (await desktop.processes()).length === 0);
 });
 
+test("closing the terminal ends an app that was started there", async () => {
+  const launcher = join(await temporaryFolder(), "terminal");
+  const line = `exec "${process.execPath}" "${resolve("dist/tidewell-desktop.js")}"`;
+  await writeFile(launcher, `#!/bin/sh\nexec script -qec '${line}' /dev/null\n`, { mode: 0o755 });
+  const desktop = await startDesktop({ launcher });
+  await readyPage(desktop);
+  desktop.kill("SIGKILL");
+  await until("the app has ended", async () => (await desktop.processes()).length === 0);
+});
+
 test("while the agent works, closing the window needs a yes, and then the work is over for good", async () => {
   const answers = [1, 0].map((answer) => ({ kind: "message-box", answer }));
   const desktop = await startDesktop({ answers });

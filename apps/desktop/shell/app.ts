@@ -140,7 +140,8 @@ class ShellApp extends Emitter<AppEvents> implements App {
   quitOnSignals(): void {
     for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => this.quit());
     // The terminal was closed. That doesn't concern an app that was started without one as its input, as with "nohup".
-    process.on("SIGHUP", () => isatty(0) && this.quit());
+    // Ask now: a closed one is no terminal any more.
+    process.on("SIGHUP", isatty(0) ? () => this.quit() : () => {});
   }
 
   setName(name: string): void {
