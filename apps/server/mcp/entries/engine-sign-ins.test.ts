@@ -6,7 +6,7 @@ import { startMcpTestServer, testWorkspace } from "../../engine/sync/mcp/mcp-eng
 import { syncRuntimeMcpToOpencodeEngine } from "../../engine/sync/mcp/mcp-registration.ts";
 import { isSignInOfOthers, readSignInOwners } from "../../engine/sync/mcp/sign-in-owners.ts";
 import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
-import { claimEngineSignIn, endEngineSignIn, noteFirstSignInOwners } from "./engine-sign-ins.ts";
+import { claimEngineSignIn, endEngineSignIn } from "./engine-sign-ins.ts";
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -38,8 +38,12 @@ it("keeps who shares a sign-in, and gives it to nobody else", async () => {
 
   await setEntries({ notes: ENTRY });
   await writeRuntimeOpencodeConfig(config, second.id, () => ({ mcp: { notes: ENTRY } }));
-  await noteFirstSignInOwners(config);
-  expect(await readSignInOwners(config)).toEqual(new Map([["notes", [workspace.id, second.id]]]));
+  // A first start can have been cut off before it noted them.
+  await claimEngineSignIn(config, state, workspace, "other");
+  expect([...(await readSignInOwners(config))]).toEqual([
+    ["notes", [workspace.id, second.id]],
+    ["other", [workspace.id]],
+  ]);
 
   await writeRuntimeOpencodeConfig(config, third.id, () => ({ mcp: { notes: ENTRY } }));
   for (const one of config.workspaces) {
@@ -48,6 +52,11 @@ it("keeps who shares a sign-in, and gives it to nobody else", async () => {
   const given = engine.seen("/mcp").filter(({ method }) => method === "POST");
   expect(given.map(({ body }) => JSON.parse(body).config.oauth)).toEqual([undefined, undefined, false]);
   await expect(claimEngineSignIn(config, state, third, "notes")).rejects.toMatchObject({ status: 409 });
+  // Here the folder's own file has the server, and the engine has not told of it yet.
+  await writeRuntimeOpencodeConfig(config, third.id, () => ({}));
+  writeFileSync(join(third.path, "opencode.json"), JSON.stringify({ mcp: { notes: ENTRY } }));
+  await expect(claimEngineSignIn(config, state, third, "notes")).rejects.toMatchObject({ status: 409 });
+  await writeRuntimeOpencodeConfig(config, third.id, () => ({ mcp: { notes: ENTRY } }));
 
   expect(await endEngineSignIn(config, state, workspace, "notes", ENTRY)).toBe(false);
   expect(signedOut).toEqual([]);
@@ -68,4 +77,15 @@ it("keeps who shares a sign-in, and gives it to nobody else", async () => {
   await expect(claimEngineSignIn(config, state, third, "law")).rejects.toMatchObject({ status: 409 });
   expect(await endEngineSignIn(config, state, third, "law", ENTRY)).toBe(false);
   expect(signedOut).toEqual(["notes"]);
+  // In the file for all folders, it is the same server everywhere.
+  writeFileSync(join(folder, "opencode.json"), JSON.stringify({ mcp: { law: ENTRY } }));
+  expect(await isSignInOfOthers(config, third, "law", ENTRY)).toBe(false);
+  writeFileSync(join(folder, "opencode.json"), "{}");
+  // Two folders that use it by files of their own leave it one after another.
+  for (const { path } of [workspace, second]) {
+    writeFileSync(join(path, "opencode.json"), JSON.stringify({ mcp: { law: ENTRY } }));
+  }
+  expect(await endEngineSignIn(config, state, workspace, "law", ENTRY)).toBe(false);
+  expect(await isSignInOfOthers(config, workspace, "law", ENTRY)).toBe(true);
+  expect(await isSignInOfOthers(config, second, "law", ENTRY)).toBe(false);
 });

@@ -22,20 +22,29 @@ import { listMcp } from "./listing.ts";
 
 /**
  * Notes the owners of the sign-ins from before there were any: all workspaces that use them now. Does nothing the next
- * time.
+ * time. Any other change of the owners has to come later.
  */
 export async function noteFirstSignInOwners(config: ServerConfig): Promise<void> {
   if (config.readOnly || (await hasSignInOwners(config))) return;
-  const users = new Map([...(await readEngineSignIns()).keys()].map((name) => [name, new Set<string>()]));
-  for (const workspace of users.size > 0 ? [...config.workspaces] : []) {
-    if (workspace.workspaceType === "remote") continue;
-    for (const [name, entry] of await serversOf(config, workspace)) {
-      if (hasEngineSignIn(entry)) users.get(name)?.add(await signInOwner(workspace.id, name, entry));
-    }
-  }
+  const users = await findUsers(config, [...(await readEngineSignIns()).keys()]);
   await changeSignInOwners(config, (owners) => {
     for (const [name, ids] of users) if (ids.size > 0 && !owners.has(name)) owners.set(name, [...ids]);
   });
+}
+
+/** Returns who uses sign-ins that were made without this server, by the server's name. */
+async function findUsers(config: ServerConfig, names: string[]): Promise<Map<string, Set<string>>> {
+  const users = new Map(names.map((name) => [name, new Set<string>()]));
+  for (const workspace of names.length > 0 ? [...config.workspaces] : []) {
+    if (workspace.workspaceType === "remote") continue;
+    for (const [name, entry] of await serversOf(config, workspace)) {
+      const ids = users.get(name);
+      if (!ids || !hasEngineSignIn(entry) || (await isSignInOfOthers(config, workspace, name, entry)))
+        continue;
+      ids.add(await signInOwner(workspace.id, name, entry));
+    }
+  }
+  return users;
 }
 
 /** Lists a workspace's servers. If its drive doesn't answer, those of the folder's own files are missing. */
@@ -55,7 +64,10 @@ export async function claimEngineSignIn(
   workspace: WorkspaceInfo,
   name: string,
 ): Promise<void> {
-  const [[, entry] = []] = await runtimeMcpEntries(config, workspace, [name]);
+  await noteFirstSignInOwners(config);
+  const [[, given] = []] = await runtimeMcpEntries(config, workspace, [name]);
+  // What the engine has told of its files is forgotten with each instance.
+  const entry = given ?? new Map(await serversOf(config, workspace)).get(name);
   const wasOfOthers = await isSignInOfOthers(config, workspace, name, entry);
   // Others may only have begun a sign-in, or ended theirs with a terminal.
   if (wasOfOthers && (await readEngineSignIns()).has(name)) {
@@ -84,9 +96,10 @@ export async function endEngineSignIn(
     await signOutOfEngineMcp(config, workspace, name);
     return true;
   }
+  await noteFirstSignInOwners(config);
   if (await isSignInOfOthers(config, workspace, name, entry)) return false;
   const owner = await signInOwner(workspace.id, name, entry);
-  const others = (await readSignInOwners(config)).get(name)?.filter((id) => id !== owner) ?? [];
+  const others = (await ownersOf(config, name)).filter((id) => id !== owner);
   const isLast = others.length === 0;
   if (isLast) {
     await requireRoomForSignIns("mcp-auth.json");
@@ -98,6 +111,12 @@ export async function endEngineSignIn(
   });
   if (isLast) await deliverToOthers(config, serverState, workspace, name);
   return isLast;
+}
+
+async function ownersOf(config: ServerConfig, name: string): Promise<string[]> {
+  const noted = (await readSignInOwners(config)).get(name);
+  if (noted || !(await readEngineSignIns()).has(name)) return noted ?? [];
+  return [...((await findUsers(config, [name])).get(name) ?? [])];
 }
 
 /** Delivers the other workspaces' servers of a name anew, as they get the engine's sign-in only if it is theirs. */

@@ -30,8 +30,11 @@ export async function coverOwnSignIn(
   if (OF_ORGANISATION.test(providerId)) return true;
   const { keys, own } = await readCovered(config, providerId);
   const present = (await readSignInFile("auth.json")).get(providerId);
-  // This may be the same key, which the person uses in the terminal as well.
-  const isOwn = present !== undefined && !isOurs(present, keys, wasOurs);
+  // The same key may be the person's, who uses it in the terminal as well. Later on, another server of this user has more
+  // likely put it there, unless the person's was the same before.
+  const mayBeSame = keys.length === 0 || (own !== undefined && isOurs(own, keys, false));
+  const isOwn =
+    present !== undefined && !isOurs(present, keys, wasOurs) && (present.key !== key || mayBeSame);
   const digest = hashToken(key);
   // The same sign-in as before means that the key has never got there.
   if (keys.includes(digest)) return !isOwn || isDeepStrictEqual(present, own);

@@ -2,6 +2,7 @@ import { rename, rm, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../../../../tests/support/server.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { acceptedSettings } from "../../configuration/accepted-settings.ts";
 import { RefusedStartError } from "../startup.ts";
 import { settle, startPool, until } from "./pool.fixture.ts";
@@ -115,6 +116,24 @@ it("uses no removed key beside old engines that still work; if they are too many
   expect(reloads.sort()).toEqual(["/a", "/b"]);
   engineAt(0).setBusy("/b");
   await until(() => vi.advanceTimersByTimeAsync(1000).then(() => serves(4)));
+});
+
+it("rebuilds a folder beside too many old engines although another's drive is gone, and loads no unused one", async () => {
+  const rebuilt: string[] = [];
+  const reloadInPlace = async (_config: ServerConfig, { path }: WorkspaceInfo) => {
+    if (path === "/b") throw new Error("The drive is gone");
+    rebuilt.push(path);
+  };
+  const { pool, config, workspace, variables, reload, engineAt } = await start({ reloadInPlace });
+  config.workspaces.push({ ...workspace("/b"), id: "unused", path: "/unused", directory: "/unused" });
+  for (const index of [0, 1, 2]) {
+    engineAt(index).setBusy("/a", `long-${index}`);
+    variables.SOME_API_KEY = `key-${index}`;
+    expect(await pool.renew("test")).toBe(true);
+  }
+  delete variables.SOME_API_KEY;
+  expect(await reload("/a", { manual: true })).toEqual({ action: "coalesced" });
+  expect(rebuilt).toEqual(["/a"]);
 });
 
 it("tries again by itself after a failed start, ever more rarely", async () => {

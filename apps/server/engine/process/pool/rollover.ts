@@ -7,7 +7,9 @@
 // folders are rebuilt.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
+import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
 import type { WorkspaceInfo } from "../../../platform/model/types.ts";
+import { hasInstance } from "../../calls/instances.ts";
 import { RefusedStartError } from "../startup.ts";
 import type { Drains } from "./drain.ts";
 import { computeEngineConfigFingerprint, computeProcessFingerprint } from "./fingerprint.ts";
@@ -185,10 +187,14 @@ export class Rollovers {
     const settings = digestOf({ fingerprint, processFingerprint });
     const exempt = request.manual || request.forceStandby;
     const isFull = countLeaving(pool) >= (isUrgent ? MAX_DRAINING : 1);
-    // If the process can't be replaced yet, reload all idle folders once. They then read at least some of the changes,
-    // new keys among them.
+    // If the process can't be replaced yet, reload all idle folders that it has loaded, once. They then read at least
+    // some of the changes, new keys among them.
     const isHeldUp = isUrgent && isFull && primary !== undefined;
-    const others = isHeldUp ? localWorkspaces(pool).filter((one) => !isCurrent(primary, one, settings)) : [];
+    const isLeftOver = (one: WorkspaceInfo) =>
+      isHeldUp &&
+      hasInstance(primary.handle.url, resolveOpencodeDirectory(one)) &&
+      !isCurrent(primary, one, settings);
+    const others = localWorkspaces(pool).filter(isLeftOver);
     const stale = merge({ ...request, workspaces: others }, request)
       .workspaces.map((workspace) => currentRecord(pool, workspace))
       .filter((workspace) => exempt || !isCurrent(primary, workspace, settings));
@@ -236,7 +242,7 @@ export class Rollovers {
 
   /** Rebuilds the folders where nothing runs, and returns the workspaces of the others. */
   async #reloadIdle(
-    { awaitPostRefreshSync }: RolloverRequest,
+    { awaitPostRefreshSync, workspaces: asked }: RolloverRequest,
     workspaces: WorkspaceInfo[],
     settings: string,
   ): Promise<WorkspaceInfo[]> {
@@ -252,7 +258,13 @@ export class Rollovers {
         continue;
       }
       disposal.signal.throwIfAborted();
-      await hooks.reloadInPlace(config, workspace, { awaitPostRefreshSync });
+      try {
+        await hooks.reloadInPlace(config, workspace, { awaitPostRefreshSync });
+      } catch (error) {
+        // Go on if nobody has asked for this folder. Its drive may not be plugged in.
+        if (asked.some(({ id }) => id === workspace.id)) throw error;
+        continue;
+      }
       if (primaryOf(this.#pool) === primary) {
         primary?.reloadedDirectories.set(directoryKey(workspace), settings);
       }

@@ -67,10 +67,14 @@ export async function isSignInOfOthers(
   // An engine on another computer has sign-ins of its own.
   if (!hasEngineSignIn(entry) || workspaceType === "remote") return false;
   const owners = (await readSignInOwners(config)).get(name) ?? [];
-  if (owners.length > 0) return !owners.includes(await signInOwner(id, name, entry));
-  if (!(await hasSignInOwners(config)) || !(await readEngineSignIns()).has(name)) return false;
-  // The person has signed in with a terminal, which knows only the servers of the engine's own files.
-  return Object.hasOwn(runtimeMcpMap(await readEffectiveRuntimeOpencodeConfig(config, id)), name);
+  const isByTerminal = owners.length === 0;
+  if (isByTerminal && !((await hasSignInOwners(config)) && (await readEngineSignIns()).has(name)))
+    return false;
+  const owner = await signInOwner(id, name, entry);
+  if (!isByTerminal) return !owners.includes(owner);
+  // A terminal knows only the servers of the engine's own files.
+  const own = runtimeMcpMap(await readEffectiveRuntimeOpencodeConfig(config, id));
+  return owner !== EVERYBODY && Object.hasOwn(own, name);
 }
 
 /** Returns whose sign-in it is when the engine signs in to this server. */
