@@ -12,6 +12,9 @@ import { until } from "./support/until.ts";
 const table = (price: string) =>
   Buffer.from(`Gr\xf6\xdfe;Preis \x80\r\nStra\xdfe;${price}\r\n\xdcbung;7`, "latin1");
 const notes = (price: string) => Buffer.from(`\ufeffGröße\r\nStraße;${price}\r\n`, "utf16le");
+/** UTF-8 with a byte of another program in it. The engine's runtime easily loses one behind such a letter. */
+const log = (price: string) =>
+  Buffer.concat([Buffer.from("Größe ﬁ"), Buffer.of(0xb4), Buffer.from(`\nStraße;${price}`)]);
 
 test("what the agent changes in an attached file is in the person's file, and nothing else is different", async () => {
   const home = await temporaryFolder();
@@ -22,6 +25,8 @@ test("what the agent changes in an attached file is in the person's file, and no
   const elsewhere = join(home, "Notizen.txt");
   await writeFile(prices, table("5"));
   await writeFile(elsewhere, notes("5"));
+  const mixed = join(folder, "log.txt");
+  await writeFile(mixed, log("5"));
   const { env, requests } = await useRealEngine();
   const desktop = await startDesktop({ env, answers: [{ kind: "open-dialog", answer: [folder] }] });
   const page = await desktop.page();
@@ -40,12 +45,13 @@ test("what the agent changes in an attached file is in the person's file, and no
   const [, copy = ""] = /<path>([^<]+Notizen\.txt)<\/path>/.exec(said) ?? [];
   expect(copy).toContain(`${folder}/.opencode/tidewell/inbox/`);
 
-  for (const filePath of [prices.normalize("NFC"), copy]) {
+  for (const filePath of [prices.normalize("NFC"), mixed, copy]) {
     const edit = { filePath, oldString: "Straße;5", newString: "Straße;6" };
     await ask(page, `/tool edit ${JSON.stringify(edit)}`);
   }
   await until("both are changed", async () => (await readFile(copy)).equals(notes("6")));
   expect(await readFile(prices)).toEqual(table("6"));
+  expect(await readFile(mixed)).toEqual(log("6"));
   expect(await readFile(elsewhere)).toEqual(notes("5"));
   await shows(page, join(folder, "Notizen.txt"));
   expect(await readdir(join(folder, ".opencode/tidewell/inbox"))).toHaveLength(1);

@@ -30,11 +30,11 @@ test("a wrong byte in UTF-8 spoils no other letter, and stays", () => {
   const content = Buffer.concat([
     Buffer.from("\ufeffGröße 😀"),
     Buffer.from([0xfc, 0xe0, 0x80, 0x80]),
-    Buffer.from("€"),
+    Buffer.from("€ \ufffd"),
   ]);
   const decoded = decodeText(content);
   const shown = withWholeLetters(decoded?.text ?? "");
-  expect(shown).toBe("Größe 😀����€");
+  expect(shown).toBe("Größe 😀����€ ���");
   expect(decoded && encodeText(decoded)).toEqual(content);
   expect(() => decoded && encodeText({ ...decoded, text: shown })).toThrow('"�" would replace them');
 });

@@ -53,18 +53,28 @@ export function decodeText(bytes: Buffer, { isCut = false } = {}): EncodedText |
     if (NO_TEXT.test(signs)) return undefined;
     const letters = signs.match(LETTER) ?? [];
     if (letters.filter(({ length }) => length > 1).length > letters.length / 2) {
-      return { text: content.toString("latin1").replace(LETTER, letterOrBytes), encoding: DAMAGED, hasMark };
+      return { text: content.toString("latin1").replace(/.+/g, lineOrBytes), encoding: DAMAGED, hasMark };
     }
     const text = signs.replace(/[\x80-\x9f]/g, (sign) => WINDOWS_SIGNS.charAt(sign.charCodeAt(0) - 128));
     return { text, encoding: "Windows-1252", hasMark: false };
   }
 }
 
-/** Keeps bytes that are no letter as halves of letters, which no text in UTF-8 has. */
+/** Looks at single letters only in the few damaged lines. A long text would otherwise take many seconds. */
+function lineOrBytes(bytes: string): string {
+  const line = Buffer.from(bytes, "latin1").toString();
+  return line.includes("\ufffd") ? bytes.replace(LETTER, letterOrBytes) : line;
+}
+
+/**
+ * Keeps bytes that are no letter as halves of letters, which no text in UTF-8 has. So is a "�" that another program has
+ * left: `encodeText` must tell it from one that a model writes.
+ */
 function letterOrBytes(bytes: string): string {
   const letter = Buffer.from(bytes, "latin1").toString();
-  const isLetter = bytes.length > 1 && [...letter].length === 1;
-  return isLetter ? letter : bytes.replace(/./g, (byte) => String.fromCharCode(0xdc00 + byte.charCodeAt(0)));
+  return bytes.length > 1 && !letter.includes("\ufffd")
+    ? letter
+    : bytes.replace(/./g, (byte) => String.fromCharCode(0xdc00 + byte.charCodeAt(0)));
 }
 
 /**
@@ -88,7 +98,8 @@ function contentOf(text: string, encoding: Encoding): Buffer {
       throw new Error(
         'The file has bytes that are no letters, and "�" would replace them. Change other lines only.',
       );
-    const pieces = text.split(/([\udc80-\udcff])/u);
+    // Without the flag "u", with which the engine's runtime takes "ﬁ" and such letters for the first half of one.
+    const pieces = text.split(/((?<![\ud800-\udbff])[\udc80-\udcff])/);
     return Buffer.concat(
       pieces.map((piece, at) => (at % 2 ? Buffer.of(piece.charCodeAt(0) - 0xdc00) : Buffer.from(piece))),
     );

@@ -16,6 +16,8 @@ export interface AtomicWriteOptions {
   dirMode?: number;
   /** True to replace a symbolic link itself, and not its target. */
   replaceLink?: boolean;
+  /** File whose mode and owner the new one takes, in place of those of the replaced one. */
+  like?: string;
   /** A path from `makeRoom`, whose space on the disk the content takes. */
   room?: string;
   /** Called when the new content is ready to replace the file. If this throws, the file stays unchanged. */
@@ -32,7 +34,7 @@ export async function writeFileAtomic(
   options: AtomicWriteOptions = {},
 ): Promise<void> {
   const target = options.replaceLink ? path : await realTarget(path);
-  const replaced = await infoOf(target);
+  const replaced = await infoOf(options.like ?? target);
   const mode = options.mode ?? (replaced && replaced.mode & 0o7777);
   await ensureDir(dirname(target), options.dirMode);
   const temporary = options.room ?? temporaryPath(target);

@@ -105,7 +105,7 @@ const REASONS: readonly (readonly [signs: RegExp, words: string])[] = [
   [/^Found multiple matches for oldString/, "This place is in the file more than once."],
   [/^No changes to apply/, "There was nothing to change."],
   [/ has changed since you last read or wrote it\./, "The file has changed since the agent read it."],
-  [/^(EACCES|EPERM|EROFS)\b/, "This place is protected against changes."],
+  [/^(EACCES|EPERM|EROFS)\b/, "This place is protected."],
   [/^ENOSPC\b/, "The disk is full. Nothing was changed."],
   [
     /^The (\S+ )?tool was called with invalid arguments/,

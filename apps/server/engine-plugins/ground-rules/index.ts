@@ -55,7 +55,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
     commandEnvironment: () => ({ ...commandEnvironment(), ...shell.environment() }),
     async beforeTool(tool, args, sessionId) {
       if (tool === "bash") shell.requirePlace();
-      searches.beforeTool(tool, sessionId);
+      await searches.beforeTool(tool, args, sessionId);
       if (tool === "task") texts.beforeTask(args);
       await followLinksIntoFolder(args, engine.directory);
       await spellAsThere(args, engine.directory);

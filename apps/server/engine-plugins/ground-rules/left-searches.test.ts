@@ -11,6 +11,7 @@ it.runIf(process.platform === "linux")(
   "ends a search that hangs, once no other turn may need it, and no command of the agent's",
   async () => {
     const [folder, other] = [await temporaryFolder(), await temporaryFolder()];
+    const allowed = await temporaryFolder();
     const program = join(folder, "rg");
     await symlink("/bin/sleep", program);
     const startIn = (cwd: string, command: string, ...args: string[]) => {
@@ -19,6 +20,7 @@ it.runIf(process.platform === "linux")(
       return child;
     };
     const search = startIn(folder, program, "600");
+    const searchOutside = startIn(allowed, program, "600");
     const elsewhere = startIn(other, program, "600");
     const command = startIn(folder, "sh", "-c", `${program} 600 & echo $!; wait`);
     const [said] = await once(command.stdout, "data");
@@ -27,14 +29,19 @@ it.runIf(process.platform === "linux")(
     const kill = vi.spyOn(process, "kill");
     onTestFinished(() => void kill.mockRestore());
     const searches = new LeftSearches(folder);
-    for (const session of ["one", "two"]) searches.beforeTool("grep", session);
-    searches.beforeTool("bash", "three");
+    await searches.beforeTool("grep", {}, "one");
+    await searches.beforeTool("grep", { path: allowed }, "two");
+    await searches.beforeTool("bash", {}, "three");
     for (const session of ["one", "three"]) searches.onIdle(session);
     vi.runAllTimers();
     expect(kill).not.toHaveBeenCalled();
     searches.onIdle("two");
+    const ended = Promise.all([search, searchOutside].map((one) => once(one, "exit")));
     vi.runAllTimers();
-    expect(await once(search, "exit")).toEqual([null, "SIGTERM"]);
+    expect(await ended).toEqual([
+      [null, "SIGTERM"],
+      [null, "SIGTERM"],
+    ]);
     for (const pid of [Number(said), elsewhere.pid ?? 0]) expect(processAlive(pid)).toBe(true);
     process.kill(-(command.pid ?? 0), "SIGKILL");
   },

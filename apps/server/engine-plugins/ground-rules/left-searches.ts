@@ -1,8 +1,10 @@
 // Ends the programs that search for the agent's tools with the turn. The engine leaves them running: one that waits for
 // a pipe would stay for good, and one that reads a file without an end takes more and more memory.
 import { readFileSync, readlinkSync } from "node:fs";
-import { liesWithin } from "@tidewell/base/contain.ts";
+import { resolve } from "node:path";
+import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { processFields } from "@tidewell/base/process-alive.ts";
+import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { endPrograms, programsBelow } from "../../engine/process/started-programs.ts";
 
 const TOOLS = new Set(["grep", "glob"]);
@@ -14,19 +16,24 @@ export class LeftSearches {
   readonly #directory: string;
   /** Sessions in whose turn the agent has searched. */
   readonly #searching = new Set<string>();
+  /** Folders in which they search, as the person may have allowed others than the workspace's. */
+  readonly #places = new Set<string>();
 
   constructor(directory: string) {
     this.#directory = directory;
   }
 
-  beforeTool(tool: string, sessionId: string): void {
-    if (TOOLS.has(tool)) this.#searching.add(sessionId);
+  async beforeTool(tool: string, args: JsonRecord, sessionId: string): Promise<void> {
+    if (!TOOLS.has(tool)) return;
+    this.#searching.add(sessionId);
+    this.#places.add(await canonicalPath(resolve(this.#directory, asText(args.path))));
   }
 
   onIdle(sessionId: string): void {
     // Nothing tells whose a search is. So the last of the sessions that search at the same time ends them all.
     if (!this.#searching.delete(sessionId) || this.#searching.size > 0) return;
     const left = programsBelow(process.pid).filter(({ pid }) => this.#isOwnSearch(pid));
+    this.#places.clear();
     if (left.length > 0) setTimeout(() => endPrograms(left), PATIENCE_MS).unref();
   }
 
@@ -36,7 +43,8 @@ export class LeftSearches {
       const [, parent] = processFields(pid);
       const isSearch =
         Number(parent) === process.pid && readFileSync(`/proc/${pid}/comm`, "utf8") === PROGRAM;
-      return isSearch && liesWithin(this.#directory, readlinkSync(`/proc/${pid}/cwd`));
+      const place = readlinkSync(`/proc/${pid}/cwd`);
+      return isSearch && (liesWithin(this.#directory, place) || this.#places.has(place));
     } catch {
       return false;
     }

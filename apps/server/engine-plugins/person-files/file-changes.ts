@@ -1,7 +1,7 @@
 // Changes a person's files for the agent, as the person's own programs would: in the file's encoding and with its line
 // ends, whole or not at all, and never over what somebody else has saved meanwhile.
 import { constants } from "node:fs";
-import { access, chmod, rm, stat } from "node:fs/promises";
+import { access, rm } from "node:fs/promises";
 import { dirname, relative } from "node:path";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { decodeText, encodeText } from "@tidewell/base/encoded-text.ts";
@@ -159,15 +159,13 @@ async function writeTogether(changes: FileChange[], contents: (Buffer | undefine
     const content = contents[index];
     try {
       if (!content) await ready();
-      else if (movedTo) {
-        // A new file, as the new place may be on another drive.
-        const { mode } = await stat(path);
-        await writeFileAtomic(movedTo, content, { beforeReplacing: ready });
-        await chmod(movedTo, mode & 0o7777).catch(() => {});
-      } else if (before && !(await isReplaceable(path))) {
+      else if (before && !movedTo && !(await isReplaceable(path))) {
         await ready();
         await overwrite(path, before, content);
-      } else await writeFileAtomic(path, content, { beforeReplacing: ready });
+      } else {
+        // A moved file is a new one, as the new place may be on another drive.
+        await writeFileAtomic(movedTo ?? path, content, { like: path, beforeReplacing: ready });
+      }
     } catch (error) {
       giveUp(error);
       throw error;

@@ -1,7 +1,7 @@
 // Changes files that a new one can't replace. A new file has the person as its owner, and one name only: colleagues would
 // lose a shared file, and its other names the changes.
 import { constants } from "node:fs";
-import { access, appendFile, stat, truncate, writeFile } from "node:fs/promises";
+import { access, stat, truncate, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { canonicalPath } from "@tidewell/base/contain.ts";
 
@@ -19,14 +19,17 @@ export async function isReplaceable(path: string): Promise<boolean> {
   );
 }
 
-/** Writes into the file itself. Its end comes first: if the disk is full, nothing of the old text is gone yet. */
+/**
+ * Writes into the file itself. Its end comes first: if the disk is full, nothing of the old text is gone yet. The file is
+ * never opened as one that may have to be made: Linux refuses that for a colleague's file in a shared folder.
+ */
 export async function overwrite(path: string, before: Buffer, content: Buffer): Promise<void> {
   const write = async (bytes: Buffer) => {
     await writeFile(path, bytes, { flag: "r+", flush: true });
     await truncate(path, bytes.length);
   };
   try {
-    await appendFile(path, content.subarray(before.length));
+    await write(Buffer.concat([before, content.subarray(before.length)]));
     await write(content);
   } catch (error) {
     await write(before);

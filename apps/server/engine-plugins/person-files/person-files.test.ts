@@ -18,6 +18,7 @@ import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { startPlugin } from "../engine.fixture.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { personFiles } from "./index.ts";
+import { overwrite } from "./kept-files.ts";
 
 /** A table as a bank exports it: no line end at its end. */
 const TABLE = "Größe;Preis €\r\nStraße;5\r\nÜbung;7";
@@ -192,6 +193,9 @@ test("a file with a second name is still the same file", async () => {
   expect(await text("b.txt")).toBe("one three four\n");
   await edit("three four", "2");
   expect(await text("b.txt")).toBe("one 2\n");
+  const gone = join(folder, "gone.txt");
+  await expect(overwrite(gone, Buffer.from("a"), Buffer.from("ab"))).rejects.toThrow("ENOENT");
+  expect(await readdir(folder)).toEqual(["a.txt", "b.txt"]);
 });
 
 test.skipIf(process.getuid?.() === 0)(
