@@ -222,6 +222,7 @@ class TaskHost implements BrowserTaskHost {
     signal.throwIfAborted();
     // A question ends with the page that it was about.
     if (tabs.get(tab.tabId) !== tab) throw new TaskFailure("tab_closed");
+    if (tab.isCrashed) throw new TaskFailure("crashed");
     if (!isAgreed) throw new TaskFailure(pages.isLeaving(tab) ? "stale_observation" : "denied");
     this.#assertControl(sessionId);
     if (!(await isAllowed(currentUrl(tab)))) throw new TaskFailure("website_blocked");
