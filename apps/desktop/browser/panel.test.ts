@@ -460,8 +460,12 @@ it("still knows a login after a restart, and its tabs after a fall of the browse
   const tab = await next.panel.createTab(`${site.url}/1`, "one");
   await expect.poll(() => cookie(tab)).toBe("login=ada");
   await expect.poll(() => tab.title).toBe("Page 1");
+  const pressing = next.ask("press", { key: "x" });
+  await expect.poll(() => tab.approval).not.toBeNull();
   tab.page?.send("Browser.crash").catch(() => {});
   await expect.poll(() => tab).toMatchObject({ page: undefined, isCrashed: true, title: "Page 1" });
+  await expect.poll(() => tab.approval).toBeNull();
+  expect(await pressing).toMatchObject({ ok: false });
   await next.panel.reload(tab);
   await expect.poll(() => cookie(tab)).toBe("login=ada");
 });
