@@ -318,8 +318,12 @@ test("a cloned repository opens only with a yes, and so do settings that come in
   const later = { "opencode.json": { mcp: { later: program(ran("later")) } } };
   await answer(1);
   await putAll(clone, later);
-  await connect();
-  expect((await until(async () => (await boxes())[2])).detail).toContain(ran("later"));
+  // Reads that come shortly after another one share its look.
+  const question = await until(async () => {
+    await connect();
+    return (await boxes())[2];
+  });
+  expect(question.detail).toContain(ran("later"));
   await connect();
   expect(await inForce()).not.toContain("later");
   expect(await readdir(outside)).not.toContain("later");

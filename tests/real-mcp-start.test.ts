@@ -90,7 +90,9 @@ test("a good server's tools are there beside two that hang, and no server or com
   for (let round = 0; round < 2; round++)
     await call("POST", `${sessions}/${named}/message`, { body: { parts: hello } });
   const messages: { parts: { text?: string }[] }[] = (await call("GET", `${sessions}/${named}/message`)).body;
-  const notes = messages.map(({ parts }) => parts.flatMap(({ text = "" }) => readMissingTools(text).servers));
+  const notes = messages.map(({ parts }) =>
+    parts.flatMap(({ text = "" }) => readMissingTools(text).servers).sort(),
+  );
   expect(notes).toEqual([["intranet", "one", "two"], [], [], []]);
   const changes: Record<string, () => Promise<unknown>> = {
     "a change of permissions": () => call("PUT", `${base}/permissions/mode`, { body: { mode: "approve" } }),

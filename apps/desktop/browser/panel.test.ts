@@ -466,6 +466,7 @@ it("still knows a login after a restart, and its tabs after a fall of the browse
   await expect.poll(() => tab.approval).not.toBeNull();
   tab.page?.send("Browser.crash").catch(() => {});
   await expect.poll(() => tab).toMatchObject({ page: undefined, isCrashed: true, title: "Page 1" });
+  await expect.poll(() => tab.approval).toBeNull();
   expect(await pressing).toMatchObject({ code: "crashed" });
   await next.panel.reload(tab);
   await expect.poll(() => cookie(tab)).toBe("login=ada");

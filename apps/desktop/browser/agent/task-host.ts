@@ -230,8 +230,8 @@ class TaskHost implements BrowserTaskHost {
   }
 
   async #appears(tab: BrowserTab, signal: AbortSignal): Promise<boolean> {
-    const { isOnScreen } = this.#needs;
-    await this.#bringForward(tab, () => !signal.aborted);
+    const { tabs, isOnScreen } = this.#needs;
+    await this.#bringForward(tab, () => !signal.aborted && tabs.get(tab.tabId) === tab);
     const end = performance.now() + APPEAR_MS;
     while (!isOnScreen(tab) && performance.now() < end) await sleep(TICK_MS);
     return isOnScreen(tab);
