@@ -99,10 +99,6 @@ test("words of others arrive letter by letter and start nothing; the author's pr
     env: { ...env, TIDEWELL_APPROVAL_MODE: "auto", TIDEWELL_WEB_ROOT: resolve("apps/page/dist") },
   });
   const run = commandsOf(program);
-  // The engine loads the folder for this answer, before any request of a client has reached it.
-  await program.call("GET", `/workspace/${program.ids[0]}/mcp`);
-  await writeFile(join(work, ".opencode/commands/pulled.md"), "Pulled");
-  expect((await run("pulled", "")).text).toBe("Pulled");
 
   const texts = pasted(marks);
   for (const words of texts) {

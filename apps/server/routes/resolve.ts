@@ -95,15 +95,6 @@ export async function settleNewFiles(
   });
 }
 
-/** Notes a folder's files before the server itself has the engine load it. What changes until the first request counts, too. */
-export async function noteFirstFiles(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
-  const { id, path, workspaceType } = workspace;
-  const { last } = looks(config);
-  if (workspaceType === "remote" || last.has(id)) return;
-  const marks = await whileFolderAnswers(path, () => marksOf(path));
-  if (!last.has(id)) last.set(id, { ...marks, isSettled: false, at: -Infinity });
-}
-
 async function marksOf(workspaceRoot: string): Promise<Pick<Look, "files" | "mark" | "markOfOthers">> {
   const files = await settingsPlaces(workspaceRoot);
   const [mark, markOfOthers] = await Promise.all([markOf(files), markOfReadOnce(workspaceRoot)]);
