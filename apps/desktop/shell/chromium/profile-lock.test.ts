@@ -25,21 +25,19 @@ it.each([
 });
 
 it("leaves the lock of a browser that still runs there", async () => {
-  let pid = 0;
+  let begins: Promise<unknown> | undefined;
   const folder = await lockedFolder((path) => {
-    const browser = spawn(process.execPath, [
-      "-e",
-      "setInterval(() => {}, 1e6)",
-      "--",
-      `--user-data-dir=${path}`,
-    ]);
+    const code = "console.log(1); setInterval(() => {}, 1e6)";
+    const browser = spawn(process.execPath, ["-e", code, "--", `--user-data-dir=${path}`]);
     onTestFinished(async () => {
       browser.kill();
       await once(browser, "exit");
     });
-    pid = browser.pid ?? 0;
-    return `${hostname()}-${pid}`;
+    begins = once(browser.stdout, "data");
+    return `${hostname()}-${browser.pid}`;
   });
+  // Until then, its arguments may be missing.
+  await begins;
   clearOldLock(folder);
   expect(await readdir(folder)).toHaveLength(2);
 });
