@@ -88,9 +88,8 @@ async function silence(page: BrowserPage, program: RunningProgram) {
     };
   }`);
   await shows(page, "Nothing has come from the model");
-  // With the usual clock the silence would be over at the next look.
-  await click(page, "Try again");
   await startClock(page);
+  await click(page, "Try again");
   await click(page, "New conversation");
   await page.evaluate("letGo()");
   await until("the agent has stopped", async () => (await texts(page, ".sidebar .working-dot")).length === 0);

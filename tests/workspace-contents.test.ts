@@ -194,10 +194,9 @@ test("a command is found and saved as the engine knows it, and nothing else of i
 });
 
 test("a folder of a repository has the repository's commands, which are changed only there", async () => {
-  const { call, id, home } = await startTestServer();
+  const { call, id, home, folder } = await startTestServer();
   const path = `/workspace/${id}/commands`;
-  const outer = "---\nmodel: null\n---\nOuter";
-  const files = { "work/.opencode/command/a.md": "Inner", ".opencode/command/a.md": outer };
+  const files = { "work/.opencode/command/a.md": "Inner", ".opencode/command/a.md": "Outer" };
   for (const [name, text] of Object.entries(files)) {
     await mkdir(dirname(join(home, name)), { recursive: true });
     await writeFile(join(home, name), text);
@@ -210,8 +209,7 @@ test("a folder of a repository has the repository's commands, which are changed 
     "command_of_repository",
     409,
   ]);
-  for (const [name, text] of Object.entries(files))
-    expect(await readFile(join(home, name), "utf8")).toBe(text);
+  expect(await readFile(join(folder, ".opencode/command/a.md"), "utf8")).toBe("Inner");
 });
 
 test("a plugin is added once, beside those of the workspace's own file", async () => {

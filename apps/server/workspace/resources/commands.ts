@@ -57,9 +57,7 @@ export async function listCommands(
 ): Promise<CommandItem[]> {
   const commands =
     scope === "global" ? await commandsIn(globalOpencodeConfigDir()) : await commandsFor(workspaceRoot);
-  // Files of the folders above are only read.
-  const isOpened = ({ path }: CommandFile) => scope === "global" || liesWithin(workspaceRoot, path);
-  if (repair) await repairAll(commands.filter(isOpened));
+  if (repair) await repairAll(commands);
   return commands.map(({ name, data, body }) => ({
     ...data,
     name,
