@@ -88,8 +88,9 @@ async function silence(page: BrowserPage, program: RunningProgram) {
     };
   }`);
   await shows(page, "Nothing has come from the model");
-  await startClock(page);
+  // With the usual clock the silence would be over at the next look.
   await click(page, "Try again");
+  await startClock(page);
   await click(page, "New conversation");
   await page.evaluate("letGo()");
   await until("the agent has stopped", async () => (await texts(page, ".sidebar .working-dot")).length === 0);

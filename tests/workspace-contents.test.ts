@@ -194,9 +194,10 @@ test("a command is found and saved as the engine knows it, and nothing else of i
 });
 
 test("a folder of a repository has the repository's commands, which are changed only there", async () => {
-  const { call, id, home, folder } = await startTestServer();
+  const { call, id, home } = await startTestServer();
   const path = `/workspace/${id}/commands`;
-  const files = { "work/.opencode/command/a.md": "Inner", ".opencode/command/a.md": "Outer" };
+  const outer = "---\nmodel: null\n---\nOuter";
+  const files = { "work/.opencode/command/a.md": "Inner", ".opencode/command/a.md": outer };
   for (const [name, text] of Object.entries(files)) {
     await mkdir(dirname(join(home, name)), { recursive: true });
     await writeFile(join(home, name), text);
@@ -209,7 +210,8 @@ test("a folder of a repository has the repository's commands, which are changed 
     "command_of_repository",
     409,
   ]);
-  expect(await readFile(join(folder, ".opencode/command/a.md"), "utf8")).toBe("Inner");
+  for (const [name, text] of Object.entries(files))
+    expect(await readFile(join(home, name), "utf8")).toBe(text);
 });
 
 test("a plugin is added once, beside those of the workspace's own file", async () => {

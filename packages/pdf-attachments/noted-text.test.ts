@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "../../tests/support/processor-time.ts";
 import { makeNotedPdf, STAMPED } from "./pdf.fixture.ts";
 import { withPdfDocument } from "./pdfium.ts";
 
@@ -71,6 +72,13 @@ test.each([
 test("a note as large as the universe costs no time", async () => {
   const notes = ["/Subtype /Text /Rect [-1e30 -1e30 1e30 1e30] /Contents (Big)"];
   expect((await read({ content: LEASE, notes }))[0]?.text).toContain("[comment: Big]");
+});
+
+test("a page of thousands of coloured fields is read soon, also as one group", async () => {
+  const fields = "0.8 g 20 20 6 6 re f ".repeat(9000);
+  const words = `BT 0 g /F 2 Tf 5 TL 5 195 Td ${`(${"1234567890 ".repeat(32)}) Tj T* `.repeat(39)} ET`;
+  const table = `${fields} ${words}`;
+  expect(await processorTime(() => read({ content: table }, { content: "/Before Do" }))).toBeLessThan(3000);
 });
 
 test("links and hidden notes add nothing", async () => {

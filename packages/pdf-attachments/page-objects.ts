@@ -52,7 +52,10 @@ export function hasDrawing(
     const part = (width * height) / pageArea;
     const isPlaced = typeOf(object) === GROUP && part > PLACED_PARTS[0] && part < PLACED_PARTS[1];
     if (Math.min(width, height) < SMALLEST) continue;
-    if (!isPlaced && !tellsMore(pdfium, object, () => signs.inside(box).length > 0)) continue;
+    // Look only once: some programs put all of a page into one group, with thousands of fields.
+    let isWorded: boolean | undefined;
+    const hasWords = () => (isWorded ??= signs.inside(box).length > 0);
+    if (!isPlaced && !tellsMore(pdfium, object, hasWords)) continue;
     const key = [...Object.values(box).map(Math.round), sizeOf(pdfium, object)].join();
     if (!seen.has(key)) isFound = true;
     seen.add(key);

@@ -59,14 +59,16 @@ export function makeForm(value: string, look?: string): Buffer {
 }
 
 /**
- * Makes pages of 400 by 200 points. `content` draws on one, with the font F, the picture Picture and the drawing Stamp;
- * `notes` are entries of its annotations. One with the entry `STAMPED` looks like the stamp.
+ * Makes pages of 400 by 200 points. `content` draws on one, with the font F, the picture Picture, the drawing Stamp, and
+ * Before, which is all of the page before as one group; `notes` are entries of its annotations. One with the entry
+ * `STAMPED` looks like the stamp.
  */
 export function makeNotedPdf(...pages: { content: string; notes?: string[] }[]): Buffer {
   const font = "/Font << /F 3 0 R >>";
+  const group = `/Type /XObject /Subtype /Form /BBox [0 0 400 200] /Resources << ${font} >>`;
   const objects = pages.flatMap(({ content, notes = [] }, at) => [
-    `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 400 200] /Contents ${7 + at * 2} 0 R /Resources << ${font} /XObject << /Picture 4 0 R /Stamp 5 0 R >> >> /Annots [${notes.map((entries) => `<< /Type /Annot /F 4 ${entries} >>`).join(" ")}] >>`,
-    stream(Buffer.from(content)),
+    `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 400 200] /Contents ${7 + at * 2} 0 R /Resources << ${font} /XObject << /Picture 4 0 R /Stamp 5 0 R /Before ${5 + at * 2} 0 R >> >> /Annots [${notes.map((entries) => `<< /Type /Annot /F 4 ${entries} >>`).join(" ")}] >>`,
+    stream(Buffer.from(content), group),
   ]);
   return assemble([
     "<< /Type /Catalog /Pages 2 0 R >>",
@@ -76,10 +78,7 @@ export function makeNotedPdf(...pages: { content: string; notes?: string[] }[]):
       Buffer.from([0]),
       "/Type /XObject /Subtype /Image /Width 1 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8",
     ),
-    stream(
-      Buffer.from("BT /F 12 Tf 2 4 Td (APPROVED) Tj ET"),
-      `/Type /XObject /Subtype /Form /BBox [0 0 400 200] /Resources << ${font} >>`,
-    ),
+    stream(Buffer.from("BT /F 12 Tf 2 4 Td (APPROVED) Tj ET"), group),
     ...objects,
   ]);
 }

@@ -188,8 +188,10 @@ it("loses a tab that hangs, crashes or asks without end, and nothing else", asyn
   await panel.closeTab(bad);
   expect(panel.tabs.get(bad.tabId)).toBeUndefined();
   await panel.selectTab(good);
+  const pressing = ask("press", { key: "x", tabId: good.tabId });
+  await expect.poll(() => good.approval).not.toBeNull();
   good.page?.send("Page.crash").catch(() => {});
-  await expect.poll(() => good.isCrashed).toBe(true);
+  expect(await pressing).toMatchObject({ code: "crashed", dispatched: false });
   expect(await ask("observe", { tabId: good.tabId })).toMatchObject({ code: "crashed" });
   await panel.reload(good);
   await expect.poll(() => good.page?.run("document.title").catch(() => "")).toBe("Page 1");
@@ -460,8 +462,12 @@ it("still knows a login after a restart, and its tabs after a fall of the browse
   const tab = await next.panel.createTab(`${site.url}/1`, "one");
   await expect.poll(() => cookie(tab)).toBe("login=ada");
   await expect.poll(() => tab.title).toBe("Page 1");
+  const pressing = next.ask("press", { key: "x" });
+  await expect.poll(() => tab.approval).not.toBeNull();
   tab.page?.send("Browser.crash").catch(() => {});
   await expect.poll(() => tab).toMatchObject({ page: undefined, isCrashed: true, title: "Page 1" });
+  await expect.poll(() => tab.approval).toBeNull();
+  expect(await pressing).toMatchObject({ code: "crashed" });
   await next.panel.reload(tab);
   await expect.poll(() => cookie(tab)).toBe("login=ada");
 });

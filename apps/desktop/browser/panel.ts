@@ -95,7 +95,7 @@ export class BrowserPanel {
         tabs,
         isAllowed,
         isLeaving: (tab) => this.#pages.isLeaving(tab),
-        confirmBrowserAction: (question) => this.#approvals.confirm(question),
+        confirmBrowserAction: (question) => this.#approvals.confirm({ ...question, isPatient: true }),
         assertTabAccess: (tabId, sessionId) => this.#assertTabAccess(tabId, sessionId),
       }) ?? NO_PAGE_TOOLS;
     this.tasks = createBrowserTaskHost({

@@ -82,7 +82,10 @@ export class TabPages extends Emitter<TabPageEvents> {
     const { session, tabs } = needs;
     session.on("page-opened", ({ page, opener }) => this.#adopt(page, opener));
     session.on("closed", () => {
-      for (const tab of tabs.live) tabs.update(tab, { page: undefined, isLoading: false, isCrashed: true });
+      for (const tab of tabs.live) {
+        tabs.update(tab, { page: undefined, isLoading: false, isCrashed: true });
+        this.emit("leaving", tab);
+      }
     });
   }
 

@@ -25,6 +25,9 @@ interface Opened {
 
 /** `ownFolder` was made by the app itself, so nobody else's files come with it. */
 export function createAgreedFolders(filePath: string, ownFolder: string) {
+  /** Former versions of the person's own files. Another change may have begun with one, and end later. */
+  const replaced = new Set<string>();
+  const versionOf = (path: string, print: string) => `${print} ${path}`;
   const read = async (): Promise<Map<string, Opened>> => {
     const text = await readBoundedRegularTextFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(() => "");
     const stored = parseJsonOrNothing(text);
@@ -95,9 +98,13 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
         const entry = opened.get(path);
         if (!entry || entry.former) return false;
         const own = changes.filter(
-          ({ path: file, before }) => before === undefined || isKnown(opened, file, before),
+          ({ path: file, before }) =>
+            before === undefined || isKnown(opened, file, before) || replaced.has(versionOf(file, before)),
         );
-        for (const { path: file, after } of own) entry.known.set(file, after);
+        for (const { path: file, before, after } of own) {
+          if (before !== undefined) replaced.add(versionOf(file, before));
+          entry.known.set(file, after);
+        }
         return own.length > 0;
       }),
     /** What is known of the app's own folder stays, as nobody else has made anything there. */

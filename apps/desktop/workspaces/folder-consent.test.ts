@@ -106,6 +106,12 @@ it("asks about whatever comes from outside as long as nobody has said yes, and n
   expect(await asked()).toEqual(PLACES.filter((path) => !path.includes("hooks")));
   await write("own");
   expect(await asked()).toEqual([]);
+  // The agent makes several changes at the same time.
+  await withOwnWork(guard, folder, async () => {
+    await withOwnWork(guard, folder, () => write("first"));
+    await write("second");
+  });
+  expect(await asked()).toEqual([]);
   // What a folder above brings holds for this one, too.
   await put("../.opencode/agent/tidewell.md");
   expect(await objection(consent())).toBeDefined();

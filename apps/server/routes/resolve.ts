@@ -85,9 +85,7 @@ export async function settleNewFiles(
     const known = last.get(id);
     const look = await whileFolderAnswers(path, async () => {
       if (await hasNewSettings(path)) await resolveWorkspace(config, id);
-      const files = await settingsPlaces(path);
-      const [mark, markOfOthers] = await Promise.all([markOf(files), markOfReadOnce(path)]);
-      return { files, mark, markOfOthers, isSettled: !(await hasNewSettings(path)) };
+      return { ...(await marksOf(path)), isSettled: !(await hasNewSettings(path)) };
     });
     const isChanged = known && (look.mark !== known.mark || look.markOfOthers !== known.markOfOthers);
     // While a merge is going on, the engine would refuse the folder. It works on with the settings that it knows.
@@ -95,6 +93,12 @@ export async function settleNewFiles(
     // The next read looks for itself: the engine is about to load the folder again.
     last.set(id, { ...look, at: -Infinity });
   });
+}
+
+async function marksOf(workspaceRoot: string): Promise<Pick<Look, "files" | "mark" | "markOfOthers">> {
+  const files = await settingsPlaces(workspaceRoot);
+  const [mark, markOfOthers] = await Promise.all([markOf(files), markOfReadOnce(workspaceRoot)]);
+  return { files, mark, markOfOthers };
 }
 
 /** Returns none if each workspace has a file of its own, which the server changes there itself. */

@@ -196,6 +196,19 @@ describe("the agent's door", () => {
     approvals.withdraw(other);
   });
 
+  it("never puts a tab in front that has closed while its turn was awaited", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    writingIn = tabs.add("one", { page: new HangingPage(), url: "https://shop.test/" });
+    front = writingIn;
+    void run("site_tool", { tabId: tab.tabId });
+    await vi.advanceTimersByTimeAsync(1_000);
+    tabs.remove(tab);
+    writingIn = undefined;
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(tabs.active("one")).toBe(front);
+  });
+
   it("gives an operation its time, which stands still while a question waits", async () => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());

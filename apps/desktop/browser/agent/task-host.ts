@@ -222,6 +222,7 @@ class TaskHost implements BrowserTaskHost {
     signal.throwIfAborted();
     // A question ends with the page that it was about.
     if (tabs.get(tab.tabId) !== tab) throw new TaskFailure("tab_closed");
+    if (tab.isCrashed) throw new TaskFailure("crashed");
     if (!isAgreed) throw new TaskFailure(pages.isLeaving(tab) ? "stale_observation" : "denied");
     this.#assertControl(sessionId);
     if (!(await isAllowed(currentUrl(tab)))) throw new TaskFailure("website_blocked");
@@ -229,8 +230,8 @@ class TaskHost implements BrowserTaskHost {
   }
 
   async #appears(tab: BrowserTab, signal: AbortSignal): Promise<boolean> {
-    const { isOnScreen } = this.#needs;
-    await this.#bringForward(tab, () => !signal.aborted);
+    const { tabs, isOnScreen } = this.#needs;
+    await this.#bringForward(tab, () => !signal.aborted && tabs.get(tab.tabId) === tab);
     const end = performance.now() + APPEAR_MS;
     while (!isOnScreen(tab) && performance.now() < end) await sleep(TICK_MS);
     return isOnScreen(tab);

@@ -1,7 +1,8 @@
 // Runs real pages in a real browser, with the agent's requests and a person who answers the cards.
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import { type Site, startSite } from "../../shell/shell.fixture.ts";
+import { BrowserApprovals } from "../approvals.ts";
 import { answerCard, startBrowser, type TestBrowser } from "../browser.fixture.ts";
 import type { BrowserTab } from "../tabs.ts";
 import { createPageTools } from "./index.ts";
@@ -65,6 +66,7 @@ beforeAll(async () => {
     "/alone": frame("/"),
     "/invited": frame("/", "tools"),
     "/forbidden": withHeaders(onlySelf, frame("/", "tools *")),
+    "/locked": (_, response) => response.writeHead(401, { "www-authenticate": 'Basic realm="Box"' }).end(),
     "/nothing": (_, response) => response.writeHead(204).end(),
     "/hidden": `<div id="host"></div><script>
       host.attachShadow({ mode: "open" }).innerHTML = \`${frame("/")}\`;</script>${frame("/second", "tools")}`,
@@ -129,6 +131,25 @@ it("asks before a tool runs, and shows the whole result before the agent gets it
     { status: "completed" },
     { status: "failed", code: "result_withheld" },
   ]);
+});
+
+it("asks after the site's own question, and doesn't take that for a no", async () => {
+  const tab = await open("/own");
+  await tab.page?.run(
+    "document.body.append(Object.assign(document.createElement('iframe'), { src: '/locked' }))",
+  );
+  await expect.poll(() => tab.approval?.title, { timeout: 5000 }).toBe("Sign in");
+  const { tools } = await browser.ask("site_tools");
+  const confirm = vi.spyOn(BrowserApprovals.prototype, "confirm");
+  onTestFinished(() => confirm.mockRestore());
+  const answer = browser.ask("site_tool", { toolId: tools[0].toolId, input: {} });
+  await expect.poll(() => confirm.mock.calls.length).toBe(1);
+  await answerCard(browser.panel, false);
+  expect(await Promise.race([answer, answerCard(browser.panel, true)])).toMatchObject({
+    title: "Allow website action?",
+  });
+  await answerCard(browser.panel, true);
+  expect(await answer).toMatchObject({ ok: true });
 });
 
 it("gives the result of a tool that opens a window, of a site that rewrites its address meanwhile", async () => {

@@ -32,6 +32,9 @@ it.runIf(process.platform === "linux")(
     await searches.beforeTool("grep", {}, "one");
     await searches.beforeTool("grep", { path: allowed }, "two");
     await searches.beforeTool("bash", {}, "three");
+    // The agent of another workspace still searches there.
+    await searches.beforeTool("grep", { path: other }, "two");
+    await new LeftSearches(other).beforeTool("grep", {}, "four");
     for (const session of ["one", "three"]) searches.onIdle(session);
     vi.runAllTimers();
     expect(kill).not.toHaveBeenCalled();

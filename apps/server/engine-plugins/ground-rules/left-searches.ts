@@ -12,6 +12,9 @@ const PROGRAM = "rg\n";
 /** A search that somebody else has begun, such as the person for a file's name, has ended by then. */
 const PATIENCE_MS = 1000;
 
+/** Those whose turns search at the moment, by the workspace's folder. One engine serves all workspaces. */
+const active = new Map<string, LeftSearches>();
+
 export class LeftSearches {
   readonly #directory: string;
   /** Sessions in whose turn the agent has searched. */
@@ -26,15 +29,21 @@ export class LeftSearches {
   async beforeTool(tool: string, args: JsonRecord, sessionId: string): Promise<void> {
     if (!TOOLS.has(tool)) return;
     this.#searching.add(sessionId);
+    active.set(this.#directory, this);
     this.#places.add(await canonicalPath(resolve(this.#directory, asText(args.path))));
   }
 
   onIdle(sessionId: string): void {
     // Nothing tells whose a search is. So the last of the sessions that search at the same time ends them all.
     if (!this.#searching.delete(sessionId) || this.#searching.size > 0) return;
+    active.delete(this.#directory);
     const left = programsBelow(process.pid).filter(({ pid }) => this.#isOwnSearch(pid));
     this.#places.clear();
     if (left.length > 0) setTimeout(() => endPrograms(left), PATIENCE_MS).unref();
+  }
+
+  #searchesIn(place: string): boolean {
+    return liesWithin(this.#directory, place) || this.#places.has(place);
   }
 
   /** The engine searches for other folders, too. The agent's commands may search as well, below a shell. */
@@ -44,7 +53,9 @@ export class LeftSearches {
       const isSearch =
         Number(parent) === process.pid && readFileSync(`/proc/${pid}/comm`, "utf8") === PROGRAM;
       const place = readlinkSync(`/proc/${pid}/cwd`);
-      return isSearch && (liesWithin(this.#directory, place) || this.#places.has(place));
+      return (
+        isSearch && this.#searchesIn(place) && ![...active.values()].some((one) => one.#searchesIn(place))
+      );
     } catch {
       return false;
     }

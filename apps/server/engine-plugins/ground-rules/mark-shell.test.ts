@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { HAS_DRIVES } from "../../../../tests/support/drive.ts";
 import { MarkShell, missingShellPlace } from "./mark-shell.ts";
@@ -62,5 +62,20 @@ test.runIf(HAS_DRIVES)("commands run where neither home nor temporary folder all
   } finally {
     execFileSync("umount", [folder]);
     rmSync(spares, { recursive: true });
+  }
+});
+
+test.runIf(HAS_DRIVES)("a full disk keeps neither the server nor a command from starting", () => {
+  vi.stubEnv("SHELL", "/bin/sh");
+  execFileSync("mount", ["-t", "tmpfs", "-o", "size=4k,nr_inodes=2", "tmpfs", folder]);
+  try {
+    writeFileSync(join(folder, "filling"), "");
+    expect(missingShellPlace(join(folder, "engine.json"))).toBeUndefined();
+    const config = { shell: "" };
+    new MarkShell().configure(config);
+    expect(execFileSync(config.shell, ["-c", "a mark"], { encoding: "utf8" })).toBe("!`a mark`");
+    rmSync(dirname(config.shell), { recursive: true });
+  } finally {
+    execFileSync("umount", [folder]);
   }
 });

@@ -88,24 +88,33 @@ function folderBeside(settings: string): string {
 
 /** Writes the program to the first place where it can be started. Returns its path, or undefined if there is none. */
 function placeProgram(settings: string, name: string): string | undefined {
-  const program = writeProgram(join(folderBeside(settings), name));
-  if (isExecutable(program)) return program;
-  if (spareFolder) return writeProgram(join(spareFolder, name));
+  const program = placeIn(folderBeside(settings), name) ?? (spareFolder && placeIn(spareFolder, name));
+  if (program) return program;
   const places = [tmpdir(), process.env.XDG_RUNTIME_DIR ?? "", "/dev/shm", "/var/tmp"];
   for (const place of places.filter(isAbsolute)) {
     try {
       const folder = mkdtempSync(join(place, "tidewell-shells-"));
-      const spare = writeProgram(join(folder, name));
-      if (isExecutable(spare)) {
+      const spare = placeIn(folder, name);
+      if (spare) {
         spareFolder = folder;
         return spare;
       }
       rmSync(folder, { recursive: true });
     } catch {
-      // The place is missing, full or forbidden. Another one may do.
+      // The place is missing or forbidden. Another one may do.
     }
   }
   return undefined;
+}
+
+/** Returns undefined if the folder is full or forbidden, or allows no programs. */
+function placeIn(folder: string, name: string): string | undefined {
+  try {
+    const program = writeProgram(join(folder, name));
+    return isExecutable(program) ? program : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 function writeProgram(path: string): string {

@@ -2,6 +2,7 @@
 // work. What merely comes out of an archive or a download is a stranger's, whoever has unpacked it: only files that the
 // agent names itself count.
 import { basename, dirname, relative, resolve } from "node:path";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { ENGINE_FILES, ENGINE_FOLDERS, ROOT_TEXTS } from "../../workspace/trust/engine-places.ts";
 import { watchFolder } from "../../workspace/trust/own-work.ts";
@@ -15,6 +16,9 @@ const NAMES = [...ENGINE_FOLDERS, ...ENGINE_FILES, ...ROOT_TEXTS];
  */
 const BRINGING = /\.(?:7z|bz2|gz|rar|tar|t[bgx]z|xz|zip|zst)\b|\b(?:curl|wget|git (?:clone|pull))\b/i;
 const ANSWER_MS = 4000;
+
+/** The agent makes several calls at the same time. The server must hear of the last version last. */
+const reports = new KeyedChain();
 
 export async function watchOwnFiles(
   tool: string,
@@ -31,11 +35,12 @@ export async function watchOwnFiles(
     directory,
     texts.map((name) => relative(directory, resolve(directory, name))),
   );
-  return async () => {
+  const report = async () => {
     const changes = (await changesSince()).filter(({ path }) => said.includes(nameOf(path)));
     if (changes.length === 0) return;
     await askServer("/experimental/own-files", { body: { directory, changes }, ms: ANSWER_MS });
   };
+  return () => reports.run(directory, report);
 }
 
 /** Skills are called by their folder: all of them lie in files of one name. */

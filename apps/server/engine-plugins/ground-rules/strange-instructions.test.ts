@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -84,4 +85,20 @@ it.each([
   await finish?.();
   const own = [{ path, after: await fingerprint("text", path) }];
   expect(calls.map(({ body }) => body.changes)).toEqual(isOwn ? [own] : []);
+});
+
+it("tells of the last version last when the agent makes several calls at the same time", async () => {
+  const path = join(folder, "AGENTS.md");
+  const told: unknown[] = [];
+  const url = await startService(({ body }) => {
+    told.push(body.changes);
+    writeFileSync(path, "Second");
+    return {};
+  });
+  vi.stubEnv("TIDEWELL_SERVER_URL", url);
+  const calls = [1, 2].map(() => watchOwnFiles("edit", { filePath: path }, folder));
+  const finish = await Promise.all(calls);
+  await put("AGENTS.md", "First");
+  await Promise.all(finish.map((tell) => tell?.()));
+  expect(told.at(-1)).toEqual([{ path, after: await fingerprint("text", path) }]);
 });

@@ -6,6 +6,7 @@ import { startMcpTestServer, testWorkspace } from "../../engine/sync/mcp/mcp-eng
 import { syncRuntimeMcpToOpencodeEngine } from "../../engine/sync/mcp/mcp-registration.ts";
 import { isSignInOfOthers, readSignInOwners } from "../../engine/sync/mcp/sign-in-owners.ts";
 import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
+import { forgetWorkspaceFolder, prepareWorkspaceFolder } from "../../workspace/records/folder.ts";
 import { claimEngineSignIn, endEngineSignIn } from "./engine-sign-ins.ts";
 
 afterEach(() => vi.unstubAllEnvs());
@@ -88,4 +89,15 @@ it("keeps who shares a sign-in, and gives it to nobody else", async () => {
   expect(await endEngineSignIn(config, state, workspace, "law", ENTRY)).toBe(false);
   expect(await isSignInOfOthers(config, workspace, "law", ENTRY)).toBe(true);
   expect(await isSignInOfOthers(config, second, "law", ENTRY)).toBe(false);
+
+  // The second folder gets another name, and is opened anew as the third.
+  await prepareWorkspaceFolder(config, second);
+  await writeRuntimeOpencodeConfig(config, third.id, () => ({ mcp: { notes: ENTRY } }));
+  config.workspaces.splice(config.workspaces.indexOf(second), 1);
+  // Another server of this user may still serve it.
+  await expect(claimEngineSignIn(config, state, third, "notes")).rejects.toMatchObject({ status: 409 });
+  await forgetWorkspaceFolder(config, second.id);
+  await claimEngineSignIn(config, state, third, "notes");
+  expect(signedOut).toEqual(["notes", "notes"]);
+  expect((await readSignInOwners(config)).get("notes")).toEqual([third.id]);
 });

@@ -17,6 +17,7 @@ import {
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
+import { isForgottenFolder } from "../../workspace/records/folder.ts";
 import { replaceMcpClient, signOutOfEngineMcp } from "./engine-clients.ts";
 import { listMcp } from "./listing.ts";
 
@@ -70,15 +71,25 @@ export async function claimEngineSignIn(
   const entry = given ?? new Map(await serversOf(config, workspace)).get(name);
   const wasOfOthers = await isSignInOfOthers(config, workspace, name, entry);
   // Others may only have begun a sign-in, or ended theirs with a terminal.
-  if (wasOfOthers && (await readEngineSignIns()).has(name)) {
+  const isTaken = wasOfOthers && (await readEngineSignIns()).has(name);
+  if (isTaken && !(await isLeftBehind(config, name))) {
     throw new ApiError(409, "mcp_sign_in_taken", `Another workspace is signed in to an MCP server ${name}`);
   }
   await requireRoomForSignIns("mcp-auth.json");
+  // The engine would go on with the account that is there.
+  if (isTaken) await signOutOfEngineMcp(config, workspace, name);
   const owner = await signInOwner(workspace.id, name, entry);
   await changeSignInOwners(config, (owners) => void owners.set(name, [owner]));
   // Until now, the engine had this server without a sign-in.
   if (wasOfOthers) await replaceMcpClient(config, serverState, workspace, name);
   await deliverToOthers(config, serverState, workspace, name);
+}
+
+/** Whether all owners of a sign-in were taken from the list, such as a folder that has another name now. */
+async function isLeftBehind(config: ServerConfig, name: string): Promise<boolean> {
+  const owners = (await readSignInOwners(config)).get(name) ?? [];
+  const areForgotten = await Promise.all(owners.map((id) => isForgottenFolder(config, id)));
+  return owners.length > 0 && areForgotten.every(Boolean);
 }
 
 /**

@@ -85,6 +85,15 @@ describe("credentials", () => {
     ]);
   });
 
+  it("don't take the region's place where two keys work only together", () => {
+    const env = ["AWS_ACCESS_KEY_ID", "AWS_SECRET_ACCESS_KEY", "AWS_REGION"];
+    const apiKeys = new Map(env.map((name, index) => [name, `value ${index}`]));
+    const whole = prepare([connection({ providerConfig: { env }, apiKeys })]);
+    expect(whole.envEntries).toEqual([...apiKeys].map(([key, value]) => ({ key, value })));
+    const single = prepare([connection({ providerConfig: { env } })]);
+    expect(single).toMatchObject({ envEntries: [], skipped: [{ reason: "missing_credentials" }] });
+  });
+
   it("of the user's own make a provider usable and stay out of everything", () => {
     const { apiKey: _none, ...keyless } = connection();
     const skip = { cloudProviderId: ID, providerId: ID, name: "Anthropic", reason: "missing_credentials" };

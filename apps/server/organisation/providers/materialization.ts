@@ -162,7 +162,7 @@ function missingCondition(
     return !credentialStatus || credentialStatus === "ready" ? "no_accessible_models" : credentialStatus;
   }
   const envNames = readProviderEnvNames(connection.providerConfig);
-  if (envNames.length === 0 || nonBlank(connection.apiKey)) return undefined;
+  if (envNames.length === 0) return undefined;
   const available = [...providerEnvEntries(connection).map(({ key }) => key), ...localEnvNames];
   return selectPrimaryCredentialEnvName(envNames, available) ? undefined : "missing_credentials";
 }
@@ -209,7 +209,7 @@ export function providerEnvEntries(connection: ProviderConnection): EnvEntry[] {
 function keyVariable(envNames: readonly string[]): string | undefined {
   const single = envNames.filter((name) => !isOfPair(name));
   const [first] = single;
-  return first && isCredentialShaped(first) ? first : selectPrimaryCredentialEnvName(single, single);
+  return first && isCredentialShaped(first) ? first : selectPrimaryCredentialEnvName(envNames, single);
 }
 
 function readTideWellInferenceBaseUrl({ options, api }: JsonRecord): string | undefined {

@@ -22,6 +22,11 @@ test.each<[own: object, merged: unknown, holds: Record<string, string>]>([
     { bash: { "rm *": "deny", "*": "ask", "* test*": "allow", "npm *": "allow" } },
     { "bash rm a test": "deny", "bash npm test": "allow", "bash ls": "ask" },
   ],
+  [
+    {},
+    { read: { "*": "deny", "docs/*": "allow" } },
+    { "read docs/a.md": "allow", "read docs/a.env": "deny", "read a.md": "deny" },
+  ],
   [{ bash: "ask" }, { bash: { "npm *": "allow" } }, { "bash npm test": "ask", "bash ls": "ask" }],
   [
     {},

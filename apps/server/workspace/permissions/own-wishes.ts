@@ -37,19 +37,28 @@ export function heldToWishes(
     return action !== undefined && isStricter(actionFor(wishes, wish), action);
   });
   const isOpen = own.some((rule) => isStricter(actionFor(wishes, rule), rule.action));
-  // Such a rule of the folder is left out, as it would let through what a wish holds back.
+  // Such a rule of the folder comes before the wish, as it would let through what that holds back.
   const crossesWish = (rule: PermissionRule) =>
     rule.action === "allow" &&
     !wishes.some((wish) => isDeepStrictEqual(wish, rule)) &&
     wishes.some((wish) => wish.action !== "allow" && crosses(wish, rule));
-  if (undone.length === 0 && !isOpen && !own.some(crossesWish)) return block;
+  const crossing = own.filter(crossesWish);
+  if (undone.length === 0 && !isOpen && crossing.length === 0) return block;
   // With a wish come the exceptions that the person has made to it.
-  const restored = wishes.filter(({ permission }) => undone.some((wish) => wish.permission === permission));
+  const restored = wishes.filter(({ permission }) =>
+    [...undone, ...crossing].some((rule) => rule.permission === permission),
+  );
   const held = [...own, ...restored].map((rule) => {
     const [here = "allow", wish = "allow"] = [actionFor(rules, rule), actionFor(wishes, rule)];
     return { ...rule, action: isStricter(wish, here) ? wish : here };
   });
-  return blockOf(held.filter((rule) => !crossesWish(rule)).sort(fromGeneralToNarrow));
+  const ordered: PermissionRule[] = [];
+  for (const rule of held.sort(fromGeneralToNarrow)) {
+    const isCrossed = (one: PermissionRule) => one.action !== "allow" && crosses(one, rule);
+    const place = crossesWish(rule) ? ordered.findIndex(isCrossed) : -1;
+    ordered.splice(place < 0 ? ordered.length : place, 0, rule);
+  }
+  return blockOf(ordered);
 }
 
 /** Whether a rule of a folder changes anything. `others` are the folder's other rules. */
@@ -73,10 +82,7 @@ function isStricter(one: PermissionAction | undefined, other: PermissionAction):
   return one !== undefined && STRICTNESS[one] > STRICTNESS[other];
 }
 
-/**
- * Whether some calls may fit both rules, and others only one of them, as with "rm *" and "* --force". In neither order
- * would both hold.
- */
+/** Whether some calls may fit both rules, and others only one of them, as with "rm *" and "* --force". */
 function crosses(one: PermissionRule, other: PermissionRule): boolean {
   const covers = (outer: PermissionRule, inner: PermissionRule) =>
     matchesPermissionPattern(inner.pattern, outer.pattern);

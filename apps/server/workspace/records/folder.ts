@@ -139,6 +139,11 @@ export async function forgetWorkspaceFolder(config: ServerConfig, id: string): P
   if (await store.has(config, id)) await store.set(config, id, "");
 }
 
+/** Whether a workspace was taken from the list, and is served nowhere. */
+export async function isForgottenFolder(config: ServerConfig, id: string): Promise<boolean> {
+  return config.workspaces.every((one) => one.id !== id) && (await lastPlace(config, id)) === "";
+}
+
 /**
  * Prepares the folders at the start. A workspace that can't be served causes a warning, and its first request tries
  * again.

@@ -12,8 +12,8 @@ import { type FindKind, kindOf, OWN_FOLDER } from "../trust/engine-places.ts";
 const FOLDERS = [".opencode", ".claude/skills", ".agents/skills"];
 const TEXTS = new Set<FindKind | undefined>(["agent", "command", "skill"]);
 const SCRIPT = /\.[cm]?[jt]sx?$/;
-/** Installed packages don't change by themselves, and there are thousands of them. */
-const WITHOUT = new Set(["node_modules", OWN_FOLDER]);
+/** Installed packages don't change by themselves, and there are thousands of them. Git changes its own files all the time. */
+const WITHOUT = new Set(["node_modules", ".git", OWN_FOLDER]);
 const FILES_AT_A_TIME = 16;
 
 /** Looks in the workspaces' folders, in those above them, and in the user's own. `since` is in epoch milliseconds. */

@@ -57,7 +57,9 @@ export async function listCommands(
 ): Promise<CommandItem[]> {
   const commands =
     scope === "global" ? await commandsIn(globalOpencodeConfigDir()) : await commandsFor(workspaceRoot);
-  if (repair) await repairAll(commands);
+  // Files of the folders above are only read.
+  const isOpened = ({ path }: CommandFile) => scope === "global" || liesWithin(workspaceRoot, path);
+  if (repair) await repairAll(commands.filter(isOpened));
   return commands.map(({ name, data, body }) => ({
     ...data,
     name,
