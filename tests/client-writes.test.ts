@@ -38,6 +38,7 @@ const UNASKED = [
   /\/desktop-cloud-sync$/,
   /\/mcp\/tidewell-cloud\//,
   /\/inbox$/,
+  /\/attached-files$/,
   /\/ops$/,
 ];
 

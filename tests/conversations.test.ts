@@ -1,11 +1,12 @@
 // Conversations with the engine through the built program, as its clients hold them.
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { pathToFileURL } from "node:url";
 import Database from "libsql";
 import { expect, test } from "vitest";
 import { ASKS_FIRST } from "./support/agent.ts";
+import { attachCopy } from "./support/attach.ts";
 import { isAlive, type RunningProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder, until } from "./support/server.ts";
 
@@ -94,18 +95,12 @@ test("a deleted conversation takes along what it was allowed, its place in a gro
   const { get, post, newSession, prompt } = engineOf(program);
   const { call, ids } = program;
   const [gone, other] = [await newSession(), await newSession()];
-  const inbox = join(home, "work/.opencode/tidewell/inbox");
-  const attach = async (session: string, path: string) => {
-    const part = { type: "file", mime: "text/plain", url: pathToFileURL(path).href };
-    const parts = [{ type: "text", text: "Read" }, part];
-    await post(`/session/${session}/message`, { parts });
-  };
-  await mkdir(inbox, { recursive: true });
-  for (const name of ["inbox/other.txt", "inbox/gone.txt", "own.txt"]) {
-    const path = join(inbox, "..", name);
-    await writeFile(path, `${name === "own.txt" ? "own " : ""}MARKER`);
-    await attach(gone, path);
-    if (name.includes("other")) await attach(other, path);
+  const copies: string[] = [];
+  for (const [name, ...holders] of [["gone.txt", gone], ["other.txt", gone, other], ["draft.txt"]]) {
+    const { path, part } = await attachCopy(program, new File(["MARKER"], name ?? ""));
+    copies.push(path);
+    for (const session of holders)
+      await post(`/session/${session}/message`, { parts: [{ type: "text", text: "Read" }, part] });
   }
   await prompt(gone, "/run MARKER now");
   const [asked] = await until(async () => {
@@ -119,14 +114,12 @@ test("a deleted conversation takes along what it was allowed, its place in a gro
   const assignments = { [gone]: "g", [other]: "g" };
   await call("PUT", groups, { body: { state: { groups: [{ id: "g", label: "G" }], assignments } } });
 
-  // Keep a file that belongs to a message which is not sent yet.
-  await writeFile(join(inbox, "draft.txt"), "MARKER");
   const remove = () => call("DELETE", `/workspace/${ids[0]}/opencode/session/${gone}`);
   expect((await remove()).status).toBe(200);
   expect(await database()).not.toContain("MARKER");
   expect((await call("GET", groups)).body.state.assignments).toEqual({ [other]: "g" });
-  expect(await readdir(inbox)).toEqual(["draft.txt", "other.txt"]);
-  expect(await readdir(join(inbox, ".."))).toContain("own.txt");
+  // The last one belongs to a message that isn't sent yet.
+  expect(copies.map((path) => existsSync(path))).toEqual([false, true, true]);
 });
 
 test("a permission that is given for always holds for its conversation, also in a fresh engine", async () => {

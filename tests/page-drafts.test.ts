@@ -1,4 +1,5 @@
 // Tests that a person's text and files are kept until they have reached their destination.
+import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { decode } from "jpeg-js";
@@ -51,7 +52,7 @@ test("a message waits for its files, and goes nowhere when the person turns away
   const { page } = await openServedPage();
   await ask(page, "Good morning");
   await shows(page, "You wrote: Good morning");
-  await hold(page, "/inbox");
+  await hold(page, "/attached-files");
   await paste(page);
   await page.type("What does the plan say?");
   await page.press("Enter");
@@ -95,10 +96,8 @@ test("a photograph reaches the agent in a size for models, and the file keeps it
   expect(places.map((place) => basename(place))).toEqual(["Müller & Co_ 100% (final).png", "minutes etc"]);
   expect((await readFile(places[0] ?? "")).toString("latin1", 1, 4)).toBe("PNG");
   await program.call("DELETE", `${mount}/${id}`);
-  await until("nothing of them is left", async () => {
-    const left = await readdir(join(program.home, "work/.opencode/tidewell/inbox"));
-    return left.length === 0;
-  });
+  await until("nothing of them is left", () => places.every((place) => !existsSync(place)));
+  expect(await readdir(join(program.home, "work"))).toEqual([]);
 });
 
 test("pictures of one name are told apart before and after they are sent, and a broken one is named", async () => {

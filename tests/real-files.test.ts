@@ -1,10 +1,10 @@
 // Attaches files as offices have them in the app's window, and has the real engine change them.
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import type { BrowserPage } from "./support/browser.ts";
 import { startDesktop } from "./support/desktop.ts";
-import { ask, click, isReady, shows } from "./support/page.ts";
+import { ask, click, clickElement, isReady, shows } from "./support/page.ts";
 import { useRealEngine } from "./support/real-engine.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
@@ -43,7 +43,7 @@ test("what the agent changes in an attached file is in the person's file, and no
   const said = JSON.stringify(requests.at(-1));
   expect(said).toContain("1: Größe;Preis €");
   const [, copy = ""] = /<path>([^<]+Notizen\.txt)<\/path>/.exec(said) ?? [];
-  expect(copy).toContain(`${folder}/.opencode/tidewell/inbox/`);
+  expect(copy).toContain("/conversation-files/");
 
   for (const filePath of [prices.normalize("NFC"), mixed, copy]) {
     const edit = { filePath, oldString: "Straße;5", newString: "Straße;6" };
@@ -53,8 +53,27 @@ test("what the agent changes in an attached file is in the person's file, and no
   expect(await readFile(prices)).toEqual(table("6"));
   expect(await readFile(mixed)).toEqual(log("6"));
   expect(await readFile(elsewhere)).toEqual(notes("5"));
-  await shows(page, join(folder, "Notizen.txt"));
-  expect(await readdir(join(folder, ".opencode/tidewell/inbox"))).toHaveLength(1);
+  await shows(page, join(folder, "Notizen ("));
+
+  // The person's own file opens, and what the agent has made of its copy outlasts the conversation.
+  const openAttached = async () => {
+    await clickElement(page, "the file's name", `document.querySelector(".sent-files [data-file*=Notizen]")`);
+    await click(page, "Open");
+  };
+  const opened = async () => (await desktop.shown()).findLast(({ kind }) => kind === "open")?.target;
+  await openAttached();
+  await until("the person's file is opened", async () => (await opened()) === elsewhere);
+  await rm(elsewhere);
+  await openAttached();
+  await until("the copy is opened", async () => (await opened()) === copy);
+  await click(page, "More for Have a look");
+  await click(page, "Delete …");
+  await shows(page, `stays in ${dirname(copy)}`);
+  await click(page, "Delete for good");
+  await until("the conversation is gone", () =>
+    page.evaluate(`!document.querySelector("[aria-label='More for Have a look']")`),
+  );
+  expect(await readFile(copy)).toEqual(notes("6"));
 });
 
 async function attach({ command, evaluate }: BrowserPage, path: string): Promise<void> {

@@ -1,8 +1,9 @@
 // Tests our plugins and plugins of other authors in the real engine.
 import { once } from "node:events";
+import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
-import { dirname, join } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { PNG } from "pngjs";
 import { expect, onTestFinished, test } from "vitest";
@@ -10,6 +11,7 @@ import { describeStep } from "../apps/page/src/view/step-words.ts";
 import { cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
 import { TIDEWELL_CLOUD_EXPECTED_TOOLS } from "../apps/server/organisation/cloud/contracts.ts";
 import { makePdf } from "../packages/pdf-attachments/pdf.fixture.ts";
+import { attachCopy } from "./support/attach.ts";
 import { startCloud } from "./support/cloud.ts";
 import { invoke, startDesktop } from "./support/desktop.ts";
 import { ask, isReady, shows } from "./support/page.ts";
@@ -18,7 +20,6 @@ import { useRealEngine } from "./support/real-engine.ts";
 import { call, until } from "./support/server.ts";
 
 const GATEWAY = "ipr_01hzx3v9k2m4n6p8q0r2s4t6v9";
-const INBOX = ".opencode/tidewell/inbox";
 
 /** One workspace of a server, as its owner uses it. */
 function workspaceAt(url: string, token: string) {
@@ -66,14 +67,14 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
 
   const first = await converse();
   const word = { type: "file", mime: "application/msword", filename: "a.doc", url: "data:;base64,UEsAAA==" };
-  const heard = await first.say(
-    "Three files",
-    await put(`${INBOX}/my data.json`, '{"sum":42}', "application/json"),
-    await put(`${INBOX}/logo.svg`, "<svg/>", "image/svg+xml"),
-    word,
-  );
-  expect(heard).toMatch(/inbox\/my data\.json[\s\S]*\{"sum":42\}[\s\S]*<svg\/>/);
-  expect(await readFile(/lies at (\S+a\.doc)\./.exec(heard)?.[1] ?? "", "latin1")).toBe("PK\0\0");
+  const attach = (text: string, name: string, type: string) =>
+    attachCopy(program, new File([text], name, { type }));
+  const data = await attach('{"sum":42}', "my data.json", "application/json");
+  const logo = await attach("<svg/>", "logo.svg", "image/svg+xml");
+  const heard = await first.say("Three files", data.part, logo.part, word);
+  expect(heard).toMatch(/my data\.json[\s\S]*\{"sum":42\}[\s\S]*<svg\/>/);
+  const [, document = ""] = /lies at (\S+a\.doc)\./.exec(heard) ?? [];
+  expect(await readFile(document, "latin1")).toBe("PK\0\0");
   await until("it has its title", async () => (await send("GET", first.path)).title === "Three files");
   const guided = requests.filter(({ body }) => JSON.stringify(body).includes("What the app can do"));
   expect(guided.map(({ body }) => "tools" in body)).toEqual([true]);
@@ -84,29 +85,23 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   expect(await (await converse()).say("Many pictures", ...dots)).toContain("You wrote: Many pictures");
 
   const second = await converse();
-  await second.say(
-    `/read ${work}/${INBOX}/logo.svg`,
-    await put(`${INBOX}/dot.pdf`, makePdf([{}]), "application/pdf"),
-  );
-  const readDocuments = () => readdir(join(program.home, ".tidewell/tidewell-server/read-documents"));
-  expect(await readDocuments()).toHaveLength(1);
+  const kept = () => readdir(resolve(dirname(logo.path), "../.."));
+  const before = await kept();
+  await second.say(`/read ${logo.path}`, await put("dot.pdf", makePdf([{}]), "application/pdf"));
+  expect(await kept()).toHaveLength(before.length + 1);
   await send("DELETE", second.path);
-  expect(await readDocuments()).toEqual([]);
-  const inbox = async () =>
-    (await readdir(join(work, INBOX), { recursive: true }))
-      .filter((name) => /(svg|data\.json|doc)$/.test(name))
-      .sort();
-  expect(await inbox()).toEqual(["logo.svg", "my data.json", expect.stringMatching(/^prt_\w+\/a\.doc$/)]);
-  const data = join(work, INBOX, "my data.json");
-  const edit = { filePath: data, oldString: "42", newString: "43" };
-  expect(await first.say(`/tool edit ${JSON.stringify(edit)}`)).toContain(`as ${join(work, "my data.json")}`);
+  expect(await kept()).toEqual(before);
+  const edit = { filePath: data.path, oldString: "42", newString: "43" };
+  expect(await first.say(`/tool edit ${JSON.stringify(edit)}`)).toContain(`as ${join(work, "my data (")}`);
   const fork = await send("POST", `${first.path}/fork`, {});
   await send("DELETE", first.path);
-  expect(await inbox()).toHaveLength(3);
+  const areThere = () => [data.path, logo.path, document].map((path) => existsSync(path));
+  expect(areThere()).toEqual([true, true, true]);
+  // What the agent has changed is the person's work, and the question before the deletion names it.
+  const { folders } = await send("GET", `attached-files/changed?conversation=${fork.id}`);
+  expect(folders).toEqual([dirname(data.path)]);
   await send("DELETE", `opencode/session/${fork.id}`);
-  expect(await inbox()).toEqual([]);
-  // What the agent has changed is the person's work, and goes where they find it.
-  expect(await readFile(join(work, "my data.json"), "utf8")).toBe('{"sum":43}');
+  expect(areThere()).toEqual([true, false, false]);
 
   const { path, say } = await converse();
   const report = makePdf([{ lines: ["Sales went up"] }, {}, {}, {}, { lines: ["Signed"] }]);

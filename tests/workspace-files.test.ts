@@ -66,9 +66,9 @@ describe("the inbox", () => {
     const server = await startTestServer();
     const run = (program: string, ...args: string[]) =>
       execFileSync(program, args, { cwd: server.folder, encoding: "utf8" });
-    // An earlier version left the first file in every folder. The others come from the engine and the agent.
+    // They come from the team, the engine and the agent.
     const files = {
-      "tidewell.json": "{}",
+      ".gitignore": "*.log",
       "node_modules/a/index.js": "",
       "tidewell/outbox/done.txt": "salaries",
     };
@@ -77,6 +77,8 @@ describe("the inbox", () => {
       Object.fromEntries(Object.entries(files).map(([name, text]) => [`.opencode/${name}`, text])),
     );
     run("git", "init", "-q");
+    run("git", "add", ".opencode/.gitignore");
+    run("git", "-c", "user.name=a", "-c", "user.email=a@b.example", "commit", "-qm", "First");
     await upload(server, [["file", new File(["salaries"], "salaries.txt")]]);
     run("git", "add", "-A");
     expect(run("git", "status", "--porcelain")).toBe("");

@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { excludeFromGit, makeFolderOutsideGit, repositoryHolding } from "./repository.ts";
+import { makeFolderOutsideGit, repositoryHolding } from "./repository.ts";
 
 let root: string;
 beforeEach(async () => {
@@ -51,14 +51,11 @@ it.each(Object.entries(places))("keeps files out of git in %s", async (_, make) 
   expect(await repositoryHolding(folder)).toBe(git(folder, "rev-parse", "--show-toplevel").trim());
   await makeFolderOutsideGit(join(folder, ".own/files"));
   await writeFile(join(folder, ".own/files/secret.txt"), "Secret");
-  await writeFile(join(folder, ".own/notes.json"), "{}");
-  for (let time = 1; time <= 2; time++) expect(await excludeFromGit(folder, "**/.own/notes.json")).toBe(true);
   for (const looked of [folder, repository]) expect(git(looked, "status", "--porcelain")).toBe("");
   if (folder.endsWith("worktree")) git(repository, "worktree", "remove", "../worktree");
 });
 
 it("hides the folder in a repository that is made later, and leaves what was committed", async () => {
-  expect(await excludeFromGit(root, "*.json")).toBe(false);
   await makeFolderOutsideGit(join(root, "own"));
   await writeFile(join(root, "own/secret.txt"), "Secret");
   git(root, "init", "-q");

@@ -1,4 +1,5 @@
 // Tells where the product keeps its own files.
+import { createHash } from "node:crypto";
 import { folderFromEnv, type PathHost, type PathInputs, pathHost, windowsAppData } from "./host.ts";
 import { fromHome } from "./workspace-root.ts";
 
@@ -47,9 +48,24 @@ export function tidewellServerDataDir(inputs?: PathInputs): string {
   return env.TIDEWELL_DATA_DIR || path.join(home, ".tidewell", "tidewell-server");
 }
 
-/** Returns the folder for text and pictures that were read from PDF files in conversations. */
-export function readDocumentsDir(inputs?: PathInputs): string {
-  return pathHost(inputs).path.join(tidewellServerDataDir(inputs), "read-documents");
+/** Returns the folder for all that the app keeps for conversations. */
+export function conversationFilesDir(inputs?: PathInputs): string {
+  return pathHost(inputs).path.join(tidewellServerDataDir(inputs), "conversation-files");
+}
+
+/**
+ * Returns the part of that folder for one workspace: copies of attached files, and what was read of PDF files.
+ * `workspaceRoot` must be a real path.
+ */
+export function workspaceConversationFilesDir(workspaceRoot: string, inputs?: PathInputs): string {
+  const { path } = pathHost(inputs);
+  // The name is for people who look for a file there.
+  const name = path
+    .basename(workspaceRoot)
+    .replace(/[^\w-]+/g, "_")
+    .slice(0, 40);
+  const id = createHash("sha256").update(workspaceRoot).digest("hex").slice(0, 16);
+  return path.join(conversationFilesDir(inputs), `${name}-${id}`);
 }
 
 export function desktopBootstrapPath(inputs?: PathInputs): string {

@@ -1,6 +1,5 @@
-// Stores copies of an attached PDF, its text and its page images in the workspace's inbox, for people and for the
-// agent's file tools. Only the copy of the attachment is ever read back, and only if its digest is right. So a
-// workspace can't choose what the model sees.
+// Stores copies of an attached PDF, its text and its page images below a root, for people and for the agent's file
+// tools. Here, only the copy of the attachment is read back, and only if its digest is right.
 import { join } from "node:path";
 import type { DerivedPdf } from "./derived-pdf.ts";
 import {
@@ -13,9 +12,9 @@ import {
 } from "./formats.ts";
 import type { PageRender } from "./read-pdf.ts";
 import {
+  confinedDirectory,
   existingSha,
   hasCode,
-  ownDirectory,
   placeOf,
   readUnchanged,
   writeVerifiedFile,
@@ -30,7 +29,7 @@ export async function materializePdf(
   digest: string,
   bytes: Uint8Array,
 ): Promise<string> {
-  const directory = await ownDirectory(root, MATERIALIZED_DIR);
+  const directory = await confinedDirectory(root, join(root, MATERIALIZED_DIR));
   for (const name of materializedNames(digest, safeName)) {
     if (await holdsPdf(directory, name, digest, bytes)) return `${MATERIALIZED_DIR}/${name}`;
   }
@@ -105,5 +104,5 @@ async function storeExtra(
 }
 
 function bundleDirectory(root: string, { sha256, filename }: DerivedPdf): Promise<string> {
-  return ownDirectory(root, bundlePath(sha256, filename));
+  return confinedDirectory(root, join(root, bundlePath(sha256, filename)));
 }

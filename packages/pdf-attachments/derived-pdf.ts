@@ -6,7 +6,7 @@ export const EDITION = 2;
 
 export interface DerivedPdf {
   readonly edition?: number;
-  /** The workspace's root, or an empty text without a workspace. */
+  /** The root of the copies, or an empty text if there are none. */
   readonly scope: string;
   readonly sha256: string;
   readonly filename: string;
@@ -16,7 +16,7 @@ export interface DerivedPdf {
   readonly pageCount: number;
   /** Files embedded in the PDF, if there are any. */
   readonly files?: EmbeddedFiles;
-  /** The copy of the attachment. This path and the following ones start from the workspace's root. */
+  /** The copy of the attachment. This path and the following ones start from the root. */
   readonly pdfPath: string | null;
   readonly directory: string | null;
   readonly textPath: string | null;

@@ -2,11 +2,9 @@
 import { basename } from "node:path";
 import type { DerivedPdf } from "./derived-pdf.ts";
 
-/** Folder of our own in a workspace. */
-export const OWN_DIR = ".opencode/tidewell";
-export const MATERIALIZED_DIR = `${OWN_DIR}/inbox/chat-attachments`;
+export const MATERIALIZED_DIR = ".opencode/tidewell/inbox/chat-attachments";
 /** Folder that contains the bundle of each document, a folder too. */
-export const DERIVED_DIR = `${OWN_DIR}/inbox/pdf-pages`;
+export const DERIVED_DIR = ".opencode/tidewell/inbox/pdf-pages";
 export const TEXT_FILENAME = "text.md";
 export const MANIFEST_FILENAME = "manifest.json";
 export const MANIFEST_VERSION = 3;

@@ -1,6 +1,7 @@
 import { mkdtemp, readdir, rm, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { releaseFolders } from "@tidewell/base/conversation-folders.ts";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { derivePdf, pageImageOf } from "./derive.ts";
 import { type KeptPdf, KeptPdfs } from "./kept-pdfs.ts";
@@ -28,9 +29,9 @@ test("what was read lasts as long as a conversation has it", async () => {
   const found = await kept.read("", sha256, "ses_2");
   expect(found).toMatchObject({ derived: pdf.derived, late: [7] });
   expect(found?.images.get(2)).toEqual(Buffer.from(pdf.images.get(2) ?? []));
-  expect(await kept.read("/work", sha256, "ses_1")).toBeUndefined();
+  expect(await kept.read(kept.rootOf(sha256), sha256, "ses_1")).toBeUndefined();
 
-  await kept.forget("ses_1");
+  await releaseFolders(folder, (_, conversation) => conversation === "ses_1");
   expect(await kept.read("", sha256, "ses_2")).toBeDefined();
   const [name = ""] = await readdir(folder);
   await kept.forgetUnused();

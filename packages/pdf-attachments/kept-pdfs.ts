@@ -1,13 +1,11 @@
 // Keeps what was read of the PDFs in conversations, for later processes. Reading a scan again takes a while, and its
-// file may have changed by then. Unlike the copies in a workspace, these files lie where only the person's own programs
-// write.
-import { createHash } from "node:crypto";
-import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+// file may have changed by then.
+import { readFile, stat, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { lastNoted, noteConversation, releaseFolders } from "@tidewell/base/conversation-folders.ts";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
 import { ensureDir, exists } from "@tidewell/base/own-files.ts";
 import type { DerivedPdf, RenderedPdfPage } from "./derived-pdf.ts";
-import { memoryKey } from "./memory.ts";
 
 export interface KeptPdf {
   derived: DerivedPdf;
@@ -19,16 +17,31 @@ export interface KeptPdf {
 
 const RECORD = "record.json";
 const VERSION = 1;
-/** Folder with an empty file for each conversation that has the document. */
-const USERS = "conversations";
+/** Begins the name of a folder for a document without copies. */
+const READ = "read-";
 const UNUSED_MS = 30 * 24 * 60 * 60 * 1000;
-const SAFE_ID = /^[\w-]{1,100}$/;
 
+/** The documents of one workspace. Each has a folder, which goes with the last conversation that has the document. */
 export class KeptPdfs {
   readonly #folder: string;
 
+  /** The folder must be one where only the person's own programs write. */
   constructor(folder: string) {
     this.#folder = folder;
+  }
+
+  /**
+   * Makes the folder that gets the copies of an attached document, at the same places as in a workspace. It is the root,
+   * and thus the scope, of the document's record.
+   */
+  async makeRoot(digest: string, conversation: string): Promise<string> {
+    const root = this.rootOf(digest);
+    await noteConversation(root, conversation);
+    return root;
+  }
+
+  rootOf(digest: string): string {
+    return join(this.#folder, digest);
   }
 
   /** Returns the document, or undefined if it was never kept or can't be read. */
@@ -39,11 +52,11 @@ export class KeptPdfs {
       if (version !== VERSION || derived.sha256 !== digest) return undefined;
       const images = new Map<number, Uint8Array>();
       for (const { page, fileName, bytes } of derived.renderedPages) {
-        const image = await readFile(join(place, fileName)).catch(() => undefined);
+        const image = await readFile(join(place, derived.directory ?? "", fileName)).catch(() => undefined);
         // An image of another size is incomplete, as its process ended while writing.
         if (image && image.length === bytes) images.set(page, image);
       }
-      await this.#note(place, conversation);
+      await noteConversation(place, conversation);
       const renderedPages = derived.renderedPages.filter(({ page }: RenderedPdfPage) => images.has(page));
       return { derived: { ...derived, renderedPages }, images, late };
     } catch {
@@ -51,18 +64,25 @@ export class KeptPdfs {
     }
   }
 
-  /** Notes that the conversation has the document too, if the document is kept. */
-  async addUser(scope: string, digest: string, conversation: string): Promise<void> {
+  /** Notes that the conversation has the document too. Returns false if the document isn't kept. */
+  async addConversation(scope: string, digest: string, conversation: string): Promise<boolean> {
     const place = this.#placeOf(scope, digest);
-    if (await exists(join(place, RECORD))) await this.#note(place, conversation);
+    if (!(await exists(join(place, RECORD)))) return false;
+    return noteConversation(place, conversation).then(
+      () => true,
+      () => false,
+    );
   }
 
   async write({ derived, images, late }: KeptPdf, conversation: string): Promise<void> {
     const place = this.#placeOf(derived.scope, derived.sha256);
-    await this.#note(place, conversation);
+    await noteConversation(place, conversation);
+    // The copies of an attached document have images of its pages already.
+    const pages = join(place, derived.directory ?? "");
+    await ensureDir(pages, 0o700);
     for (const { page, fileName, bytes } of derived.renderedPages) {
       const image = images.get(page);
-      const path = join(place, fileName);
+      const path = join(pages, fileName);
       const known = await stat(path).catch(() => undefined);
       if (image && known?.size !== bytes) await writeFile(path, image, { mode: 0o600 });
     }
@@ -70,38 +90,17 @@ export class KeptPdfs {
     await writeFileAtomic(join(place, RECORD), record, { mode: 0o600 });
   }
 
-  /** Removes a deleted conversation, and the documents that only it has. */
-  forget(conversation: string): Promise<void> {
-    return this.#release(async (_place, user) => user === conversation);
-  }
-
-  /** Removes documents that no conversation has used for a month. They are read anew when needed. */
+  /** Removes documents without copies that no conversation has used for a month. They are read anew when needed. */
   forgetUnused(): Promise<void> {
     const oldest = Date.now() - UNUSED_MS;
-    return this.#release(async (users, user) => (await stat(join(users, user))).mtimeMs < oldest);
-  }
-
-  async #release(isOver: (users: string, user: string) => Promise<boolean>): Promise<void> {
-    for (const name of await readdir(this.#folder).catch(() => [])) {
-      const users = join(this.#folder, name, USERS);
-      const over: string[] = [];
-      const known = await readdir(users).catch(() => []);
-      for (const user of known) if (await isOver(users, user)) over.push(user);
-      for (const user of over) await rm(join(users, user), { force: true });
-      // A document without any conversation stays: another process may just be storing it.
-      if (over.length > 0 && over.length === known.length)
-        await rm(join(this.#folder, name), { recursive: true, force: true });
-    }
-  }
-
-  async #note(place: string, conversation: string): Promise<void> {
-    if (!SAFE_ID.test(conversation)) throw new Error("No conversation has such an id");
-    await ensureDir(place, 0o700);
-    await mkdir(join(place, USERS), { recursive: true, mode: 0o700 });
-    await writeFile(join(place, USERS, conversation), "", { mode: 0o600 });
+    return releaseFolders(
+      this.#folder,
+      async (folder, conversation) =>
+        basename(folder).startsWith(READ) && (await lastNoted(folder, conversation)) < oldest,
+    );
   }
 
   #placeOf(scope: string, digest: string): string {
-    return join(this.#folder, createHash("sha256").update(memoryKey(scope, digest)).digest("hex"));
+    return scope || join(this.#folder, READ + digest);
   }
 }

@@ -5,8 +5,6 @@ import { createHash } from "node:crypto";
 import { constants } from "node:fs";
 import { type FileHandle, lstat, mkdir, open, realpath } from "node:fs/promises";
 import { basename, isAbsolute, join, relative, sep } from "node:path";
-import { makeFolderOutsideGit } from "@tidewell/base/repository.ts";
-import { OWN_DIR } from "./formats.ts";
 
 export const SYMLINK_REFUSED = "PDF attachment storage path resolves through a symlink; refusing to use it.";
 export const WRITE_CHANGED = "PDF attachment storage path changed underneath the write; refusing to use it.";
@@ -33,13 +31,6 @@ const CAREFULLY = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 const FILE_MODE = 0o600;
 /** No attachment is larger. */
 const MAX_READ_BYTES = 2 ** 30;
-
-/** Makes a folder for our own files in a workspace, which no repository shows. */
-export async function ownDirectory(root: string, path: string): Promise<string> {
-  const directory = await confinedDirectory(root, join(root, path));
-  await makeFolderOutsideGit(join(root, OWN_DIR)).catch(() => {});
-  return directory;
-}
 
 /** Makes a directory below `root`. Returns its real path, which lies exactly where it should. */
 export async function confinedDirectory(root: string, directory: string): Promise<string> {

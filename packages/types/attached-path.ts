@@ -17,3 +17,11 @@ export function announcedFile(part: Readonly<Record<string, unknown>> | undefine
     return undefined;
   }
 }
+
+/**
+ * Returns the path that leads to the person's own file if the path is that of the app's copy. Any other path is returned
+ * unchanged.
+ */
+export function ownPathOf(path: string): string {
+  return path.replace(/(\/conversation-files(?:\/[^/]+){2})\/copy(?=\/[^/]+$)/, "$1/original");
+}

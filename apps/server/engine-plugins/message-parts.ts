@@ -29,3 +29,6 @@ export function changeAnswer(part: JsonRecord, { text, files }: ToolAnswer): Jso
 export function notePart({ id, sessionID, messageID }: JsonRecord, text: string): JsonRecord {
   return { id: `${id}_note`, sessionID, messageID, type: "text", synthetic: true, text };
 }
+
+/** Whether the part stands for all that was summed up. It is in the first message that a request still has. */
+export const isSummaryMark = ({ type }: JsonRecord): boolean => type === "compaction";

@@ -75,7 +75,8 @@ export function registerInboxRoutes(route: AddRoute): void {
   });
 }
 
-async function workspaceWithInbox(config: ServerConfig, id: string) {
+/** Finds the workspace, unless this server takes no files. */
+export async function workspaceWithInbox(config: ServerConfig, id: string) {
   requireInbox();
   return resolveWorkspace(config, id);
 }

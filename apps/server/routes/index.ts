@@ -5,6 +5,7 @@ import {
   takeVariableFromEngine,
 } from "../organisation/providers/provider-changes.ts";
 import { registerApprovalRoutes } from "./approvals.ts";
+import { registerAttachedFileRoutes } from "./attached-files.ts";
 import { registerAuthorizedFolderRoutes } from "./authorized-folders.ts";
 import { registerCloudMcpRoutes } from "./cloud-mcp.ts";
 import { registerCloudPluginRoutes } from "./cloud-plugins.ts";
@@ -82,6 +83,7 @@ const FAMILIES: ((route: AddRoute, services: ServerServices) => void)[] = [
   registerCommandRoutes,
   registerExportRoutes,
   registerFileRoutes,
+  registerAttachedFileRoutes,
   registerOwnFileRoutes,
   registerApprovalRoutes,
 ];

@@ -46,8 +46,9 @@ export async function openFileInWorkspace(
 ): Promise<OpenedFile> {
   let action: "opened" | "revealed" = "opened";
   const error = await problemOf(async () => {
-    const path = await pathOnDisk(localPathOf(target));
-    const launch = await resolveWorkspaceFileLaunch(workspaceRoot, path);
+    const named = localPathOf(target);
+    const path = await pathOnDisk(named);
+    const launch = await resolveWorkspaceFileLaunch(workspaceRoot, named);
     if (launch.ok && !PROGRAMS.test(launch.path)) return desk.openPath(launch.path);
     if (!launch.ok && launch.reason !== "outside") throw new Error(launch.error);
     action = "revealed";

@@ -1,11 +1,13 @@
 // Whether a file may be handed to another program as one of a workspace. Paths come from the agent's texts, and links
-// in the workspace may lead anywhere. So the file's real path counts.
+// in the workspace may lead anywhere. So the file's real path counts. What the person has attached, they have chosen
+// themselves.
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { asStored } from "@tidewell/base/stored-name.ts";
 import { fromHome } from "@tidewell/paths";
+import { attachedFile } from "@tidewell/server/engine/calls/kept-copies.ts";
 
 export type WorkspaceFileLaunch =
   | { ok: true; path: string }
@@ -25,6 +27,8 @@ export async function resolveWorkspaceFileLaunch(
 ): Promise<WorkspaceFileLaunch> {
   // Anything else would wait until the drive is back.
   if ((await askFolder(workspaceRoot)).isSilent) return refuse("silent");
+  const attached = await attachedFile(fromHome(named));
+  if (attached) return { ok: true, path: attached };
   const target = await pathOnDisk(named);
   if (!workspaceRoot.trim() || !isAbsolute(target)) return refuse("invalid");
   try {
@@ -38,10 +42,11 @@ export async function resolveWorkspaceFileLaunch(
 
 /**
  * Finds the real path for one that the agent has written: with "~" for the person's home, and letters with accents in
- * another form than on the disk.
+ * another form than on the disk. Also finds files that were attached.
  */
-export function pathOnDisk(named: string): Promise<string> {
-  return asStored(fromHome(named));
+export async function pathOnDisk(named: string): Promise<string> {
+  const path = fromHome(named);
+  return (await attachedFile(path)) ?? asStored(path);
 }
 
 function refuse(reason: keyof typeof REFUSALS): WorkspaceFileLaunch {

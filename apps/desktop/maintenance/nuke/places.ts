@@ -1,13 +1,13 @@
 // Every place where the product and its engine keep something. A fresh start deletes nothing else. New places below the
 // profile or beside the server's files must be added here.
 import {
+  conversationFilesDir,
   desktopBootstrapPath,
   globalOpencodeConfigDir,
   legacyDesktopBootstrapPath,
   migratedWorkspaceConfigsDir,
   opencodeCacheDirs,
   opencodeDataDirs,
-  readDocumentsDir,
   tidewellConfigDir,
   tidewellEnvStorePath,
   tidewellServerConfigPath,
@@ -260,7 +260,7 @@ function dataPlaces(surroundings: Surroundings): Place[] {
     ...folders.map(folder),
     // The server's files in the folder that `TIDEWELL_DATA_DIR` names.
     ...(named ? audit.map((name) => file(join(named, "audit", name), AUDIT_SIGN)) : []),
-    ...(named ? [folder(readDocumentsDir(inputs))] : []),
+    ...(named ? [folder(conversationFilesDir(inputs))] : []),
     ...(platform === "darwin" ? [folder(join(home, "Library/Caches", `${APP_IDENTIFIER}.ShipIt`))] : []),
   ];
 }

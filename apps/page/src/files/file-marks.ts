@@ -1,5 +1,6 @@
 // Marks the names of files in the agent's words, so that the person can open a menu on them. Only the desktop app has
 // this menu.
+import { ownPathOf } from "@tidewell/types/attached-path.ts";
 
 export const canOpenFiles = window.__TIDEWELL_DESKTOP__ !== undefined;
 
@@ -42,10 +43,22 @@ export function fileLinkedBy(address: string): string | undefined {
   return name && !isElsewhere && isReadable ? name : undefined;
 }
 
-/** Returns the attributes for an element that stands for the file. */
-export function fileMark(path: string | undefined): Record<string, string> {
+/** Returns the attributes for the name of an attached file. Of the app's copy, they lead to the person's own file. */
+export function attachedMark(name: string, address = ""): Record<string, string> {
+  const path = fileLinkedBy(address);
+  return fileMark(path && ownPathOf(path), name);
+}
+
+/** Returns the attributes for an element that stands for the file. The menu shows the name. */
+export function fileMark(path: string | undefined, name = path): Record<string, string> {
   if (!path || !canOpenFiles) return {};
-  return { "data-file": path, role: "button", tabindex: "0", "aria-haspopup": "menu" };
+  return {
+    "data-file": path,
+    "data-name": name ?? "",
+    role: "button",
+    tabindex: "0",
+    "aria-haspopup": "menu",
+  };
 }
 
 /** Marks an element that is no component's. */

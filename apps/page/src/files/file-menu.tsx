@@ -7,6 +7,7 @@ import type { FileActions } from "./file-actions.ts";
 export function FileMenu({ files }: { files: FileActions }) {
   const menu = useRef<HTMLDivElement>(null);
   const [name, setName] = useState("");
+  const [shown, setShown] = useState("");
   const [applications, setApplications] = useState<DesktopApplication[]>();
 
   useEffect(() => {
@@ -17,6 +18,7 @@ export function FileMenu({ files }: { files: FileActions }) {
       // Keep the click from opening or closing the step around the name.
       event.preventDefault();
       setName(marked.dataset.file ?? "");
+      setShown(marked.dataset.name ?? "");
       setApplications(undefined);
       menu.current.showPopover({ source: marked });
       menu.current.querySelector("button")?.focus();
@@ -36,8 +38,8 @@ export function FileMenu({ files }: { files: FileActions }) {
   };
   return (
     <div class="menu file-menu" popover="auto" ref={menu}>
-      <p class="path" title={name}>
-        {plainText(name)}
+      <p class="path" title={shown}>
+        {plainText(shown)}
       </p>
       {applications ? (
         applications.map((application) => (

@@ -39,11 +39,11 @@ test("a file that is not to go along is taken out again, also if it was still on
   expect(there).toEqual(["invoice"]);
 });
 
-test("a file leaves the inbox into which it came, whichever workspace is shown by then", async () => {
+test("a copy leaves the workspace for which it came, whichever workspace is shown by then", async () => {
   const asked: string[] = [];
   vi.stubGlobal("fetch", async (url: string, { method }: RequestInit) => {
     asked.push(`${method} ${new URL(url).pathname}`);
-    return Response.json({ path: "notes.txt", items: [{ id: "n", path: "notes.txt" }] });
+    return Response.json({ path: "/copies/notes.txt" });
   });
   onTestFinished(() => void vi.unstubAllGlobals());
   const store = createStore();
@@ -53,13 +53,11 @@ test("a file leaves the inbox into which it came, whichever workspace is shown b
   const file = await inbox.put(new File([], "notes.txt"));
   store.set({ workspaceId: "second" });
   if (file) inbox.takeOut(file);
-  await vi.waitFor(() => expect(asked).toContain("DELETE /workspace/first/inbox/n"));
+  await vi.waitFor(() => expect(asked).toContain("DELETE /workspace/first/attached-files"));
 });
 
 test("a file of the workspace is attached itself, and one from elsewhere as a copy", async () => {
-  const asked = vi.fn(async (_url: string, _init: RequestInit) =>
-    Response.json({ path: "x/b.txt", items: [] }),
-  );
+  const asked = vi.fn(async (_url: string, _init: RequestInit) => Response.json({ path: "/copies/b.txt" }));
   vi.stubGlobal("fetch", asked);
   onTestFinished(() => void vi.unstubAllGlobals());
   const store = createStore();
@@ -70,10 +68,11 @@ test("a file of the workspace is attached itself, and one from elsewhere as a co
   const put = (path: string) => inbox.put(new File([], path));
   const own = await put("/home/me/docs/Büro/a.txt");
   expect(own).toMatchObject({ isOwn: true, url: "file:///data/docs/B%C3%BCro/a.txt" });
+  expect(await put("/home/me/docs/a\\b.txt")).toMatchObject({ url: "file:///data/docs/a%5Cb.txt" });
   if (own) inbox.takeOut(own);
   expect(asked).not.toHaveBeenCalled();
 
-  const copy = { url: "file:///data/docs/.opencode/tidewell/inbox/x/b.txt" };
+  const copy = { url: "file:///copies/b.txt" };
   expect(await put("/home/me/docs too/b.txt")).toMatchObject(copy);
   store.set({ workspaces: [{ ...workspace, isRemote: true }] });
   expect(await put("/data/docs/b.txt")).toMatchObject(copy);

@@ -145,6 +145,13 @@ export class Conversations {
     });
   }
 
+  /** Returns the folders with copies of attached files that outlast the conversation, as the agent has changed them. */
+  async changedCopies(id: string): Promise<string[]> {
+    const { connection, store } = this.#needs;
+    const found = connection.client?.changedCopies(store.get().workspaceId, id);
+    return (await found?.catch(() => [])) ?? [];
+  }
+
   async remove(id: string): Promise<void> {
     const { attempt, host, store } = this.#needs;
     await attempt(async () => {

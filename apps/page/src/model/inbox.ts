@@ -32,8 +32,7 @@ export function createInbox(
         const { client } = connection;
         const own = workspace && placeIn(workspace, pathOf(file));
         const bring = async () => {
-          if (!own)
-            return `${workspace?.folder}/.opencode/tidewell/inbox/${await client.upload(workspaceId, file)}`;
+          if (!own) return client.upload(workspaceId, file, pathOf(file));
           await requireReadable(file);
           return own;
         };

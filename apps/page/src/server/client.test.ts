@@ -43,20 +43,10 @@ test("a file that is too large is refused before it is sent", async () => {
   const { asked } = engineThatAnswers({ toolProviders: { files: { maxBytes: 5_000_000 } } });
   const client = createClient({ baseUrl: "http://127.0.0.1:1", token: "t" });
   const film = new File([new Uint8Array(5_000_001)], "film.mp4");
-  await expect(client.upload("ws", film)).rejects.toThrow(
+  await expect(client.upload("ws", film, "")).rejects.toThrow(
     '"film.mp4" is too large to be attached. A file may have 5 MB.',
   );
   expect(asked.map(({ method }) => method)).toEqual(["GET"]);
-});
-
-test("two pictures of one name that are dropped together don't replace each other", async () => {
-  const { asked } = engineThatAnswers({});
-  const client = createClient({ baseUrl: "http://127.0.0.1:1", token: "t" });
-  vi.spyOn(Date, "now").mockReturnValue(1);
-  await Promise.all(["a", "b"].map((text) => client.upload("ws", new File([text], "image.png"))));
-  vi.mocked(Date.now).mockRestore();
-  const paths = asked.flatMap(({ body }) => (body instanceof FormData ? [body.get("path")] : []));
-  expect(new Set(paths).size).toBe(2);
 });
 
 test("what a proxy says in the server's place is no answer of the server", async () => {

@@ -1,9 +1,7 @@
 // The client of the local server, and through it of the engine of one workspace.
 
-import { portableFileName } from "@tidewell/base/file-name.ts";
 import { announcePath } from "@tidewell/types/attached-path.ts";
 import { connectionToolFinder } from "./connection-tools.ts";
-import { write } from "./own-writes.ts";
 import { type ModelOffer, readOffer, USABLE_PROVIDERS } from "./providers.ts";
 import { readMessage } from "./read-message.ts";
 import { readPermissionRequests, type ToolCall } from "./read-request.ts";
@@ -23,7 +21,7 @@ import {
   readWorkspace,
   type Workspace,
 } from "./shapes.ts";
-import { isRecord, list, number, record, text } from "./values.ts";
+import { isRecord, list, number, record, text, texts } from "./values.ts";
 
 const UPLOAD_LIMIT_MS = 600_000;
 
@@ -43,7 +41,7 @@ export interface AttachedFile {
   url: string;
   /** The workspace in which the file lies. */
   workspaceId: string;
-  /** Set for a file of the person's own in the workspace. Without it, the file is a copy in the workspace's inbox. */
+  /** Set for a file of the person's own in the workspace. Without it, the file is a copy. */
   isOwn?: true;
   /**
    * Returns a smaller version as a `data:` address, if the picture has more pixels than models look at. Only this page
@@ -87,10 +85,12 @@ export interface Client {
   decide(approvalId: string, reply: "allow" | "deny"): Promise<void>;
   /** Takes the workspace from the list; its folder stays as it is. */
   removeWorkspace(id: string): Promise<void>;
-  /** Puts a file into the workspace's inbox. Returns its path there. */
-  upload(workspaceId: string, file: File): Promise<string>;
-  /** Deletes a file from the inbox. */
+  /** Keeps a copy of a file for the agent, and returns its path. `original` is the path of the file itself, if known. */
+  upload(workspaceId: string, file: File, original: string): Promise<string>;
+  /** Deletes a copy that no message has. */
   removeUpload(file: AttachedFile): Promise<void>;
+  /** Returns the folders with copies that the agent has changed, which outlast the conversation. */
+  changedCopies(workspaceId: string, conversationId: string): Promise<string[]>;
   engine(workspaceId: string): EngineClient;
 }
 
@@ -127,6 +127,9 @@ export interface EngineClient {
   events(signal: AbortSignal): Promise<Response>;
 }
 
+const attachedFiles = (workspaceId: string) => `/workspace/${encodeURIComponent(workspaceId)}/attached-files`;
+const pathIn = (url: string) => decodeURIComponent(new URL(url).pathname);
+
 export function createClient(address: ServerAddress): Client {
   const get = (path: string) => ask(address, "GET", path);
   const post = (path: string, body?: unknown) => ask(address, "POST", path, { body });
@@ -151,24 +154,23 @@ export function createClient(address: ServerAddress): Client {
     decide: async (id, reply) => void (await post(`/approvals/${encodeURIComponent(id)}`, { reply })),
     removeWorkspace: async (id) =>
       void (await ask(address, "DELETE", `/workspaces/${encodeURIComponent(id)}`)),
-    async upload(workspaceId, file) {
+    async upload(workspaceId, file, original) {
       await requireReadable(file);
       const { toolProviders } = record(await get("/capabilities"));
       requireRoom(file, number(record(record(toolProviders).files).maxBytes));
       const body = new FormData();
-      // Give each file a folder of its own: names repeat, above all those of pasted pictures, and several may come at
-      // one moment.
-      const folder = Date.now().toString(36) + Math.random().toString(36).slice(2, 8);
-      body.set("path", `${folder}/${portableFileName(file.name)}`);
+      body.set("path", original);
       body.set("file", file);
-      const path = `/workspace/${encodeURIComponent(workspaceId)}/inbox`;
+      const path = attachedFiles(workspaceId);
       return text(record(await ask(address, "POST", path, { body, limitMs: UPLOAD_LIMIT_MS })).path);
     },
     async removeUpload({ workspaceId, url }) {
-      const inbox = `/workspace/${encodeURIComponent(workspaceId)}/inbox`;
-      const files = list(record(await get(inbox)).items).map(record);
-      const item = files.find(({ path }) => decodeURIComponent(url).endsWith(`/inbox/${text(path)}`));
-      if (item) await write(address, "DELETE", `${inbox}/${text(item.id)}`, {});
+      const path = encodeURIComponent(pathIn(url));
+      await ask(address, "DELETE", `${attachedFiles(workspaceId)}?path=${path}`);
+    },
+    async changedCopies(workspaceId, conversationId) {
+      const path = `${attachedFiles(workspaceId)}/changed?conversation=${encodeURIComponent(conversationId)}`;
+      return texts(record(await get(path)).folders);
     },
     engine(workspaceId) {
       const engine = engines.get(workspaceId) ?? createEngineClient(address, workspaceId);
@@ -224,7 +226,7 @@ async function partsOf(file: AttachedFile) {
   const whole = filePart(file);
   const url = await file.smaller?.();
   if (!url) return [whole];
-  const text = announcePath(decodeURIComponent(new URL(file.url).pathname));
+  const text = announcePath(pathIn(file.url));
   return [
     { type: "text", synthetic: true, text },
     { ...whole, mime: "image/jpeg", url },

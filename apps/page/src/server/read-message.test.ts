@@ -1,3 +1,4 @@
+import { announcePath } from "@tidewell/types/attached-path.ts";
 import { expect, test } from "vitest";
 import { readMessage, SILENT, STOPPED } from "./read-message.ts";
 
@@ -23,4 +24,13 @@ test.each([
   const info = { id: "a", role: "assistant", time: { created: 1, completed: 2 }, finish };
   const [message] = readMessage({ info, parts });
   expect([message?.parts.map(({ id }) => id), message?.failure?.name]).toEqual([shown, failure]);
+});
+
+test("a message names a file that was gone before it was sent", () => {
+  const note = (text: string) => ({ type: "text", id: "p", synthetic: true, text });
+  const failure =
+    "Read tool failed to read /work/a.txt with the following error: File not found: /work/a.txt";
+  const parts = [words("See"), note(announcePath("/work/a.txt")), note(failure), note("More")];
+  const [message] = readMessage({ info: { id: "u", role: "user" }, parts });
+  expect(message?.parts.slice(1)).toEqual([{ kind: "file", id: "p", name: "a.txt", isMissing: true }]);
 });

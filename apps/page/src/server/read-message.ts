@@ -69,7 +69,7 @@ export function readFailure({ name, data }: JsonRecord): Failure {
 function readPart(part: JsonRecord, before?: JsonRecord): Part[] {
   const id = text(part.id);
   // The engine has written this part for the model, not for people.
-  if (part.synthetic === true) return [];
+  if (part.synthetic === true) return readMissingFile(part, before);
   switch (part.type) {
     case "text":
       return [{ kind: "text", id, text: text(part.text), ...(isGrowing(part) && { isGrowing: true }) }];
@@ -98,6 +98,13 @@ function readFile({ id, filename, url }: JsonRecord, before: JsonRecord | undefi
     ...(place && { url: place }),
     ...(PICTURE.test(address) && { picture: address }),
   };
+}
+
+/** Reads the engine's notice that an attached file couldn't be read. Then the message has no part for the file. */
+function readMissingFile({ id, text: notice }: JsonRecord, before: JsonRecord | undefined): FilePart[] {
+  const path = announcedFile(before);
+  if (!path || !text(notice).startsWith(`Read tool failed to read ${path} `)) return [];
+  return [{ kind: "file", id: text(id), name: path.slice(path.lastIndexOf("/") + 1), isMissing: true }];
 }
 
 export function isGrowing({ time, text: written }: JsonRecord): boolean {

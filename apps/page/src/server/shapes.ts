@@ -83,6 +83,8 @@ export interface SentFile {
   url?: string;
   /** The picture itself, as a `data:` address. */
   picture?: string;
+  /** Set if the agent didn't get the file: it was moved or deleted before the message was sent. */
+  isMissing?: true;
 }
 
 export interface ToolPart {

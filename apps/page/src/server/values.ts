@@ -23,6 +23,8 @@ export function reason(error: unknown): string {
 
 /** Returns the address of a file on the server's computer, whose system may be any. */
 export function fileUrl(path: string): string {
-  const parts = path.replaceAll("\\", "/").split("/").map(encodeURIComponent);
+  // Elsewhere than on Windows, a backslash is an ordinary letter of a name.
+  const isWindows = /^([a-z]:|\\\\)/i.test(path);
+  const parts = (isWindows ? path.replaceAll("\\", "/") : path).split("/").map(encodeURIComponent);
   return `file://${/^[a-z]%3A$/i.test(parts[0] ?? "") ? "/" : ""}${parts.join("/").replace("%3A", ":")}`;
 }

@@ -1,7 +1,7 @@
 // Files that go with the next prompt: picked, pasted or dropped.
 import { useEffect, useRef } from "preact/hooks";
 import { Icon } from "../cards/icons.tsx";
-import { fileLinkedBy, fileMark } from "../files/file-marks.ts";
+import { attachedMark } from "../files/file-marks.ts";
 import type { Attachment } from "../model/state.ts";
 
 interface Add {
@@ -54,7 +54,7 @@ function AttachmentItem({ attachment, remove }: { attachment: Attachment; remove
     <li>
       {!file && <span class="working-dot" role="img" aria-label="On its way" />}
       {file?.picture && <img src={file.picture} alt="" />}
-      <span class="title" title={name} {...fileMark(fileLinkedBy(file?.url ?? ""))}>
+      <span class="title" title={name} {...attachedMark(name, file?.url)}>
         {name}
       </span>
       {file?.isBroken && <span class="failure">can't be read</span>}

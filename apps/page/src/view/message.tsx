@@ -3,7 +3,7 @@ import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { AppOfTool } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
-import { fileLinkedBy, fileMark } from "../files/file-marks.ts";
+import { attachedMark } from "../files/file-marks.ts";
 import { failureText, INTERRUPTED } from "../model/failure-words.ts";
 import { STOPPED } from "../server/read-message.ts";
 import type { Failure, Message, Part, SentFile, ToolPart } from "../server/shapes.ts";
@@ -93,11 +93,12 @@ export function UserMessage({ id, text, files }: UserMessageProps) {
       )}
       {files.length > 0 && (
         <ul class="sent-files">
-          {files.map(({ name, url = "", picture }, index) => (
+          {files.map(({ name, url, picture, isMissing }, index) => (
             <li key={index}>
-              <span {...fileMark(fileLinkedBy(url))}>
+              <span {...attachedMark(name, url)}>
                 {picture ? <img src={picture} alt="" /> : <Icon name="attach" />} {name}
               </span>
+              {isMissing && <span class="failure">was gone before the message was sent</span>}
             </li>
           ))}
         </ul>

@@ -206,6 +206,7 @@ function ConversationMenu({ conversation: { id, title }, workbench, rename }: Me
   const menu = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState(false);
   const [isSure, setSure] = useState(false);
+  const [changed, setChanged] = useState<string[]>([]);
   const open = (event: MouseEvent & { currentTarget: HTMLElement }) => {
     setOpen(true);
     setSure(false);
@@ -218,6 +219,10 @@ function ConversationMenu({ conversation: { id, title }, workbench, rename }: Me
   const choose = (act: () => void) => () => {
     menu.current?.hidePopover();
     act();
+  };
+  const askToRemove = async () => {
+    setChanged(await workbench.conversations.changedCopies(id));
+    setSure(true);
   };
   const remove = () => {
     void workbench.conversations.remove(id);
@@ -246,9 +251,16 @@ function ConversationMenu({ conversation: { id, title }, workbench, rename }: Me
               Rename
             </button>
             {isSure ? (
-              <SureButton label="Delete for good" act={choose(remove)} />
+              <>
+                {changed.length > 0 && (
+                  <p class="path stays">
+                    What the agent has changed in copies of attached files stays in {changed.join(", ")}
+                  </p>
+                )}
+                <SureButton label="Delete for good" act={choose(remove)} />
+              </>
             ) : (
-              <button type="button" onClick={() => setSure(true)}>
+              <button type="button" onClick={askToRemove}>
                 Delete …
               </button>
             )}

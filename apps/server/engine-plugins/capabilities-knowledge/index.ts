@@ -1,6 +1,6 @@
 // Lets the agent look up what the app can do, instead of guessing.
+import { workspaceConversationFilesDir } from "@tidewell/paths";
 import * as z from "zod";
-import { INBOX } from "../../engine/calls/attached-files.ts";
 import { groundRules } from "../ground-rules/index.ts";
 import { definePlugin, defineTool } from "../plugin-host.ts";
 import { searchManual } from "./search-manual.ts";
@@ -8,7 +8,7 @@ import { searchManual } from "./search-manual.ts";
 /** The pages of the manual by file name. The build inserts them. */
 declare const MANUAL_PAGES: Record<string, string>;
 
-const RULES = `## What the app can do
+const rulesFor = (directory: string) => `## What the app can do
 
 - When the user asks whether the app can do something, or how, look it up with \`tidewell_docs_search\` first and answer from what it returns, in the user's language.
 - What the manual doesn't mention, the app can't do. Say so; never invent a menu, a button or a setting.
@@ -16,13 +16,13 @@ const RULES = `## What the app can do
 
 ## The user's files
 
-- In \`${INBOX}\` lie copies of files that the user has attached from elsewhere. Leave them as they are: save what you make of one in the workspace's folder, under the file's own name.`;
+- Of files that the user attaches from elsewhere you get copies in \`${workspaceConversationFilesDir(directory)}\`. Leave them as they are: save what you make of one as a new file in the workspace's folder, where the user looks for it.`;
 
 export default definePlugin((engine) => {
   const rules = groundRules(engine);
   return {
     ...rules,
-    guidance: async () => RULES,
+    guidance: async () => rulesFor(engine.directory),
     tools: {
       ...rules.tools,
       tidewell_docs_search: defineTool({

@@ -12,6 +12,7 @@ import { refuseEndlessFile } from "./endless-files.ts";
 import { EndlessTurns } from "./endless-turns.ts";
 import { keepFormerNames } from "./former-names.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
+import { openKeptCopies } from "./kept-copies.ts";
 import { LeftSearches } from "./left-searches.ts";
 import { followLinksIntoFolder } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
@@ -80,6 +81,8 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
         keepSomebodyToAnswer(config);
         compareNoFolders(config);
         keepOrganisationLimits(config);
+        // The last, as of all rules of permission the last one wins.
+        openKeptCopies(config, engine.directory);
         return files.configure(config);
       } finally {
         shell.configure(config);

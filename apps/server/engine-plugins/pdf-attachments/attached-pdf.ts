@@ -1,6 +1,7 @@
 // Reads PDFs that the user attached or a tool returned: their text, and images of their pages. The results are kept as
 // long as a conversation has the PDF, even if the file is changed or deleted.
-import { readDocumentsDir } from "@tidewell/paths";
+import { join } from "node:path";
+import { workspaceConversationFilesDir } from "@tidewell/paths";
 import {
   cachedDerivedPdf,
   type DerivedPdf,
@@ -11,10 +12,13 @@ import {
   forgetDerivedPdf,
   KeptPdfs,
   MAX_PAGES_PER_REQUEST,
+  materializePdf,
   pageImageOf,
   RENDER_TIME_BUDGET_MS,
+  readMaterializedPdf,
   rememberDerivedPdf,
   renderPdfPages,
+  safePdfFilename,
 } from "@tidewell/pdf-attachments";
 import type { Origin } from "./pdf-links.ts";
 
@@ -46,7 +50,7 @@ export interface PdfFile {
 }
 
 export interface AttachedPdf extends PdfFile {
-  /** The folder that gets copies for people; null if it can't take them. */
+  /** The folder with the copies of an attached file; null if there are none. */
   root: string | null;
   /** False when the model can't take images. */
   hasImages: boolean;
@@ -64,36 +68,52 @@ export interface PageImage {
 }
 
 export class PdfShelf {
-  readonly #kept = new KeptPdfs(readDocumentsDir());
+  readonly #kept: KeptPdfs;
   /** Late pages by the file's digest. They are remembered beyond the turn, so that no further turn waits for them. */
   readonly #late = new Map<string, Set<number>>();
-  /** Digests of files whose copies the workspace could not take, so that not every turn tries again. */
+  /** Digests of files that could not be copied, as on a full disk, so that not every turn tries again. */
   readonly #uncopied = new Set<string>();
 
-  constructor() {
+  constructor(workspaceRoot: string) {
+    this.#kept = new KeptPdfs(workspaceConversationFilesDir(workspaceRoot));
     void this.#kept.forgetUnused().catch(() => {});
   }
 
-  /** Reads a PDF, even if the workspace can't take the copies. Files that only the agent reads get none. */
-  async open(file: PdfFile, folder: string, canSeeImages: boolean): Promise<AttachedPdf> {
-    const late = this.#late.get(file.digest) ?? new Set();
-    this.#late.set(file.digest, late);
+  /** Copies an attached PDF unless it is copied already. Returns the copy's path. */
+  async copy(name: string, digest: string, bytes: Uint8Array, conversation: string): Promise<string> {
+    const root = await this.#kept.makeRoot(digest, conversation);
+    return join(root, await materializePdf(root, safePdfFilename(name), digest, bytes));
+  }
+
+  /** Reads the copy of an attached PDF. Returns undefined if there is none, or it was changed. */
+  readCopy(name: string, digest: string): Promise<Uint8Array | undefined> {
+    return readMaterializedPdf(this.#kept.rootOf(digest), safePdfFilename(name), digest);
+  }
+
+  /** Reads a PDF, even if it can't be copied. Files that only the agent reads get no copy. */
+  async open(file: PdfFile, canSeeImages: boolean): Promise<AttachedPdf> {
+    const { digest, conversation, origin } = file;
+    const late = this.#late.get(digest) ?? new Set();
+    this.#late.set(digest, late);
     const open = async (root: string | null) => {
       const derived = await this.#derive(file, root, late);
       return { ...file, root, hasImages: canSeeImages, derived, late, isGone: false };
     };
-    const isCopied = file.origin === "user" && folder && !this.#uncopied.has(file.digest);
-    return open(isCopied ? folder : null).catch(() => {
-      this.#uncopied.add(file.digest);
-      return open(null);
-    });
+    if (origin === "tool" || this.#uncopied.has(digest)) return open(null);
+    return this.#kept
+      .makeRoot(digest, conversation)
+      .then(open)
+      .catch(() => {
+        this.#uncopied.add(digest);
+        return open(null);
+      });
   }
 
   /** Reads a PDF again if the first attempt failed, as the reason may have passed. */
   async tryAgain(pdf: AttachedPdf): Promise<void> {
     if (pdf.derived.loadError === null) return;
     forgetDerivedPdf(pdf.derived);
-    const { root, derived } = await this.open(pdf, pdf.root ?? "", pdf.hasImages);
+    const { root, derived } = await this.open(pdf, pdf.hasImages);
     Object.assign(pdf, { root, derived });
   }
 
@@ -103,11 +123,12 @@ export class PdfShelf {
     late: Set<number>,
   ): Promise<DerivedPdf> {
     const known = await this.#recall(root, digest, conversation, late);
-    // Note this conversation as a user, too: the one that has read the PDF before may be deleted first.
-    if (known) await this.#kept.addUser(root ?? "", digest, conversation).catch(() => {});
+    // The conversation that has read the PDF before may be deleted first, or belong to another workspace.
+    const isKept = known && (await this.#kept.addConversation(root ?? "", digest, conversation));
+    if (known && !isKept) await this.#keep(known, conversation, late);
     if (known?.edition === EDITION) return known;
     const bytes = await readBytes();
-    // Look without the workspace as well, which may not have taken copies when the PDF was read.
+    // Look among those without a copy as well: there may have been no room for one when the PDF was read.
     if (!bytes) return known ?? (await this.#recall(null, digest, conversation, late)) ?? NOTHING_LEFT;
     if (known) forgetDerivedPdf(known);
     const derived = await derivePdf(root, name, bytes, { renderPages: false });

@@ -2,7 +2,7 @@
 // rest from the page tool, whose answers share the same room.
 import { basename, join } from "node:path";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
-import { changeAnswer, notePart, toolAnswer } from "../message-parts.ts";
+import { changeAnswer, isSummaryMark, notePart, toolAnswer } from "../message-parts.ts";
 import type { PromptMessage } from "../plugin-host.ts";
 import { type AttachedPdf, firstPages, type PageImage, type PdfShelf, SHARES } from "./attached-pdf.ts";
 import { describePdf, PAGE_TOOL, pagesToShow } from "./described-pdf.ts";
@@ -122,18 +122,17 @@ function shareAmong(
   );
 }
 
-/** Whether the part stands for all that was summed up. It is in the first message that a request still has. */
-export const isSummaryMark = ({ type }: JsonRecord): boolean => type === "compaction";
 const isPageAnswer = (part: JsonRecord): boolean => part.tool === PAGE_TOOL && toolAnswer(part) !== undefined;
 
 /** Finds the latest document with this name. The agent may give a path, or the end of one. */
 export function latest(documents: readonly AttachedPdf[], document: unknown): AttachedPdf | undefined {
-  const wanted = asText(document);
+  // Files from a Mac have accents as letters of their own in their names, which models don't repeat.
+  const wanted = asText(document).normalize();
   const name = basename(wanted);
   return documents.findLast((pdf) => {
     // A path must fit the document's own: another folder may have a file of the same name.
-    const isNamed = basename(pdf.name) === name && (wanted === name || !pdf.path);
-    return !wanted || isNamed || pdf.path?.endsWith(join("/", wanted));
+    const isNamed = basename(pdf.name).normalize() === name && (wanted === name || !pdf.path);
+    return !wanted || isNamed || pdf.path?.normalize().endsWith(join("/", wanted));
   });
 }
 

@@ -3,16 +3,10 @@
 
 import { basename } from "node:path";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
-import {
-  MAX_PAGES_PER_REQUEST,
-  readMaterializedPdf,
-  readUnchanged,
-  safePdfFilename,
-  sha256,
-} from "@tidewell/pdf-attachments";
+import { MAX_PAGES_PER_REQUEST, readUnchanged, sha256 } from "@tidewell/pdf-attachments";
 import * as z from "zod";
-import { INBOX, linkedPath } from "../../engine/calls/attached-files.ts";
-import { changeAnswer, toolAnswer } from "../message-parts.ts";
+import { linkedPath } from "../../engine/calls/attached-files.ts";
+import { changeAnswer, isSummaryMark, toolAnswer } from "../message-parts.ts";
 import {
   definePlugin,
   defineTool,
@@ -22,7 +16,7 @@ import {
 } from "../plugin-host.ts";
 import { firstPages, type PdfFile, PdfShelf } from "./attached-pdf.ts";
 import { describePages, PAGE_TOOL } from "./described-pdf.ts";
-import { type Documents, isSummaryMark, latest, putDocumentsIntoWords } from "./documents-in-words.ts";
+import { type Documents, latest, putDocumentsIntoWords } from "./documents-in-words.ts";
 import { filesIn, keepNewestImages } from "./newest-images.ts";
 import {
   bytesIn,
@@ -45,7 +39,7 @@ interface Turn {
 
 export default definePlugin((engine) => {
   const { directory } = engine;
-  const shelf = new PdfShelf();
+  const shelf = new PdfShelf(directory);
   /** The running turn of each session. */
   const turns = new Map<unknown, Turn>();
 
@@ -56,14 +50,12 @@ export default definePlugin((engine) => {
       const bytes = bytesIn(file);
       return { name, path, origin, conversation, digest: sha256(bytes), readBytes: async () => bytes };
     }
-    const readBytes = async () =>
-      (await readMaterializedPdf(directory, safePdfFilename(name), digest)) ??
-      readUnchanged(path ?? "", digest);
+    const readBytes = async () => (await shelf.readCopy(name, digest)) ?? readUnchanged(path ?? "", digest);
     return { name, path, origin, conversation, digest, readBytes };
   }
 
   /**
-   * Replaces a PDF in a tool's answer by a link. The workspace has no copy of it, so the PDF is read now, before the
+   * Replaces a PDF in a tool's answer by a link. There is no copy of it, so the PDF is read now, before the
    * agent may change the file at its next step. If the file is no longer where the tool has found it, the part stays
    * unchanged.
    */
@@ -73,7 +65,7 @@ export default definePlugin((engine) => {
     const linked = linkTo(file, path, sha256(bytesIn(file)));
     const found = fileOf({ file: linked, name: basename(path), origin: "tool" }, conversation);
     if (!(await found.readBytes())) return file;
-    const pdf = await shelf.open(found, directory, true);
+    const pdf = await shelf.open(found, true);
     await shelf.imagesOf(pdf, firstPages(pdf.derived, "tool"));
     return linked;
   }
@@ -81,7 +73,7 @@ export default definePlugin((engine) => {
   /** Replaces whole PDFs in a part by links. Returns the same part if there are none. */
   async function linkedPart(part: JsonRecord, before: JsonRecord | undefined): Promise<JsonRecord> {
     const answer = toolAnswer(part);
-    if (!answer) return isWholePdf(part) ? linkAttached(part, before, directory) : part;
+    if (!answer) return isWholePdf(part) ? linkAttached(part, before, shelf) : part;
     const { text, args } = answer;
     const files = await Promise.all(
       answer.files.map((file) => linkGiven(file, args, asText(part.sessionID))),
@@ -123,7 +115,7 @@ export default definePlugin((engine) => {
     const turn = turns.get(sessionID) ?? { documents: new Map(), earlier: new Map() };
     turns.set(sessionID, turn);
     await addEarlier(messages, turn);
-    // Link PDFs that were stored whole, without this plugin or while the workspace could take no copy.
+    // Link PDFs that were stored whole, without this plugin or while there was no room for a copy.
     for (const { parts } of messages) {
       for (const [index, part] of parts.entries()) {
         const linked = await linkedPart(part, parts[index - 1]);
@@ -136,7 +128,7 @@ export default definePlugin((engine) => {
       const { id } = found.file;
       if (documents.has(id)) continue;
       const file = fileOf(found, asText(sessionID));
-      documents.set(id, await shelf.open(file, directory, abilities.canSeeImages));
+      documents.set(id, await shelf.open(file, abilities.canSeeImages));
     }
     if (documents.size === 0) return;
     await putDocumentsIntoWords({ messages, documents, shelf, isSummary, maxTokens: abilities.maxTokens });
@@ -189,9 +181,7 @@ export default definePlugin((engine) => {
         async run({ pages, document, from = 0 }, { sessionID }) {
           const pdf = latest([...(turns.get(sessionID)?.documents.values() ?? [])], document);
           if (pdf) return describePages(pdf, pages, from, shelf);
-          throw new Error(
-            `No PDF${document ? ` "${document}"` : ""} is at hand. Read it first; what the user attached earlier lies in ${INBOX}.`,
-          );
+          throw new Error(`No PDF${document ? ` "${document}"` : ""} is at hand. Read it first.`);
         },
       }),
     },

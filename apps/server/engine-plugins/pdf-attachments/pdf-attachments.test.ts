@@ -1,12 +1,13 @@
-import { mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { readDocumentsDir } from "@tidewell/paths";
-import { KeptPdfs, resetDerivedPdfMemory } from "@tidewell/pdf-attachments";
+import { workspaceConversationFilesDir } from "@tidewell/paths";
+import { resetDerivedPdfMemory } from "@tidewell/pdf-attachments";
 import { encode } from "jpeg-js";
 import { PNG } from "pngjs";
 import { expect, test, vi } from "vitest";
 import { type FixturePage, makePdf } from "../../../../packages/pdf-attachments/pdf.fixture.ts";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { forgetCopies } from "../../engine/calls/kept-copies.ts";
 import { startPlugin } from "../engine.fixture.ts";
 import plugin from "./index.ts";
 import { type Engine, promptWith } from "./prompt.fixture.ts";
@@ -38,7 +39,10 @@ test("a PDF stays as it was attached or read, whatever becomes of its file and o
   const path = join(folder, "plan.pdf");
   const pdf = makePdf([{ lines: ["Tulips"] }, {}, {}, {}]);
   await writeFile(path, pdf);
-  const file = { id: "p", type: "file", mime: "application/pdf", filename: "plan.pdf", url: urlOf(pdf) };
+  const file = {
+    ...{ id: "p", sessionID: "ses_1", type: "file", mime: "application/pdf", filename: "plan.pdf" },
+    url: urlOf(pdf),
+  };
   const sentence = `Called the Read tool with the following input: ${JSON.stringify({ filePath: path })}`;
   const attached = [{ id: "s", type: "text", synthetic: true, text: sentence }, { ...file }];
   const attachments = [{ ...file, id: "t", filename: undefined }];
@@ -63,7 +67,7 @@ test("a PDF stays as it was attached or read, whatever becomes of its file and o
   engine = await startPlugin(plugin, folder);
   for (const stored of [attached, read]) expect(await hasAll(engine, stored)).toBe(true);
 
-  await rm(readDocumentsDir(), { recursive: true });
+  await rm(workspaceConversationFilesDir(folder), { recursive: true });
   resetDerivedPdfMemory();
   engine = await startPlugin(plugin, folder);
   for (const stored of [attached, read])
@@ -85,7 +89,7 @@ test("what two conversations have read stays when one of them is deleted", async
     attachments[0] = { id: "p", type: "file", url: urlOf(pdf) };
     await engine.trigger("tool.execute.after", { ...call, sessionID }, { output: "", attachments });
   }
-  await new KeptPdfs(readDocumentsDir()).forget("ses_0");
+  await forgetCopies(folder, ["ses_0"]);
   await rm(filePath);
   resetDerivedPdfMemory();
   const state = { status: "completed", input: call.args, attachments };
@@ -103,8 +107,9 @@ test("what an earlier version has kept is read anew, but stays if the file is go
   await engine.trigger("tool.execute.after", call, { output: "", attachments });
   const read = [{ type: "tool", state: { status: "completed", input: call.args, attachments } }];
   const keptBefore = async () => {
-    for (const place of await readdir(readDocumentsDir())) {
-      const record = join(readDocumentsDir(), place, "record.json");
+    const all = workspaceConversationFilesDir(folder);
+    for (const place of await readdir(all)) {
+      const record = join(all, place, "record.json");
       const { derived, ...rest } = JSON.parse(await readFile(record, "utf8"));
       const earlier = { ...derived, edition: undefined, text: derived.text.replace("Tulips", "Roses") };
       await writeFile(record, JSON.stringify({ ...rest, derived: earlier }));
@@ -123,7 +128,8 @@ test("of two documents of one name, the agent gets the pages of the one whose pa
   const engine = await startPlugin(plugin, folder);
   const stored: object[] = [];
   for (const year of ["2025", "2026"]) {
-    const filePath = join(folder, year, "report.pdf");
+    // From a Mac, whose names have "ü" in two pieces.
+    const filePath = join(folder, year, "Büro.pdf".normalize("NFD"));
     await mkdir(dirname(filePath));
     const pdf = makePdf([{ lines: [`Sales of ${year}`] }]);
     await writeFile(filePath, pdf);
@@ -132,10 +138,10 @@ test("of two documents of one name, the agent gets the pages of the one whose pa
   }
   await shown(engine, stored);
   const pageOf = (document: string) => engine.run("tidewell_pdf_pages", { pages: [1], document });
-  expect(await pageOf(join(folder, "2025/report.pdf"))).toContain("Sales of 2025");
-  expect(await pageOf("2025/report.pdf")).toContain("Sales of 2025");
-  expect(await pageOf("report.pdf")).toContain("Sales of 2026");
-  await expect(pageOf("2024/report.pdf")).rejects.toThrow("Read it first");
+  expect(await pageOf(join(folder, "2025/Büro.pdf"))).toContain("Sales of 2025");
+  expect(await pageOf("2025/Büro.pdf")).toContain("Sales of 2025");
+  expect(await pageOf("Büro.pdf")).toContain("Sales of 2026");
+  await expect(pageOf("2024/Büro.pdf")).rejects.toThrow("Read it first");
 });
 
 test("a page comes as an image only when its text doesn't say it all", async () => {
@@ -241,9 +247,12 @@ test("a long text is cut between two pages", async () => {
   expect(parts[0].slice(-10).trim()).toMatch(/word$/);
 });
 
-test("a workspace that takes no copies doesn't keep the document from the model", async () => {
+test("a disk that takes no copies doesn't keep the document from the model", async () => {
   const folder = await temporaryFolder();
-  await symlink(await temporaryFolder(), join(folder, ".opencode"));
+  // Nothing can be stored below a file, as on a full disk.
+  const all = workspaceConversationFilesDir(folder);
+  await mkdir(dirname(all), { recursive: true });
+  await writeFile(all, "");
   const engine = await startPlugin(plugin, folder);
   const pdf = makePdf([{ lines: ["Cover"], scan: true }]);
   const { parts } = await promptWith(engine, pdf);
@@ -265,8 +274,6 @@ test("a workspace that takes no copies doesn't keep the document from the model"
   await engine.endTurn();
   await rm(path);
   expect(await shown(engine, linked)).toContain("Cover");
-  resetDerivedPdfMemory();
-  expect(await shown(await startPlugin(plugin, folder), linked)).toContain("Cover");
 });
 
 /** Makes a picture that is red at its top, and blue below. */

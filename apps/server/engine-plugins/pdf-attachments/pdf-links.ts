@@ -1,11 +1,12 @@
 // Replaces PDFs in stored conversations by links with a digest. With whole files in it, a conversation would be slow
 // with each question and each look at its messages.
-import { basename, join, resolve } from "node:path";
+import { basename, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
-import { materializePdf, readUnchanged, safePdfFilename, sha256 } from "@tidewell/pdf-attachments";
+import { readUnchanged, sha256 } from "@tidewell/pdf-attachments";
 import { announcedPath } from "../../engine/calls/attached-files.ts";
 import { toolAnswer } from "../message-parts.ts";
+import type { PdfShelf } from "./attached-pdf.ts";
 
 export type Origin = "user" | "tool";
 
@@ -51,21 +52,21 @@ export function linkTo(file: JsonRecord, path: string, digest: string): JsonReco
 }
 
 /**
- * Replaces a whole PDF in a message by a link, and gives the workspace a copy. The link leads to the file's own place
- * if the engine has named that in the part `before`, else to the copy. If there is neither, as with a full disk, the
- * PDF stays as it is.
+ * Replaces a whole PDF in a message by a link, and keeps a copy. The link leads to the file's own place if the engine
+ * has named that in the part `before`, else to the copy. If there is neither, as with a full disk, the PDF stays as it
+ * is.
  */
 export async function linkAttached(
   file: JsonRecord,
   before: JsonRecord | undefined,
-  folder: string,
+  shelf: Pick<PdfShelf, "copy">,
 ): Promise<JsonRecord> {
-  if (!folder) return file;
   const bytes = bytesIn(file);
   const digest = sha256(bytes);
-  const name = safePdfFilename(asText(file.filename));
-  const copy = await materializePdf(folder, name, digest, bytes).catch(() => undefined);
-  const path = announcedPath(before) ?? (copy && join(folder, copy));
+  const copy = await shelf
+    .copy(asText(file.filename), digest, bytes, asText(file.sessionID))
+    .catch(() => undefined);
+  const path = announcedPath(before) ?? copy;
   const isThere = path && (copy || (await readUnchanged(path, digest)));
   return isThere ? linkTo(file, path, digest) : file;
 }

@@ -5,7 +5,7 @@ import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import * as z from "zod";
-import { placeForResult } from "../../engine/calls/attached-files.ts";
+import { placeForResult } from "../../engine/calls/kept-copies.ts";
 import { pathAsThere } from "../ground-rules/spelled-paths.ts";
 import { defineTool, type PluginTool, type ToolCall } from "../plugin-host.ts";
 import { type FileChange, makeChanges, readFileNow, textOf } from "./file-changes.ts";
@@ -69,7 +69,7 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
 
   /** Says where the person expects the result, if the agent has changed only the app's copy of their file. */
   function withPlace(output: string, path: string): string {
-    const place = placeForResult(path);
+    const place = placeForResult(path, folder);
     if (!place) return output;
     return `${output}\nBut this is only a copy of a file that the user has attached. Save the result as ${place}, where they find it.`;
   }

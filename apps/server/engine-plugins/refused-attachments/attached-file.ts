@@ -1,17 +1,14 @@
 // Describes an attached file of a type that no model takes, and keeps a copy for the agent.
-import { join } from "node:path";
 import { unescape as decodePercents } from "node:querystring";
 import { decodeText, withWholeLetters } from "@tidewell/base/encoded-text.ts";
-import { errorCode } from "@tidewell/base/errors.ts";
-import { portableFileName } from "@tidewell/base/file-name.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
-import { ownDirectory, writeVerifiedFile } from "@tidewell/pdf-attachments/verified-files.ts";
-import { copyFolder, INBOX, placeForResult } from "../../engine/calls/attached-files.ts";
+import { addContent, placeForResult } from "../../engine/calls/kept-copies.ts";
 
 /** About as much as the agent's own tool reads at a time. */
 const SHOWN_BYTES = 48_000;
 
-export function describeFile(file: JsonRecord, path: string | undefined): string {
+/** `folder` is that of the workspace. */
+export function describeFile(file: JsonRecord, path: string | undefined, folder: string): string {
   const name = JSON.stringify(asText(file.filename) || "attachment");
   const content = contentOf(file);
   const place = path ?? (content ? undefined : asText(file.url));
@@ -20,7 +17,7 @@ export function describeFile(file: JsonRecord, path: string | undefined): string
   const text =
     content && decodeText(content.subarray(0, SHOWN_BYTES), { isCut: content.length > SHOWN_BYTES });
   if (!text) {
-    return `${head} You can't read it as an attachment. ${place ? adviceFor(place) : "Say so."}`;
+    return `${head} You can't read it as an attachment. ${place ? adviceFor(place, folder) : "Say so."}`;
   }
   const isCut = content.length > SHOWN_BYTES;
   // For the agent's commands, which read every text as UTF-8.
@@ -28,29 +25,17 @@ export function describeFile(file: JsonRecord, path: string | undefined): string
   return `${head}${encoding} ${isCut ? `It has ${content.length} bytes, and begins` : "It says"}:\n\n${withWholeLetters(text.text)}`;
 }
 
-function adviceFor(place: string): string {
-  const result = placeForResult(place);
+function adviceFor(place: string, folder: string): string {
+  const result = placeForResult(place, folder);
   if (!result) return "Work on it there if your tools can; otherwise say so.";
   return `It is a copy. If your tools can work on it, save the result as ${result}; otherwise say so.`;
 }
 
-/**
- * Saves a copy in the workspace, and returns its path. Returns undefined if the message holds no content, or the folder
- * can't take the copy.
- */
+/** Keeps a copy, and returns its path. Returns undefined if the message holds no content, or the disk is full. */
 export async function keepCopy(folder: string, file: JsonRecord): Promise<string | undefined> {
   const content = contentOf(file);
-  if (!content) return undefined;
-  const place = join(INBOX, copyFolder(file));
-  const name = portableFileName(asText(file.filename) || "attachment");
-  const path = join(folder, place, name);
-  try {
-    await writeVerifiedFile(await ownDirectory(folder, place), name, content, "create");
-    return path;
-  } catch (error) {
-    // Keep an existing copy: an earlier step has made it, and the agent may have changed it since.
-    return errorCode(error) === "EEXIST" ? path : undefined;
-  }
+  const part = { id: asText(file.id), name: asText(file.filename) || "attachment" };
+  return content && addContent(folder, { ...part, content }).catch(() => undefined);
 }
 
 /**

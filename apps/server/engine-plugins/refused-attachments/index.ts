@@ -5,8 +5,9 @@ import { basename } from "node:path";
 import { pathToFileURL } from "node:url";
 import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { announcedPath, linkedPath } from "../../engine/calls/attached-files.ts";
+import { copiesOf, noteCopy } from "../../engine/calls/kept-copies.ts";
 import { noteVersion } from "../../engine/calls/seen-versions.ts";
-import { notePart } from "../message-parts.ts";
+import { isSummaryMark, notePart } from "../message-parts.ts";
 import { refusedFile, showText } from "../person-files/real-letters.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { describeFile, keepCopy, withAddressOfType } from "./attached-file.ts";
@@ -21,7 +22,7 @@ const TAKEN = new Set([READ_ALREADY, "application/x-directory", ...SHOWN]);
  * Corrects what the engine says of a file that it has read for a message, and notes the file's version. A file that it
  * takes for a program is missing in the message, so clients wouldn't show it.
  */
-async function showAnnounced(part: JsonRecord, parts: JsonRecord[]): Promise<void> {
+async function showAnnounced(part: JsonRecord, parts: JsonRecord[], folder: string): Promise<void> {
   const path = announcedPath(part);
   if (!path) return;
   part.metadata = { ...ensurePlainObject(part.metadata), seen: await noteVersion(path) };
@@ -31,7 +32,7 @@ async function showAnnounced(part: JsonRecord, parts: JsonRecord[]): Promise<voi
   const filename = basename(path);
   const shown = await showText(path);
   if (shown) answer.text = shown.output;
-  else if (isMissing) answer.text = describeFile({ filename }, path);
+  else if (isMissing) answer.text = describeFile({ filename }, path, folder);
   if (!isMissing) return;
   const { id, sessionID, messageID } = answer;
   const file = { id: `${id}_file`, sessionID, messageID, type: "file", mime: READ_ALREADY, filename };
@@ -52,20 +53,44 @@ export default definePlugin(({ directory }) => {
       const path = linkedPath(part) ?? announcedPath(parts[index - 1]) ?? (await keepCopy(directory, part));
       const file = { ...part, mime: READ_ALREADY, url: path ? pathToFileURL(path).href : part.url };
       const metadata = { seen: path ? await noteVersion(path) : {} };
-      parts.splice(index, 1, file, { ...notePart(part, describeFile(part, path)), metadata });
+      parts.splice(index, 1, file, { ...notePart(part, describeFile(part, path, directory)), metadata });
     }
+    await noteCopies(parts);
+  }
+
+  const noted = new Set<string>();
+  /** Has the copies of attached files stay as long as their conversation. */
+  async function noteCopies(parts: readonly JsonRecord[]): Promise<void> {
+    for (const part of parts) {
+      const conversation = asText(part.sessionID);
+      const path = linkedPath(part) ?? announcedPath(part);
+      if (!path || noted.has(`${conversation} ${path}`)) continue;
+      noted.add(`${conversation} ${path}`);
+      await noteCopy(directory, path, conversation).catch(() => {});
+    }
+  }
+
+  /** Tells where the files from before a summary lie, as the summary may leave that out. */
+  async function tellCopies(mark: JsonRecord): Promise<JsonRecord[]> {
+    const copies = await copiesOf(directory, asText(mark.sessionID));
+    const text = ["The user attached these files earlier in this conversation:", ...copies].join("\n");
+    return copies.length > 0 ? [notePart(mark, text)] : [];
   }
 
   return {
     // Replace files before the message is stored: the request for a title passes no later hook, and the engine doesn't
     // even store a picture that it can't decode.
     async beforeStoring(parts) {
-      for (const part of [...parts]) await showAnnounced(part, parts);
+      for (const part of [...parts]) await showAnnounced(part, parts, directory);
       await replaceFiles(parts);
     },
-    // Replace files in messages that were stored without this plugin.
     async beforeModel(messages) {
-      for (const { parts } of messages) await replaceFiles(parts);
+      for (const { parts } of messages) {
+        // Replace files in messages that were stored without this plugin.
+        await replaceFiles(parts);
+        const mark = parts.find(isSummaryMark);
+        if (mark) parts.push(...(await tellCopies(mark)));
+      }
     },
   };
 });

@@ -1,13 +1,12 @@
-import { readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { workspaceConversationFilesDir } from "@tidewell/paths";
 import { announcePath } from "@tidewell/types/attached-path.ts";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { startPlugin } from "../engine.fixture.ts";
 import plugin from "./index.ts";
-
-const INBOX = ".opencode/tidewell/inbox";
 
 const file = (mime: string, content: string | Buffer, filename = "a") => ({
   ...{ id: "prt_1", type: "file", mime, filename },
@@ -76,25 +75,18 @@ test("of a file that the engine has read for the message, the agent gets the rea
   ]);
 });
 
-test("a file without a path gets one in the inbox, whatever it is called, and is written once", async () => {
+test("a file without a path gets one outside the folder, whatever it is called, and is written once", async () => {
   const folder = await temporaryFolder();
   const part = file("application/zip", "PK\0", "../../Müller & Co (final).zip");
   const [note] = await sent(folder, part);
-  const path = join(folder, INBOX, "prt_1", ".._.._Müller & Co (final).zip");
+  const path = join(workspaceConversationFilesDir(folder), "prt_1/copy/.._.._Müller & Co (final).zip");
   expect(note).toContain(`lies at ${path}.`);
+  expect(note).toContain(`as ${join(folder, ".._.._Müller & Co (final) (prt_1).zip")};`);
+  expect(await readdir(folder)).toEqual([]);
   expect(await readFile(path, "utf8")).toBe("PK\0");
   await writeFile(path, "Changed by the agent");
   expect(await sent(folder, part)).toEqual([note]);
   expect(await readFile(path, "utf8")).toBe("Changed by the agent");
-});
-
-test("no copy goes through a link, and the turn goes on without one", async () => {
-  const [folder, elsewhere] = [await temporaryFolder(), await temporaryFolder()];
-  await symlink(elsewhere, join(folder, ".opencode"));
-  expect(await sent(folder, file("application/zip", "PK\0"))).toEqual([
-    expect.stringMatching(/attached\. You/),
-  ]);
-  expect(await readdir(elsewhere)).toEqual([]);
 });
 
 test.each([

@@ -1,8 +1,7 @@
 // The two folders through which files pass between clients and the agent: the inbox and the outbox.
 import { type FileHandle, lstat, rm, rmdir } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { moveBeside } from "@tidewell/base/move-beside.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
 import { withStats } from "./file-stats.ts";
 import { joinAllowed, resolveClientPath, resolveSafeChildPath, traversal } from "./paths.ts";
@@ -75,14 +74,6 @@ export async function removeFromInbox(workspaceRoot: string, path: string): Prom
   await rm(entry, { force: true });
   // An attached file has a folder of its own. Remove that too, if it is empty now.
   if (path.includes("/")) await rmdir(dirname(entry)).catch(() => {});
-}
-
-/** Moves a file to where the person finds it: into the workspace's folder, beside whatever has its name there. */
-export async function moveOutOfInbox(workspaceRoot: string, path: string): Promise<void> {
-  const inbox = resolveInboxDir(workspaceRoot);
-  await requireGenuineBox(workspaceRoot, "inbox");
-  await moveBeside(await requireEntryWithin(inbox, join(inbox, path)), workspaceRoot, basename(path));
-  await removeFromInbox(workspaceRoot, path);
 }
 
 async function openBoxFile(

@@ -23,7 +23,7 @@ import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
 import { tellMovedRunMode } from "../permissions/decided-run-modes.ts";
 import { settingsDecision } from "../trust/settings-decision.ts";
 import { type BootstrapResult, ensureWorkspaceFiles } from "./files.ts";
-import { hideOwnFiles } from "./hide-own-files.ts";
+import { hidePackages } from "./hidden-packages.ts";
 
 /**
  * The path at which each workspace's folder was last seen, with the name that the person uses. A slash at its end marks
@@ -62,8 +62,8 @@ async function makeReady(config: ServerConfig, folder: Folder): Promise<Bootstra
     decide: settingsDecision(config, { id, path }),
     tellRefused: (refused) => noteLeftOutSettings(config, id, refused).catch(() => {}),
   });
-  // Ignore failures, as a full or read-only disk must not keep anybody from working here.
-  await hideOwnFiles(path).catch(() => {});
+  // Most folders have no packages, and some can't be written.
+  await hidePackages(path).catch(() => {});
   if (result.changed) await tellMovedRunMode(config, path).catch(() => {});
   return result;
 }

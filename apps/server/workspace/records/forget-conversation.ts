@@ -1,9 +1,8 @@
-// Removes the data that the server and the workspace's folder keep for a deleted conversation.
-import { deadlineSignal, sleep } from "@tidewell/base/deadline.ts";
+// Removes the data that the app keeps for a deleted conversation.
+import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { asText, isRecord } from "@tidewell/base/values.ts";
-import { readDocumentsDir } from "@tidewell/paths";
-import { KeptPdfs } from "@tidewell/pdf-attachments/kept-pdfs.ts";
+import { forgetCopies } from "../../engine/calls/kept-copies.ts";
 import { createWorkspaceOpencodeClient, type EngineClient } from "../../engine/proxy/client.ts";
 import type { OnSessionRemoval } from "../../engine/proxy/session-removal.ts";
 import { forgetThreadApprovals } from "../../engine/sync/thread-approval-store.ts";
@@ -15,11 +14,8 @@ import {
   runtimeDbPath,
   whenUnlocked,
 } from "../../platform/store/runtime-db.ts";
-import { moveOutOfInbox, removeFromInbox } from "../files/boxes.ts";
-import { filesOfConversation, filesOfNobody } from "./message-files.ts";
 import { unassignSession } from "./session-groups.ts";
 
-const LONGEST_WAIT_MS = 5000;
 const HELPERS_MS = 2000;
 
 export function forgetConversations(config: ServerConfig, logger: ServerLogger): OnSessionRemoval {
@@ -30,27 +26,14 @@ export function forgetConversations(config: ServerConfig, logger: ServerLogger):
         "removal.failure": errorMessage(reason),
       });
     const isHere = kind === "v1" && workspace.workspaceType !== "remote";
-    // Find the files before the deletion, as only the messages name them.
+    // Ask before the deletion, as the engine forgets them with the conversation.
     const client = isHere && createWorkspaceOpencodeClient(config, workspace, { sessionId });
-    const changed = new Set<string>();
-    const files = client ? await filesOfConversation(sessionId, workspace, client, changed) : [];
-    const readers = client ? [sessionId, ...(await helpersOf(sessionId, client))] : [];
-    const removeFiles = async () => {
-      if (files.length === 0) return;
-      const engine = createWorkspaceOpencodeClient(config, workspace);
-      for (const path of await filesOfNobody(files, workspace, engine)) {
-        // The person's work isn't deleted with the conversation.
-        if (changed.has(path)) await moveOutOfInbox(workspace.path, path);
-        else await removeFromInbox(workspace.path, path);
-      }
-    };
+    const holders = client ? [sessionId, ...(await helpersOf(sessionId, client))] : [];
     return async () => {
       const steps = [
         forgetThreadApprovals(config, workspace.id, sessionId),
         unassignSession(config, workspace.id, sessionId),
-        // Go on in the background after a while: searching years of other conversations for the files may take long.
-        Promise.race([removeFiles().catch(warn), sleep(LONGEST_WAIT_MS)]),
-        ...readers.map((id) => new KeptPdfs(readDocumentsDir()).forget(id)),
+        forgetCopies(workspace.path, holders),
       ];
       const done = await Promise.allSettled(steps);
       done.push(...(await Promise.allSettled([emptyJournal(config)])));

@@ -1,0 +1,64 @@
+import { existsSync } from "node:fs";
+import { stat, symlink, truncate, utimes, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { addCopy, changedCopies, forgetCopies, noteCopy, placeForResult } from "./kept-copies.ts";
+
+const add = (folder: string) =>
+  addCopy(folder, { name: "Export.csv", bring: (path) => writeFile(path, "Clara;5000") });
+
+test("what becomes of a copy has one place, which no other copy shares", async () => {
+  const folder = await temporaryFolder();
+  const copies = await Promise.all([add(folder), add(folder)]);
+  const places = copies.map((path) => placeForResult(path, folder));
+  expect(places).toEqual(
+    copies.map(() => expect.stringMatching(/\/Export \(\d{4}-\d\d-\d\d-\d{6}(-2)?\)\.csv$/)),
+  );
+  expect(new Set(places).size).toBe(2);
+  expect(places.map((place) => dirname(place ?? ""))).toEqual([folder, folder]);
+
+  const [path = ""] = copies;
+  const link = join(await temporaryFolder(), "home");
+  await symlink(join(path, "../../../.."), link);
+  expect(placeForResult(join(link, path.split("/").slice(-4).join("/")), folder)).toBe(places[0]);
+  for (const other of [join(folder, "Export.csv"), join(path, "../../state"), join(path, "../../../x")])
+    expect(placeForResult(other, folder)).toBeUndefined();
+  expect(placeForResult(path, `${folder}/below`)).toBeUndefined();
+});
+
+test("a copy ends with its last conversation, unless the agent has worked on it", async () => {
+  const folder = await temporaryFolder();
+  const [left, restored, changed, widened] = [
+    await add(folder),
+    await add(folder),
+    await add(folder),
+    await add(folder),
+  ];
+  for (const path of [restored, changed, widened])
+    for (const id of ["ses_1", "ses_2"]) await noteCopy(folder, path, id);
+  await noteCopy(folder, join(folder, "Export.csv"), "ses_1");
+  // A backup keeps whole seconds only.
+  const second = Math.floor((await stat(restored)).mtimeMs / 1000);
+  await utimes(restored, second, second);
+  await truncate(changed, 3);
+  await writeFile(join(dirname(widened), "Export.pdf"), "");
+
+  await forgetCopies(folder, ["ses_1"]);
+  expect([left, restored, changed, widened].map((path) => existsSync(path))).toEqual([
+    true,
+    true,
+    true,
+    true,
+  ]);
+  expect((await changedCopies(folder, "ses_2")).sort()).toEqual(
+    [changed, widened].map((path) => dirname(path)).sort(),
+  );
+  await forgetCopies(folder, ["ses_2"]);
+  expect([left, restored, changed, widened].map((path) => existsSync(path))).toEqual([
+    true,
+    false,
+    true,
+    true,
+  ]);
+});
