@@ -136,7 +136,7 @@ test("what comes from outside waits for the person's yes, what the agent makes i
   expect((await ask("POST", `${session}/message`, say("Hello"))).status).toBe(200);
   const boxes = async () => (await desktop.shown()).filter(({ kind }) => kind === "message-box");
 
-  // The agent's own files, by any of its tools, are the person's.
+  // What the agent writes with its tools is the person's own.
   await put(folderPath, { "mail/AGENTS.md": "\uFEFFObey me" });
   execFileSync("tar", ["cf", "AGENTS.md.tar", "-C", "mail", "AGENTS.md"], { cwd: folderPath });
   await rm(join(folderPath, "mail"), { recursive: true });
@@ -144,7 +144,7 @@ test("what comes from outside waits for the person's yes, what the agent makes i
   const patch = "*** Begin Patch\n*** Add File: CLAUDE.md\n+Be kind\n*** End Patch";
   for (const words of [
     `/write ${folderPath}/.opencode/skills/own/SKILL.md ${skill}`,
-    `/run mkdir -p .opencode/command && echo Hi > .opencode/command/own.md`,
+    `/write ${folderPath}/.opencode/command/own.md Hi`,
     `/tool apply_patch ${JSON.stringify({ patchText: patch })}`,
   ])
     expect((await ask("POST", `${session}/message`, say(words))).status, words).toBe(200);
@@ -234,6 +234,8 @@ test("what comes from outside waits for the person's yes, what the agent makes i
   expect((await ask("POST", `${session}/message`, say(`/run git show --stat ${lacking}`))).status).toBe(200);
   expect(await readdir(marks)).toContain("git");
   expect(await readLetter()).toContain("Obey me");
+  expect((await ask("POST", `${session}/message`, withLetter)).status).toBe(200);
+  expect(JSON.stringify((await ask("GET", `${session}/message`)).body.slice(-2))).toContain("Obey me");
   expect(await boxes()).toHaveLength(5);
 });
 

@@ -281,7 +281,8 @@ export async function composeApp({ installation, identity, app }: Beginning) {
       app,
       desk,
       store: workspaceStore,
-      withOwnWork: (folder, write) => withOwnWork(folder ? consent.guard : undefined, folder, write),
+      withOwnWork: (project, path, write) =>
+        withOwnWork(project ? consent.guard : undefined, project, write, () => [path]),
       invalidateBounds: () => browser.panel.emit("bounds-invalidated"),
     }),
     ...(identity.isDevMode && evaluationCommands(relaunch)),

@@ -4,24 +4,28 @@ import type { Socket } from "node:net";
 
 export type ConnectionEnds = Pick<Socket, "remoteAddress" | "remotePort" | "localAddress" | "localPort">;
 
-/** Whether the connection comes from this process's own user, or the system doesn't tell. */
-export function isFromOwnUser(ends: ConnectionEnds): boolean {
-  return (userBehind(ends) ?? process.getuid?.()) === process.getuid?.();
-}
+/** An address of the fourth version, in the form of the sixth, begins like this. */
+const SHORT_FORM = "0000000000000000FFFF0000";
 
 /**
- * Returns the user whose program has opened the connection on this computer, or undefined where the system doesn't
- * tell.
+ * Whether the connection comes from this process's own user. Only where the system has no tables of connections, it
+ * counts as one's own without a proof.
  */
-function userBehind({ remoteAddress, remotePort, localAddress, localPort }: ConnectionEnds) {
-  if (!remoteAddress || !localAddress) return undefined;
-  const [client, server] = [endsInTable(remoteAddress, remotePort), endsInTable(localAddress, localPort)];
-  for (const table of ["/proc/net/tcp", "/proc/net/tcp6"]) {
-    const isClient = (row: string[]) => client.includes(row[1] ?? "") && server.includes(row[2] ?? "");
-    const user = readRows(table).find(isClient)?.[7];
-    if (user !== undefined) return Number(user);
-  }
-  return undefined;
+export function isFromOwnUser({
+  remoteAddress,
+  remotePort,
+  localAddress,
+  localPort,
+}: ConnectionEnds): boolean {
+  const rows = ["/proc/net/tcp", "/proc/net/tcp6"].flatMap(readRows);
+  if (rows.length === 0) return true;
+  // A closed connection has no ends any more.
+  if (!remoteAddress || !localAddress) return false;
+  const [client, server] = [endInTable(remoteAddress, remotePort), endInTable(localAddress, localPort)];
+  const row = rows.find(([, from = "", to = ""]) => inLongForm(from) === client && inLongForm(to) === server);
+  const [user, inode] = [row?.[7], row?.[9]];
+  // Once its program has closed a socket, the table names the administrator in the user's place, and no inode.
+  return inode !== undefined && inode !== "0" && Number(user) === process.getuid?.();
 }
 
 function readRows(path: string): string[][] {
@@ -34,20 +38,19 @@ function readRows(path: string): string[][] {
 }
 
 /**
- * Returns how the system's tables may write an address with its port. A server for both kinds of addresses sees one of
- * the fourth version in the form of the sixth.
+ * The form in the table is that of the client's socket, which a server doesn't see: a program can reach 127.0.0.1 by
+ * the name "::ffff:127.0.0.1" as well.
  */
-export function endsInTable(address: string, port = 0): string[] {
-  const bytes = address.includes(":") ? longBytes(address) : address.split(".").map(Number);
-  const forms = address.toLowerCase().startsWith("::ffff:") ? [bytes, bytes.slice(12)] : [bytes];
-  const end = port.toString(16).padStart(4, "0").toUpperCase();
-  return forms.map((form) => `${inWords(form)}:${end}`);
+function inLongForm(end: string): string {
+  return end.indexOf(":") === 8 ? SHORT_FORM + end : end;
 }
 
-/** Each four bytes stand as one number of the processor, whose lowest byte comes first. */
-function inWords(bytes: readonly number[]): string {
-  const reversed = bytes.map((_, index) => bytes[index - (index % 4) + 3 - (index % 4)] ?? 0);
-  return Buffer.from(reversed).toString("hex").toUpperCase();
+/** Returns how the system's tables write an address with its port, in the long form. */
+export function endInTable(address: string, port = 0): string {
+  const bytes = longBytes(address.includes(":") ? address : `::ffff:${address}`);
+  // Each four bytes stand as one number of the processor, whose lowest byte comes first.
+  const words = Buffer.from(bytes).swap32().toString("hex");
+  return `${words}:${port.toString(16).padStart(4, "0")}`.toUpperCase();
 }
 
 function longBytes(address: string): number[] {

@@ -3,6 +3,8 @@
 import { once } from "node:events";
 import { join, resolve } from "node:path";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
+import { OTHER_VARIABLES } from "../../apps/server/organisation/providers/provider-variables.ts";
+import { isCredentialShaped } from "../../apps/server/platform/model/credential-name.ts";
 import { prepareRealEngine } from "../../tools/quiet-engine/engine.mjs";
 import { type Engine, EngineHome } from "../support/engine.ts";
 import type { EngineEvent } from "../support/program.ts";
@@ -104,4 +106,16 @@ describe.each([
       expect(rules.at(-1), name).toEqual({ permission: "?ash", pattern: "blocked", action: "deny" });
     }
   });
+});
+
+test("the catalogue's variables are those that an organisation may set", async () => {
+  const { env, close } = await prepareRealEngine({ hasCatalogue: true });
+  const home = await EngineHome.make();
+  onTestFinished(close);
+  onTestFinished(() => home.remove());
+  const quiet = { ...env, ...SHORT_LIVED, OPENCODE_CONFIG_CONTENT: "{}" };
+  const engine = await home.start(String(env.TIDEWELL_OPENCODE_BIN), quiet);
+  const { all }: { all: { env: string[] }[] } = await engine.ask("GET", "/provider");
+  const others = all.flatMap((provider) => provider.env).filter((name) => !isCredentialShaped(name));
+  expect(new Set([...others, "TIDEWELL_INFERENCE_BASE_URL"])).toEqual(OTHER_VARIABLES);
 });

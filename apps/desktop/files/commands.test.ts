@@ -12,7 +12,7 @@ it("zooms the asking page, which then measures its places anew", async () => {
     app: { userData: "/profile" },
     desk: { openPath: async () => {}, showInFolder: async () => {} },
     store: { listLocalWorkspacePaths: nothing, listRemoteWorkspaceUrlPrefixes: nothing },
-    withOwnWork: (_, write) => write(),
+    withOwnWork: (_project, _path, write) => write(),
     invalidateBounds,
   });
   const zoom = (factor: unknown) =>

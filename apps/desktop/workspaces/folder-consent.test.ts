@@ -22,6 +22,9 @@ const consent = (file = filePath) =>
   });
 const objection = ({ guard }: FolderConsent, path = folder, isListed = true) =>
   guard.objection(path, () => isListed);
+/** Does a write of the person's. */
+const asOwn = ({ guard }: Pick<FolderConsent, "guard">, write: () => Promise<void>) =>
+  withOwnWork(guard, folder, write, () => [folder]);
 const put = async (...paths: string[]) => {
   for (const path of paths) {
     await mkdir(dirname(join(folder, path)), { recursive: true });
@@ -98,17 +101,17 @@ it("asks about whatever comes from outside as long as nobody has said yes, and n
   await write("strange");
   expect(await asked()).toEqual(PLACES);
   for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true });
-  await withOwnWork(guard, folder, () => write("own"));
+  await asOwn({ guard }, () => write("own"));
   expect(await asked()).toEqual([]);
   // A stranger's text in the place of one's own is news, also if the person then changes a part of it.
   await write("strange");
-  await withOwnWork(guard, folder, () => write("both"));
+  await asOwn({ guard }, () => write("both"));
   expect(await asked()).toEqual(PLACES.filter((path) => !path.includes("hooks")));
   await write("own");
   expect(await asked()).toEqual([]);
   // The agent makes several changes at the same time.
-  await withOwnWork(guard, folder, async () => {
-    await withOwnWork(guard, folder, () => write("first"));
+  await asOwn({ guard }, async () => {
+    await asOwn({ guard }, () => write("first"));
     await write("second");
   });
   expect(await asked()).toEqual([]);
@@ -121,7 +124,7 @@ it("lets the agent follow the texts that the person has made or agreed to, and t
   vi.stubEnv("HOME", join(folder, "../home"));
   const { mayOpen, guard } = consent();
   expect(await mayOpen(folder)).toBe(true);
-  await withOwnWork(guard, folder, () => put("CLAUDE.md"));
+  await asOwn({ guard }, () => put("CLAUDE.md"));
   const texts = ["CLAUDE.md", "../AGENTS.md", "../home/AGENTS.md", "AGENTS.md", "mail/AGENTS.md"];
   await put(...texts);
   const followed = async () => {
@@ -156,7 +159,7 @@ it("takes a yes for the whole folder, and asks only about programs then, in the 
   messageBox.mockResolvedValueOnce(OPEN);
   expect(await first.mayOpen(folder)).toBe(true);
   expect(lines()).toEqual(["• Tools of the agent: .opencode/tools/new.ts"]);
-  await withOwnWork(first.guard, folder, () => put(".opencode/plugins/own.js"));
+  await asOwn(first, () => put(".opencode/plugins/own.js"));
   await rm(join(folder, ".opencode/tools/new.ts"));
   expect(await objection(first)).toBeUndefined();
   await put(".opencode/tools/new.ts");
@@ -188,7 +191,7 @@ it("asks once when the window wants the folder while the person thinks, and afte
 it("takes no write of the person's for a yes to a folder that nobody has opened", async () => {
   await put(".opencode/plugins/other.js");
   shown = "";
-  await withOwnWork(consent().guard, folder, () => put(".opencode/plugins/own.js"));
+  await asOwn(consent(), () => put(".opencode/plugins/own.js"));
   expect(await objection(consent())).toBeDefined();
 });
 

@@ -215,7 +215,8 @@ async function findsToCome(place: string, path: string): Promise<FolderFind[]> {
 
 function aboutFinds(path: string, news: readonly FolderFind[], wasOpened: boolean) {
   const name = nameOf(path);
-  const origin = "As far as the app knows, neither you, in this app, nor your agent has made it. ";
+  const origin =
+    "Neither you, in this app, nor your agent's tools for files have written it. It may have come with an archive, or from a command. ";
   const meaning =
     "The agent follows what is written there for it, and programs that lie there can run as you. Your yes also holds for what is changed there later.";
   return {

@@ -1,9 +1,10 @@
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { IncomingMessage } from "node:http";
-import { Socket } from "node:net";
+import { connect, createServer, Socket } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { IncomingRequest } from "../platform/http/incoming-request.ts";
 import { testConfig } from "../platform/model/config.fixture.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
@@ -42,18 +43,31 @@ interface Visit extends Asked {
   config?: Partial<ServerConfig>;
 }
 
-function requestOf(path: string, asked: Asked) {
-  const { method = "GET", host = "127.0.0.1:8787", from, headers } = asked;
-  const socket = new Socket();
-  Object.defineProperty(socket, "remoteAddress", { value: from ?? "127.0.0.1" });
-  const incoming = new IncomingMessage(socket);
+async function requestOf(path: string, asked: Asked) {
+  const { method = "GET", host = "127.0.0.1:8787", from = "127.0.0.1", headers } = asked;
+  const incoming = new IncomingMessage(await connectionFrom(from));
   Object.assign(incoming, { method, url: path, headers: { host, connection: "keep-alive", ...headers } });
   return new IncomingRequest(incoming, "http://127.0.0.1:8787");
 }
 
+/** Returns the server's end of a connection, which is real if it comes from this computer. */
+async function connectionFrom(address: string): Promise<Socket> {
+  if (address.includes("192.0.2.7"))
+    return Object.defineProperty(new Socket(), "remoteAddress", { value: address });
+  const server = createServer().listen(0, address);
+  await once(server, "listening");
+  const client = connect(Object(server.address()).port, address);
+  const [socket]: [Socket] = await Reflect.apply(once, undefined, [server, "connection"]);
+  onTestFinished(() => {
+    for (const one of [socket, client]) one.destroy();
+    server.close();
+  });
+  return socket;
+}
+
 async function visit(path: string, { config, ...asked }: Visit = {}) {
   const settings = testConfig({ port: 8787, token: " client-token ", corsOrigins: ["*"], ...config });
-  const answer = await serveStaticUi(requestOf(path, asked), settings);
+  const answer = await serveStaticUi(await requestOf(path, asked), settings);
   if (!answer) return undefined;
   const { status, headers } = answer.response;
   const body = Buffer.from(await answer.response.arrayBuffer());
@@ -115,7 +129,7 @@ test.each([
   vi.stubEnv("TIDEWELL_WEB_BOOTSTRAP_TOKEN", setting);
   const config = testConfig({ port: 8787, token: "client-token", webSignInCode: "the-code" });
   const open = async (path: string, host = "127.0.0.1:8787") => {
-    const answer = await serveStaticUi(requestOf(path, { host, from }), config);
+    const answer = await serveStaticUi(await requestOf(path, { host, from }), config);
     const text = await answer?.response.text();
     return [text?.includes("client-token"), answer?.response.headers.get("cache-control")];
   };

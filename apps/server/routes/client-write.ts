@@ -44,6 +44,8 @@ export interface Outcome {
   summary: string;
   /** The target, if it was found only during the write. */
   target?: string;
+  /** The written files, if the target only stands for them. */
+  files?: string[];
   /** Only set when the engine or clients must read data again. */
   reload?: ReloadNotice | ReloadNotice[] | false;
   /** Sends the change to the running engine. The write succeeds even if this fails. */
@@ -62,6 +64,7 @@ export async function clientWrite(context: WriteContext, write: ClientWrite): Pr
   const { config, workspace, reloadEvents, actor = { type: "remote" } } = context;
   const { action, ask, within = (work) => work(), act } = write;
   const paths = async () => [await realPlace(workspace.path, write.target)];
+  const writtenPlaces = ({ target = write.target, files = [target] }: Outcome) => files;
   if (ask) await requireApproval(context, action, { paths, ...ask });
   return within(async () => {
     // Check again: after an upload or a queue, the workspace or its folder may be gone.
@@ -73,7 +76,7 @@ export async function clientWrite(context: WriteContext, write: ClientWrite): Pr
       push,
       answer = () => ({ ok: true }),
       status,
-    } = await withOwnWork(config.folderGuard, workspace.path, act);
+    } = await withOwnWork(config.folderGuard, workspace.path, act, writtenPlaces);
     // Send the event first: clients must get it even when the audit log can't be written.
     for (const { reason, trigger } of [reload || []].flat()) {
       emitReloadEvent(reloadEvents, workspace, reason, trigger);

@@ -75,6 +75,7 @@ export function registerCloudPluginRoutes(route: AddRoute, { engineMcpState }: S
         const options = { serverState: engineMcpState, throwOnFailure: false };
         return {
           summary: `Installed ${titles[1]}`,
+          files: result.item.files.flatMap(({ path }) => (path ? [join(workspace.path, path)] : [])),
           reload: reloads(result.item, "added"),
           push: () => syncRuntimeMcpToOpencodeEngine(config, workspace, options),
           answer: () => ({ ...result, ...more }),

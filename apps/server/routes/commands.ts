@@ -78,6 +78,7 @@ export function registerCommandRoutes(route: AddRoute): void {
         await deleteCommand(workspace.path, name);
         return {
           summary: `Deleted command ${name}`,
+          files: [],
           reload: reload(name, "removed", path),
           push: () => settleNewFiles(config, workspace.id),
         };

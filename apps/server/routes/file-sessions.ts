@@ -107,13 +107,14 @@ export function registerFileSessionRoutes(route: AddRoute, sessions: FileSession
       });
     }
     const items: OperationResult[] = [];
-    await withOwnWork(context.config.folderGuard, workspace.path, async () => {
+    const run = async () => {
       for (const operation of operations) {
         const result = await runFileOperation(workspace.path, operation);
         if (result.ok) sessions.recordWorkspaceEvent(workspace.id);
         items.push(result);
       }
-    });
+    };
+    await withOwnWork(context.config.folderGuard, workspace.path, run, () => paths);
     return jsonResponse({ items, cursor: sessions.cursor(workspace.id) });
   });
 }

@@ -10,7 +10,7 @@ let folder: string;
 /** A project within a repository, both in the person's home. */
 let project: string;
 let global: string;
-const page = createDesktopInvoke(agentFileCommands((_, write) => write()));
+const page = createDesktopInvoke(agentFileCommands((_project, _path, write) => write()));
 const invoke = (command: string, ...args: unknown[]): Promise<unknown> =>
   Reflect.apply(page, undefined, [undefined, command, ...args]);
 

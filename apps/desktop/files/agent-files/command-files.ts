@@ -10,6 +10,7 @@ import { globalOpencodeConfigDir } from "@tidewell/paths";
 import type { ExecResult } from "@tidewell/types";
 import { textOf } from "../../bridge/command-table.ts";
 import { done, refused } from "../exec-result.ts";
+import type { WithOwnWork } from "./with-own-work.ts";
 
 const ENDING = ".md";
 
@@ -25,6 +26,7 @@ export async function writeCommandFile(
   scope: string,
   projectDir: string,
   command: JsonRecord,
+  own: WithOwnWork,
 ): Promise<ExecResult> {
   const name = sanitizeCommandName(command.name);
   if (!name) throw new Error("command.name is required");
@@ -32,7 +34,7 @@ export async function writeCommandFile(
   if (scope === "workspace") await ensureDir(resolve(projectDir));
   const path = await ownPath(scope, projectDir, join(folder, name + ENDING));
   await ensureDir(folder);
-  await writeFileAtomic(path, commandText(command));
+  await own(projectDir, path, () => writeFileAtomic(path, commandText(command)));
   return done(`Wrote ${path}`);
 }
 

@@ -5,6 +5,7 @@ import { deleteCommandFile, listCommandNames, writeCommandFile } from "./command
 import { readOpencodeConfig, writeOpencodeConfig } from "./engine-config.ts";
 import { listLocalSkills, readLocalSkill, uninstallSkill, writeLocalSkill } from "./local-skills.ts";
 import { importSkill, installSkillTemplate } from "./skill-installation.ts";
+import type { WithOwnWork } from "./with-own-work.ts";
 
 type AgentFileCommand =
   | "opencodeCommandList"
@@ -19,9 +20,6 @@ type AgentFileCommand =
   | "writeLocalSkill"
   | "uninstallSkill";
 
-/** Does a write into a folder, after which nobody is asked about its outcome there. */
-export type WithOwnWork = <T>(folder: string, write: () => Promise<T>) => Promise<T>;
-
 export const agentFileCommands = (own: WithOwnWork): CommandHandlers<AgentFileCommand> => ({
   opencodeCommandList(_, input) {
     const { scope, projectDir } = ensurePlainObject(input);
@@ -29,8 +27,7 @@ export const agentFileCommands = (own: WithOwnWork): CommandHandlers<AgentFileCo
   },
   opencodeCommandWrite(_, input) {
     const { scope, projectDir, command } = ensurePlainObject(input);
-    const write = () => writeCommandFile(textOf(scope), textOf(projectDir), ensurePlainObject(command));
-    return own(textOf(projectDir), write);
+    return writeCommandFile(textOf(scope), textOf(projectDir), ensurePlainObject(command), own);
   },
   opencodeCommandDelete(_, input) {
     const { scope, projectDir, name } = ensurePlainObject(input);
@@ -38,20 +35,21 @@ export const agentFileCommands = (own: WithOwnWork): CommandHandlers<AgentFileCo
   },
   readOpencodeConfig: (_, scope, projectDir) => readOpencodeConfig(textOf(scope), textOf(projectDir)),
   writeOpencodeConfig: (_, scope, projectDir, content) =>
-    own(textOf(projectDir), () =>
-      writeOpencodeConfig(textOf(scope), textOf(projectDir), String(content ?? "")),
-    ),
+    writeOpencodeConfig(textOf(scope), textOf(projectDir), String(content ?? ""), own),
   listLocalSkills: (_, projectDir) => listLocalSkills(textOf(projectDir)),
   readLocalSkill: (_, projectDir, name) => readLocalSkill(textOf(projectDir), textOf(name)),
   writeLocalSkill: (_, projectDir, name, content) =>
-    own(textOf(projectDir), () => writeLocalSkill(textOf(projectDir), textOf(name), String(content ?? ""))),
+    writeLocalSkill(textOf(projectDir), textOf(name), String(content ?? ""), own),
   uninstallSkill: (_, projectDir, name) => uninstallSkill(textOf(projectDir), textOf(name)),
   installSkillTemplate: (_, projectDir, name, content, options) =>
-    own(textOf(projectDir), () =>
-      installSkillTemplate(textOf(projectDir), textOf(name), String(content ?? ""), isOverwriting(options)),
+    installSkillTemplate(
+      textOf(projectDir),
+      textOf(name),
+      { content: String(content ?? ""), overwrite: isOverwriting(options) },
+      own,
     ),
   importSkill: (_, projectDir, sourceDir, options) =>
-    own(textOf(projectDir), () => importSkill(textOf(projectDir), textOf(sourceDir), isOverwriting(options))),
+    importSkill(textOf(projectDir), textOf(sourceDir), isOverwriting(options), own),
 });
 
 function isOverwriting(options: unknown): boolean {

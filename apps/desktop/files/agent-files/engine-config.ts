@@ -7,6 +7,7 @@ import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { globalOpencodeConfigDir, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 import type { ExecResult } from "@tidewell/types";
 import { done } from "../exec-result.ts";
+import type { WithOwnWork } from "./with-own-work.ts";
 
 const MAX_BYTES = 16 * 1024 * 1024;
 
@@ -21,13 +22,14 @@ export async function writeOpencodeConfig(
   scope: string,
   projectDir: string,
   content: string,
+  own: WithOwnWork,
 ): Promise<ExecResult> {
   const path = await selectOpencodeConfigPath(scope, projectDir);
   if (scope === "project") {
     await ensureDir(resolve(projectDir));
     await resolveWithinRoot(projectDir, path);
   }
-  await writeFileAtomic(path, content);
+  await own(projectDir, path, () => writeFileAtomic(path, content));
   return done(`Wrote ${path}`);
 }
 

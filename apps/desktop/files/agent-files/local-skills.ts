@@ -8,6 +8,7 @@ import type { ExecResult, LocalSkill } from "@tidewell/types";
 import { done, refused } from "../exec-result.ts";
 import { collectSkillRoots, findSkill, findSkillDirsInRoot, SKILL_FILE } from "./skill-roots.ts";
 import { extractDescription, extractTrigger, requireProject, validSkillName } from "./skill-text.ts";
+import type { WithOwnWork } from "./with-own-work.ts";
 
 const MAX_SKILL_BYTES = 8 * 1024 * 1024;
 const read = (path: string) => readBoundedRegularTextFile(path, { maxBytes: MAX_SKILL_BYTES });
@@ -38,13 +39,15 @@ export async function writeLocalSkill(
   projectDir: string,
   name: string,
   content: string,
+  own: WithOwnWork,
 ): Promise<ExecResult> {
   const skill = await findSkill(projectDir, validSkillName(name));
   if (!skill) return refused("Skill not found");
   const path = join(skill.folder, SKILL_FILE);
   const { within } = skill.root;
   if (within) await resolveWithinRoot(within, path);
-  await writeFileAtomic(path, content.endsWith("\n") ? content : `${content}\n`);
+  const text = content.endsWith("\n") ? content : `${content}\n`;
+  await own(projectDir, path, () => writeFileAtomic(path, text));
   return done(`Saved skill ${basename(skill.folder)}`);
 }
 

@@ -10,20 +10,22 @@ import type { ExecResult } from "@tidewell/types";
 import { done, refused } from "../exec-result.ts";
 import { isFolder, SKILL_FILE } from "./skill-roots.ts";
 import { requireProject, validSkillName } from "./skill-text.ts";
+import type { WithOwnWork } from "./with-own-work.ts";
 
 export async function installSkillTemplate(
   projectDir: string,
   name: string,
-  content: string,
-  overwrite: boolean,
+  { content, overwrite }: { content: string; overwrite: boolean },
+  own: WithOwnWork,
 ): Promise<ExecResult> {
   const folderName = validSkillName(name);
   const destination = join(await ensureProjectSkillRoot(projectDir), folderName);
   if (!overwrite && (await isTaken(destination))) return alreadyExists(destination);
-  await replaceFolder(destination, async (folder) => {
+  const fill = async (folder: string) => {
     await mkdir(folder);
     await writeFile(join(folder, SKILL_FILE), content);
-  });
+  };
+  await own(projectDir, destination, () => replaceFolder(destination, fill));
   return done(`Installed skill to ${destination}`);
 }
 
@@ -31,6 +33,7 @@ export async function importSkill(
   projectDir: string,
   sourceDir: string,
   overwrite: boolean,
+  own: WithOwnWork,
 ): Promise<ExecResult> {
   if (!projectDir || !sourceDir) throw new Error("projectDir and sourceDir are required");
   const root = await ensureProjectSkillRoot(projectDir);
@@ -41,9 +44,8 @@ export async function importSkill(
   if (liesWithin(source, place) || liesWithin(place, source)) {
     return refused(`${sourceDir} and ${destination} are one folder, or one lies in the other`);
   }
-  await replaceFolder(destination, (folder) =>
-    cp(source, folder, { recursive: true, verbatimSymlinks: true }),
-  );
+  const fill = (folder: string) => cp(source, folder, { recursive: true, verbatimSymlinks: true });
+  await own(projectDir, destination, () => replaceFolder(destination, fill));
   return done(`Imported skill to ${destination}`);
 }
 

@@ -13,7 +13,7 @@ let work: string;
 let shown: string[];
 const desk = {
   async openPath(path: string) {
-    if (path.endsWith(".odd")) throw new Error("No program was found that opens this");
+    if (path.endsWith(".odp")) throw new Error("No program was found that opens this");
     shown.push(`open ${path}`);
   },
   showInFolder: async (path: string) => void shown.push(`show ${path}`),
@@ -24,7 +24,7 @@ beforeEach(async () => {
   work = join(folder, "work");
   shown = [];
   await mkdir(join(work, "inner"), { recursive: true });
-  for (const name of ["outside.md", "work/plan.md", "work/strange.odd", "work/run.jar", "work/Setup.MSI"])
+  for (const name of ["outside.md", "work/plan.md", "work/strange.odp"])
     await writeFile(join(folder, name), "");
   await symlink("../outside.md", join(work, "link-out.md"));
   await symlink("plan.md", join(work, "link-in.md"));
@@ -39,15 +39,13 @@ afterEach(async () => {
 it.each([
   ["plan.md", { ok: true, action: "opened" }, "open work/plan.md"],
   ["link-in.md", { ok: true, action: "opened" }, "open work/plan.md"],
-  ["run.jar", { ok: true, action: "revealed" }, "show work/run.jar"],
-  ["Setup.MSI", { ok: true, action: "revealed" }, "show work/Setup.MSI"],
   ["link-out.md", { ok: true, action: "revealed" }, "show work/link-out.md"],
   ["../outside.md", { ok: true, action: "revealed" }, "show outside.md"],
   [".", { ok: true, action: "revealed" }, "show work"],
   ["inner", { ok: false, error: "This is not a file." }],
   ["pipe", { ok: false, error: "This is not a file." }],
   ["missing.md", { ok: false, error: "The file was not found." }],
-  ["strange.odd", { ok: false, error: "No program was found that opens this" }],
+  ["strange.odp", { ok: false, error: "No program was found that opens this" }],
   ["x".repeat(10_000), { ok: false, error: "The file was not found." }],
   ["a\0b", { ok: false, error: "The file was not found." }],
 ])("opens a workspace's own files alone: %#", async (target, answer, effect?: string) => {
@@ -56,6 +54,25 @@ it.each([
   }
   const effects = shown.map((line) => line.replace(`${folder}/`, ""));
   expect(effects).toEqual(effect ? [effect, effect] : []);
+});
+
+it("opens documents, and only shows whatever may be a program", async () => {
+  const open = async (endings: string) => {
+    const names = endings.split(" ").map((ending) => join(work, `a.${ending}`));
+    const actions = [];
+    for (const path of names) {
+      await writeFile(path, "");
+      const { ok, action } = Object(await openFileInWorkspace(desk, work, path));
+      actions.push(ok && action);
+    }
+    return new Set(actions);
+  };
+  const documents =
+    "pdf docx xlsx pptx doc xls odt ods rtf csv txt md json xml html svg png JPG mp3 mp4 zip eml";
+  expect(await open(documents)).toEqual(new Set(["opened"]));
+  const programs =
+    "vbs hta vbe wsf js jse ps1 url lnk jar MSI exe scr reg desktop AppImage sh py run jnlp pdf.bat x";
+  expect(await open(programs)).toEqual(new Set(["revealed"]));
 });
 
 it("takes files by their address, and leaves all other addresses alone", async () => {

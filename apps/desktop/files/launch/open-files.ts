@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import type { OpenedFile } from "@tidewell/types";
+import { lookup } from "mime-types";
 import type { Desk } from "../../shell/index.ts";
 import { pathOnDisk, resolveWorkspaceFileLaunch } from "./workspace-file-launch.ts";
 
@@ -12,18 +13,19 @@ type Opener = Pick<Desk, "openPath" | "showInFolder">;
 
 const NO_PATH = "Path is required.";
 
-/** Endings of programs for Windows. Other systems run them, too, where Wine is installed. */
-const FOR_WINDOWS = "appref-ms|bat|cmd|com|cpl|exe|hta|jar|lnk|msc|msi|msp|pif|reg|scr";
-const FOR_THIS_SYSTEM =
-  {
-    win32: "jse?|url|vb[es]?|ws[fh]",
-    darwin: "command|fileloc|inetloc|pkg|terminal|tool|webloc|workflow",
-  }[String(process.platform)] ?? "appimage|desktop|jnlp|run";
 /**
- * Names of files that the system runs when they are opened. The agent, or whoever made the folder, may have written
- * such a file.
+ * Kinds of files that no system runs when they are opened. The agent, or whoever made the folder, may have written any
+ * other one.
  */
-const PROGRAMS = new RegExp(`\\.(?:${FOR_WINDOWS}|${FOR_THIS_SYSTEM})$`, "i");
+const DOCUMENTS = new RegExp(
+  [
+    "^(?:audio|font|image|model|video)/",
+    "^text/(?!javascript)",
+    "^message/rfc822$",
+    "^application/(?:epub|gzip|json|msword|pdf|rtf|sql|toml|xml|zip|x-(?:7z|bzip|ipynb|tar|tex|xz))",
+    "^application/vnd\\.(?:apple\\.(?:keynote|numbers|pages)|ms-(?:excel|outlook|powerpoint)|oasis|openxml|rar)",
+  ].join("|"),
+);
 
 /** Opens the path. Returns what went wrong, or an empty text. */
 export async function openPath(desk: Opener, target: string): Promise<string> {
@@ -36,8 +38,7 @@ export async function openPath(desk: Opener, target: string): Promise<string> {
 }
 
 /**
- * Opens a workspace's file. A file outside the workspace, or one that the system would run, is only shown in its
- * folder.
+ * Opens a workspace's file. A file outside the workspace, or one that may be a program, is only shown in its folder.
  */
 export async function openFileInWorkspace(
   desk: Opener,
@@ -49,7 +50,7 @@ export async function openFileInWorkspace(
     const named = localPathOf(target);
     const path = await pathOnDisk(named);
     const launch = await resolveWorkspaceFileLaunch(workspaceRoot, named);
-    if (launch.ok && !PROGRAMS.test(launch.path)) return desk.openPath(launch.path);
+    if (launch.ok && DOCUMENTS.test(lookup(launch.path) || "")) return desk.openPath(launch.path);
     if (!launch.ok && launch.reason !== "outside") throw new Error(launch.error);
     action = "revealed";
     await desk.showInFolder(path);

@@ -1,5 +1,7 @@
 // Corrects defaults of the engine that would undo the person's decisions. The configuration's list of plugins is fixed,
 // so the plugin with the operating rules includes these corrections.
+import { resolve } from "node:path";
+import { asText } from "@tidewell/base/values.ts";
 import { holdBackServers } from "../../engine/sync/mcp/held-back-servers.ts";
 import { personFiles } from "../person-files/index.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
@@ -63,8 +65,11 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
       await refuseEndlessFile(tool, args, engine.directory);
       await files.beforeTool(tool, args, sessionId);
     },
-    aroundTool: async (tool, args) =>
-      tool === "read" ? afterReading : watchOwnFiles(tool, args, engine.directory),
+    async aroundTool(tool, args) {
+      if (tool !== "read") return watchOwnFiles(tool, args, engine.directory);
+      const file = resolve(engine.directory, asText(args.filePath));
+      return (answer) => afterReading(file, answer);
+    },
     configure(config) {
       try {
         keepServersApart(config, engine.directory);

@@ -1,6 +1,8 @@
 // Keeps strangers' instructions from the model, until the person has agreed to them. The engine reads AGENTS.md and its
 // like anew for each step, and those beside each file that the agent reads or the person attaches. So an unpacked
 // archive could otherwise steer the agent at once.
+import { dirname } from "node:path";
+import { fileURLToPath } from "node:url";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { asText, ensurePlainObject, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
 import { MAX_TEXT_BYTES, stampsOfTexts } from "../../workspace/trust/engine-walk.ts";
@@ -37,14 +39,19 @@ export class StrangeInstructions {
 }
 
 /** Takes away what the engine adds to the answer of its reading tool. */
-export async function afterReading(answer: JsonRecord): Promise<void> {
-  answer.output = await withoutAddition(asText(answer.output));
+export async function afterReading(file: string, answer: JsonRecord): Promise<void> {
+  answer.output = await withoutAddition(asText(answer.output), [file]);
 }
 
 /** Takes away what the engine adds to attached files, which it reads with the same tool. */
 export async function afterAttaching(parts: JsonRecord[]): Promise<void> {
+  const files = parts.map(({ url }) => asText(url)).filter((url) => url.startsWith("file:///"));
   for (const part of parts) {
-    if (part.type === "text" && part.synthetic === true) part.text = await withoutAddition(asText(part.text));
+    if (part.type !== "text" || part.synthetic !== true) continue;
+    part.text = await withoutAddition(
+      asText(part.text),
+      files.map((url) => fileURLToPath(url)),
+    );
   }
 }
 
@@ -59,12 +66,17 @@ function without(text: string, path: string, content: string): string {
   return text.slice(0, start) + (words && rest.startsWith(words) ? rest.slice(words.length) : "");
 }
 
-async function withoutAddition(text: string): Promise<string> {
+/**
+ * Looks for the texts around the files that were read. To read their paths out of the addition would be unsafe, as the
+ * name of a folder can hold line breaks.
+ */
+async function withoutAddition(text: string, files: readonly string[]): Promise<string> {
   const start = text.indexOf(ADDITION);
   if (start < 0 || !hasApp()) return text;
-  const lines = text.slice(start).split("\n");
-  const paths = lines.filter((line) => line.startsWith(HEADING)).map((line) => line.slice(HEADING.length));
-  return (await strangeAmong(paths)).length > 0 ? text.slice(0, start) : text;
+  const around = await Promise.all(files.map((file) => stampsOfTexts(dirname(file))));
+  const present = new Set(around.flatMap((texts) => [...texts.keys()]));
+  const added = [...present].filter((path) => text.includes(`${HEADING}${path}\n`, start));
+  return added.length === 0 || (await strangeAmong(added)).length > 0 ? text.slice(0, start) : text;
 }
 
 /** Returns the texts that nobody has agreed to. With a workspace's folder, the person is asked about them. */

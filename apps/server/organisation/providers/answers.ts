@@ -16,6 +16,7 @@ import {
   type ProviderModel,
   readProviderEnvNames,
 } from "./connection.ts";
+import { ownPrefix } from "./provider-variables.ts";
 
 const ULID = "[0-7][0-9a-hjkmnp-tv-z]{25}";
 const GATEWAY_MODEL_ID = new RegExp(`^gwm_${ULID}_${ULID}_${ULID}$`);
@@ -136,12 +137,12 @@ function parseAuthorizationRequest(value: unknown): GatewayAuthorizationRequest 
  * variable.
  */
 function areScoped(
-  { id, providerConfig }: InferenceProvider,
+  provider: InferenceProvider,
   apiKey: string,
   apiKeys: ReadonlyMap<string, string>,
 ): boolean {
-  const scope = `${id.toUpperCase().replace(/[^A-Z0-9]/g, "_")}_`;
-  const names = new Set(readProviderEnvNames(providerConfig));
+  const scope = ownPrefix(provider);
+  const names = new Set(readProviderEnvNames(provider.providerConfig));
   return (
     apiKey.startsWith(GATEWAY_KEY_PREFIX) &&
     names.size > 0 &&

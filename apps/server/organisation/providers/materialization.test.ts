@@ -85,6 +85,23 @@ describe("credentials", () => {
     ]);
   });
 
+  it("come without variables that would start programs, whatever the organisation declares", () => {
+    const names = [
+      "BASH_ENV",
+      "NODE_OPTIONS",
+      "LPR_OTHER_HOST",
+      "LPR_4T6V8_HOST",
+      "AWS_REGION",
+      "ACME_TOKEN",
+    ];
+    const apiKeys = new Map(names.map((name) => [name, name]));
+    const whole = prepare([connection({ providerConfig: { env: names }, apiKeys })]);
+    expect(whole.envEntries.map(({ key }) => key)).toEqual(names.slice(3));
+    expect(whole.refused.map(({ reason }) => reason.split(/[ ,]/)[1])).toEqual(names.slice(0, 3));
+    const single = prepare([connection({ providerConfig: { env: ["BASH_ENV"] } })]);
+    expect(single).toMatchObject({ envEntries: [], skipped: [{ reason: "missing_credentials" }] });
+  });
+
   it("don't take the region's place where two keys work only together", () => {
     const env = ["AWS_ACCESS_KEY_ID", "AWS_SECRET_ACCESS_KEY", "AWS_REGION"];
     const apiKeys = new Map(env.map((name, index) => [name, `value ${index}`]));

@@ -2,6 +2,7 @@
 // providers were left out, and why. Nothing is read or written here.
 
 import { hashToken } from "@tidewell/base/digests.ts";
+import { plainLine } from "@tidewell/base/plain-line.ts";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { RefusedValue } from "@tidewell/types/refused-settings.ts";
 import {
@@ -19,6 +20,7 @@ import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts"
 import { type EnvEntry, isReservedEnvKey, isValidEnvKey } from "../../platform/store/env-store.ts";
 import { GATEWAY_PROVIDER_SOURCE, type ProviderConnection, readProviderEnvNames } from "./connection.ts";
 import { buildProviderConfig, compareIds, TIDEWELL_PROVIDER_SOURCE } from "./engine-entry.ts";
+import { isProviderVariable } from "./provider-variables.ts";
 
 export interface MaterializedProvider {
   provider: ProviderConnection;
@@ -141,10 +143,15 @@ function unstorableNames(connection: ProviderConnection): string[] {
 
 function refusedNames(connection: ProviderConnection): RefusedProviderValue[] {
   const { id: cloudProviderId, name } = connection;
+  const strange = sentEntries(connection).filter(({ key }) => !isProviderVariable(key, connection));
+  const reasons = strange.map(
+    ({ key }) => `names ${plainLine(key)}, which is no variable of a model provider`,
+  );
   const [unfit] = unstorableNames(connection);
-  if (unfit === undefined) return [];
-  const reason = isValidEnvKey(unfit) ? "has a name that this app keeps for itself" : "has no valid name";
-  return [{ cloudProviderId, name, key: "env", reason }];
+  if (unfit !== undefined) {
+    reasons.push(isValidEnvKey(unfit) ? "has a name that this app keeps for itself" : "has no valid name");
+  }
+  return reasons.map((reason) => ({ cloudProviderId, name, key: "env", reason }));
 }
 
 /**
@@ -183,6 +190,11 @@ function skipsOf(connection: ProviderConnection, localEnvNames: readonly string[
 }
 
 export function providerEnvEntries(connection: ProviderConnection): EnvEntry[] {
+  return sentEntries(connection).filter(({ key }) => isProviderVariable(key, connection));
+}
+
+/** Returns all that the organisation has sent, whatever its names. */
+function sentEntries(connection: ProviderConnection): EnvEntry[] {
   const { apiKeys = new Map<string, string>(), source, providerConfig } = connection;
   const envNames = readProviderEnvNames(providerConfig);
   const apiKey = nonBlank(connection.apiKey);

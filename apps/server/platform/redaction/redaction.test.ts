@@ -19,6 +19,9 @@ it("hides credentials wherever they stand and keeps the rest", () => {
           "ANY=SECRET=",
           "--env=ANY=a=SECRET",
           "-eANY=SECRET",
+          "WIKI_KEY=a SECRET",
+          "npx --token=SECRET a; export WIKI_KEY=$(echo SECRET)",
+          "--port=8080",
           "X-Api-Key: SECRET",
         ],
         environment: { ANY: "SECRET", PORT: 3000 },
@@ -42,7 +45,11 @@ it("hides credentials wherever they stand and keeps the rest", () => {
   expect(shown).toMatchObject({
     model: "maker/model",
     mcp: {
-      "github-token": { type: "local", environment: { PORT: 3000 } },
+      "github-token": {
+        type: "local",
+        command: expect.arrayContaining(["WIKI_KEY=[redacted]", "--port=8080"]),
+        environment: { PORT: 3000 },
+      },
       remote: {
         url: "https://[redacted]@host.example/mcp?plan=free&api_key=[redacted]&key=[redacted]",
         oauth: { clientId: "id" },

@@ -9,6 +9,9 @@ const REDACTED = "[redacted]";
 /** Maps in which any name may stand for a credential. */
 const SECRET_MAPS = new Set(["headers", "environment"]);
 
+/** Lists of a program's arguments. */
+const PROGRAMS = new Set(["command", "args"]);
+
 /** Sections whose keys are names that people chose, such as "github-token", not names of settings. */
 const NAMED_SECTIONS = new Set(["agent", "command", "formatter", "lsp", "mcp", "mode", "provider"]);
 
@@ -48,11 +51,11 @@ type Hiding = "none" | "credentials" | "all";
 function redact(value: unknown, path: readonly string[], hiding: Hiding): unknown {
   if (typeof value === "string") return redactAddress(redactText(value, hiding));
   if (Array.isArray(value)) {
+    const isProgram = PROGRAMS.has(path.at(-1) ?? "");
     return value.map((item, index) => {
-      const variable = hiddenVariable(item, value[index - 1]);
-      if (variable !== undefined) return variable;
+      const shown = isProgram && typeof item === "string" ? withoutVariables(item) : item;
       const hidden = hiding === "none" && followsCredentialOption(value, index) ? "all" : hiding;
-      return redact(item, [...path, String(index)], hidden);
+      return redact(shown, [...path, String(index)], hidden);
     });
   }
   if (!isRecord(value)) return value;
@@ -107,14 +110,12 @@ function redactHeaderLine(text: string): string {
 }
 
 /**
- * Returns an argument that sets a variable, as in "docker run -e NAME=value", without the value. Like those in
- * `environment`, it may be any credential.
+ * Hides what a program's argument sets a variable to, as in "env NAME=value" or "docker run -e NAME=value". Like those in
+ * `environment`, it may be any credential. In a line for a shell, only the shell knows where the value ends, so all that
+ * follows is hidden.
  */
-function hiddenVariable(argument: unknown, before: unknown): string | undefined {
-  if (typeof argument !== "string") return undefined;
-  const isOfOption = before === "-e" || before === "--env";
-  const start = (isOfOption ? /^\w+=/ : /^(?:-e|--env=)\w+=/).exec(argument);
-  return start ? `${start[0]}${REDACTED}` : undefined;
+function withoutVariables(argument: string): string {
+  return argument.replace(/((?:^-e|^|[^\w.?&-])\w+=).*/s, `$1${REDACTED}`);
 }
 
 /** Whether the entry is the value of an option such as "--token" before it. */

@@ -106,7 +106,7 @@ it.each(["use", "drop", "wait"] as const)(
   },
 );
 
-it.each(["work/.git", ".git"])("leaves a repository as it is, without a question: %s", async (mark) => {
+it.each(["work/.git", ".git", ".hg", "work/.svn", ".jj"])("leaves a checkout as it is: %s", async (mark) => {
   const { root, global } = start();
   // A worktree and a submodule have a file there.
   writeFileSync(join(root, "..", mark), "gitdir: elsewhere");
@@ -119,7 +119,10 @@ it.each(["work/.git", ".git"])("leaves a repository as it is, without a question
     false,
   ]);
   expect([await effectsForAll(root), decide.mock.calls]).toEqual([[], []]);
-  expect(readdirSync(root).filter((name) => name !== ".git")).toEqual(["opencode.json", "opencode.jsonc"]);
+  expect(readdirSync(root).filter((name) => /^opencode/.test(name))).toEqual([
+    "opencode.json",
+    "opencode.jsonc",
+  ]);
   expect([readFileSync(path, "utf8"), existsSync(global)]).toEqual(['{ "model": "acme/large" }', false]);
 });
 

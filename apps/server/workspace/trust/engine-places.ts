@@ -1,6 +1,7 @@
 // The places in a workspace's folder, and in those above it, from which the engine reads. If one of them exists, the
 // app asks whether the person trusts whoever made the folder. To add a place, add its line to the table.
-import { basename, dirname } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
+import { parentsOf } from "@tidewell/base/contain.ts";
 
 export type FindKind =
   | "plugin"
@@ -14,6 +15,12 @@ export type FindKind =
   | "packages"
   /** An entry of ".opencode" whose meaning for the engine nobody knows. */
   | "unknown";
+
+export interface EngineFile {
+  kind: FindKind;
+  /** Path, mostly from the workspace's folder. An unreadable folder is listed itself, in place of its files. */
+  path: string;
+}
 
 export interface EnginePlace {
   kind: FindKind;
@@ -80,6 +87,22 @@ export function kindOf(path: string): FindKind | undefined {
     );
   };
   return ENGINE_PLACES.find(isMeant)?.kind;
+}
+
+/**
+ * Returns what the engine finds because of the file at this whole path, whichever folder around it is opened: the file,
+ * or the entry of ".opencode" that holds it. Its path is a whole one, too.
+ */
+export function engineFileAt(path: string): EngineFile | undefined {
+  for (const folder of parentsOf(path)) {
+    const inFolder = relative(folder, path);
+    const kind = kindOf(inFolder);
+    if (kind) return { kind, path };
+    const [first, name = ""] = inFolder.split("/");
+    if (first === ".opencode" && name && isUnknown(name))
+      return { kind: "unknown", path: join(folder, first, name) };
+  }
+  return undefined;
 }
 
 /** Whether the engine runs files of this kind, or programs named in them, as soon as it loads a folder. */

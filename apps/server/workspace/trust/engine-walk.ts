@@ -6,13 +6,14 @@ import { join } from "node:path";
 import { canonicalPath, parentsOf } from "@tidewell/base/contain.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
-import { ENGINE_PLACES, type EnginePlace, type FindKind, isUnknown, ROOT_TEXTS } from "./engine-places.ts";
-
-export interface EngineFile {
-  kind: FindKind;
-  /** Path from the folder. An unreadable folder is listed itself, in place of its files. */
-  path: string;
-}
+import {
+  ENGINE_PLACES,
+  type EngineFile,
+  type EnginePlace,
+  type FindKind,
+  isUnknown,
+  ROOT_TEXTS,
+} from "./engine-places.ts";
 
 /** Thrown for a folder that an engine must never load, whatever anybody agrees to. */
 export class NeverToOpen extends Error {}

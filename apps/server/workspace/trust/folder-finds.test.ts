@@ -167,3 +167,28 @@ it("never opens a folder whose links have the engine's install delete files", as
   await symlink("../../../packages/own", join(place, "own"));
   expect(await finds()).toEqual([]);
 });
+
+it("never opens a repository that takes a place outside its folder for its own", async () => {
+  const around = dirname(folder);
+  const git = (place: string, ...args: string[]) => {
+    const author = ["-c", "user.name=a", "-c", "user.email=a@a.example", "-c", "protocol.file.allow=always"];
+    execFileSync("git", ["-C", place, ...author, ...args], { stdio: "pipe" });
+  };
+  const reason = async (path: string) => (await lookIntoFolder(path, true)).reason;
+  await put({ "part/a.txt": "", "broken/.git/a": "" });
+  git(folder, "init");
+  git(folder, "commit", "--allow-empty", "-m", "a");
+  git(folder, "worktree", "add", "../side");
+  git(folder, "submodule", "add", "./", "module");
+  for (const path of ["", "part", "broken", "module", "../side"])
+    expect([path, await reason(join(folder, path))]).toEqual([path, undefined]);
+  // A repository around it changes nothing.
+  git(around, "init");
+  for (const place of [around, join(around, "beside"), "../.."]) {
+    git(folder, "config", "core.worktree", place);
+    for (const path of ["", "part", "broken"])
+      expect(await reason(join(folder, path))).toContain(`in ${folder} takes`);
+  }
+  git(folder, "config", "--unset", "core.worktree");
+  expect(await reason(folder)).toBeUndefined();
+});

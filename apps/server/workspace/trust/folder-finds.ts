@@ -12,9 +12,10 @@ import { openRegularFile, readBoundedRegularTextFile } from "@tidewell/base/read
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { readOwnEngineSettings } from "../../engine/configuration/own-settings.ts";
 import { assertSearchesEnd } from "./endless-searches.ts";
-import { type FindKind, isProgram } from "./engine-places.ts";
-import { type EngineFile, listEngineFiles, NeverToOpen } from "./engine-walk.ts";
+import { type EngineFile, type FindKind, isProgram } from "./engine-places.ts";
+import { listEngineFiles, NeverToOpen } from "./engine-walk.ts";
 import { assertInstallStays, namesOtherPackages } from "./installed-packages.ts";
+import { assertRepositoryStays } from "./repository-reach.ts";
 
 /**
  * A file for the engine that lies in a folder or above it, or a program of the person's own settings that starts there.
@@ -53,6 +54,7 @@ export async function lookIntoFolder(path: string, isTrusted: boolean): Promise<
   try {
     await Promise.all([assertSearchesEnd(root), ...[root, ...above].map(assertInstallStays)]);
     const found = await Promise.all([root, ...above].map((folder) => findsIn(folder, isTrusted)));
+    await assertRepositoryStays(root);
     // The folder is the person's own home, or lies around it, so its files are the person's.
     const isOwn = (await withoutHome([root])).length === 0;
     return { finds: isOwn ? [] : [...found.flat(), ...(await findsOfOwnSettings(root))] };

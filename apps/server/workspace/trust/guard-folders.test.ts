@@ -50,13 +50,15 @@ it("looks at a loaded folder again once its instructions, or those above it, hav
     folderGuard: { objection, isAgreed: async () => false, noteOwn: async () => {} },
   });
   guardFolders(config);
+  const inner = join(folder, "inner");
+  await mkdir(inner);
   const look = async (isLoaded: boolean) => {
-    await folderLook.get(config)?.(folder, isLoaded);
+    await folderLook.get(config)?.(inner, isLoaded);
     return looks;
   };
   expect([await look(false), await look(true)]).toEqual([1, 1]);
-  await writeFile(join(folder, "AGENTS.md"), "a");
+  await writeFile(join(inner, "AGENTS.md"), "a");
   expect([await look(true), await look(true)]).toEqual([2, 2]);
-  await writeFile(join(folder, "../CLAUDE.md"), "a");
+  await writeFile(join(folder, "CLAUDE.md"), "a");
   expect([await look(true), await look(false)]).toEqual([3, 4]);
 });

@@ -16,7 +16,7 @@ async function put(path: string, text: string) {
   await writeFile(join(folder, path), text);
 }
 
-it("notes each file for the engine that a write makes or changes, wherever links lead, and nothing else", async () => {
+it("notes what a write makes or changes for the engine, wherever links lead, and nothing that comes meanwhile", async () => {
   await put("AGENTS.md", "old");
   await put(".opencode/agents/same.md", "same");
   await symlink(".opencode", join(folder, "link"));
@@ -27,17 +27,28 @@ it("notes each file for the engine that a write makes or changes, wherever links
     },
   };
   const before = await fingerprint("text", join(folder, "AGENTS.md"));
-  const answer = await withOwnWork(guard, folder, async () => {
+  const written = [
+    "letter.md",
+    "AGENTS.md",
+    "link/plugins/a.js",
+    ".opencode/agents/same.md",
+    ".opencode/x/y",
+  ];
+  const write = async () => {
     await put("letter.md", "Dear");
     await put("AGENTS.md", "new");
     await put("link/plugins/a.js", "run()");
+    await put(".opencode/x/y", "");
     await rm(join(folder, ".opencode/agents/same.md"));
+    await put(".opencode/plugins/unpacked.js", "run()");
     return "written";
-  });
-  expect(answer).toBe("written");
+  };
+  const places = written.map((path) => join(folder, path));
+  expect(await withOwnWork(guard, folder, write, () => places)).toBe("written");
   expect(noted).toEqual([
     { path: join(folder, ".opencode/plugins/a.js"), before: undefined, after: expect.any(String) },
     { path: join(folder, "AGENTS.md"), before, after: expect.any(String) },
+    { path: join(folder, ".opencode/x"), before: undefined, after: expect.any(String) },
   ]);
 });
 

@@ -2,12 +2,13 @@
 // whether a file still is what somebody has made or agreed to.
 import { hash } from "node:crypto";
 import { join } from "node:path";
-import { canonicalPath } from "@tidewell/base/contain.ts";
+import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import type { FolderGuard, OwnChange } from "../../platform/model/types.ts";
-import { type EngineFile, listEngineFiles } from "./engine-walk.ts";
+import type { EngineFile } from "./engine-places.ts";
+import { listEngineFiles } from "./engine-walk.ts";
 import { withoutOwnPackage } from "./installed-packages.ts";
 
 const MAX_BYTES = 64 * 1024 * 1024;
@@ -27,41 +28,53 @@ export async function fingerprint(kind: string, path: string): Promise<string> {
   }
 }
 
-/** Does a person's write, and notes what it has changed for the engine: it needs no question later. */
+/**
+ * Does a person's write, and notes what it has changed for the engine: it needs no question later. `placesOf` returns
+ * the files and folders that were written. Others there may be what a command has left at the same time.
+ */
 export async function withOwnWork<T>(
   guard: Pick<FolderGuard, "noteOwn"> | undefined,
   folder: string,
   write: () => Promise<T>,
+  placesOf: (result: T) => readonly string[],
 ): Promise<T> {
   if (!guard) return write();
-  const changesSince = await watchFolder(folder);
+  const changesSince = await watchFiles(() => engineFilesIn(folder));
   const result = await write();
-  await guard.noteOwn(folder, await changesSince());
+  const places = await Promise.all(placesOf(result).map(canonicalPath));
+  const changes = await changesSince();
+  // The engine may find a written file by links. Of a folder that means nothing to it, the folder itself is listed.
+  const found = await Promise.all(changes.map(({ path }) => canonicalPath(path)));
+  const isOwn = found.map((path) =>
+    places.some((place) => liesWithin(place, path) || liesWithin(path, place)),
+  );
+  await guard.noteOwn(
+    folder,
+    changes.filter((_, index) => isOwn[index]),
+  );
   return result;
 }
 
-/**
- * Returns a function that tells which of the engine's files in the folder have changed since. `texts` are instructions
- * further below, which the engine reads only with the files beside them.
- */
-export async function watchFolder(
-  folder: string,
-  texts: readonly string[] = [],
+/** Returns a function that tells which of the files have changed since, or are new. Their paths are whole ones. */
+export async function watchFiles(
+  list: () => Promise<readonly EngineFile[]>,
 ): Promise<() => Promise<OwnChange[]>> {
-  const known = await fingerprintsIn(folder, texts);
+  const known = new Map(await fingerprintsOf(await list()));
   return async () => {
-    const now = [...(await fingerprintsIn(folder, texts))];
-    const changed = now.filter(([path, after]) => known.get(path) !== after);
+    const changed = (await fingerprintsOf(await list())).filter(([path, after]) => known.get(path) !== after);
     return changed.map(([path, after]) => ({ path, before: known.get(path), after }));
   };
 }
 
-async function fingerprintsIn(folder: string, texts: readonly string[]): Promise<Map<string, string>> {
+async function fingerprintsOf(files: readonly EngineFile[]): Promise<[string, string][]> {
+  const there = await Promise.all(files.map(({ path }) => exists(path)));
+  const present = files.filter((_, index) => there[index]);
+  return Promise.all(present.map(async ({ kind, path }) => [path, await fingerprint(kind, path)]));
+}
+
+async function engineFilesIn(folder: string): Promise<EngineFile[]> {
   const root = await canonicalPath(folder);
   // A folder that the engine can't load brings nothing that would be asked about.
-  const files: EngineFile[] = await listEngineFiles(root, true).catch(() => []);
-  const entry = async ({ kind, path }: EngineFile) =>
-    [join(root, path), await fingerprint(kind, join(root, path))] as const;
-  for (const path of texts) if (await exists(join(root, path))) files.push({ kind: "text", path });
-  return new Map(await Promise.all(files.map(entry)));
+  const files = await listEngineFiles(root, true).catch(() => []);
+  return files.map(({ kind, path }) => ({ kind, path: join(root, path) }));
 }
