@@ -20,7 +20,6 @@ import {
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { pathAsNamed } from "../../platform/model/workspace-records.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
-import { tellMovedRunMode } from "../permissions/decided-run-modes.ts";
 import { settingsDecision } from "../trust/settings-decision.ts";
 import { type BootstrapResult, ensureWorkspaceFiles } from "./files.ts";
 import { hideOwnFiles } from "./hide-own-files.ts";
@@ -64,7 +63,6 @@ async function makeReady(config: ServerConfig, folder: Folder): Promise<Bootstra
   });
   // Ignore failures, as a full or read-only disk must not keep anybody from working here.
   await hideOwnFiles(path).catch(() => {});
-  if (result.changed) await tellMovedRunMode(config, path).catch(() => {});
   return result;
 }
 
