@@ -126,8 +126,10 @@ test("a run mode that the desktop app's person has not agreed to holds at no ser
   // Stop the app for a moment, so that the other engine reads the mode before the app removes the file.
   app.kill("SIGSTOP");
   await setMode({ runsEverything: true }, plain);
-  await runsShells(plain, "allow");
+  await runsShells(plain, "ask");
   app.kill("SIGCONT");
+  // The app looks into the folder with the next request for it.
+  void app.call("GET", `/workspace/${app.ids[0]}/permissions/effective`);
   await until("the app asks", async () => {
     const { items } = (await app.call("GET", "/approvals", AS_HOST)).body;
     return items.length > 0;

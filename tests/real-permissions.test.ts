@@ -132,7 +132,7 @@ test("narrower rules outlast a run mode, and a turn that has ended leaves nothin
   for (const agent of ["plan", "explore"]) await begin("/write planned.md text", { agent, verb: "message" });
   expect([existsSync(file("kept.md")), existsSync(file("planned.md"))]).toEqual([true, false]);
   expect((await call("GET", "/permissions/effective")).rows).toMatchObject([
-    { key: "shell", action: "allow", source: "workspace", exceptions: 3 },
+    { key: "shell", action: "allow", source: "workspace", exceptions: 1 },
     ...["edit", "web", "mcp", "outside_folders"].map((key) => ({
       key,
       action: "allow",

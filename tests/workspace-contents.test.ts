@@ -83,14 +83,13 @@ test("an unchanged list of folders changes no rule, and an inner folder gets pas
   const sorted = { folders: ["/a", "/longer", "/b"] };
   expect((await call("PUT", path, { body: sorted })).body).toMatchObject(sorted);
 
-  // The engine reads the workspace's file after the managed rules.
-  const own = { permission: { external_directory: { "/own/secret/*": "deny" } } };
+  // What the folder's own file says would hold in all workspaces.
+  const own = { permission: { external_directory: { "*": "allow", "/own/secret/*": "deny" } } };
   await writeFile(join(folder, "opencode.jsonc"), JSON.stringify(own));
   await call("PUT", path, { body: { folders: ["/own"] } });
-  await call("PUT", path, { body: { folders: ["/own"] } });
-  expect((await order()).slice(-2)).toEqual([
+  expect(await order()).toEqual([
+    ["/a/b/*", "deny"],
     ["/own/*", "allow"],
-    ["/own/secret/*", "deny"],
   ]);
 });
 

@@ -46,6 +46,7 @@ import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts"
 import { resolveOpencodeDirectory } from "./platform/model/engine-directory.ts";
 import type { AskAboutSettings, ServerConfig } from "./platform/model/types.ts";
 import { EnvService, setEnvServiceForConfig } from "./platform/store/env-store.ts";
+import { noteFirstSettings } from "./routes/resolve.ts";
 import type { ServerServices } from "./routes/services.ts";
 import { approvalDetails } from "./workspace/changes/approval-details.ts";
 import { ApprovalService } from "./workspace/changes/approvals.ts";
@@ -92,7 +93,10 @@ export function createServices(
   onVaultKeyFound(config, renewEntries);
 
   setMcpRefreshFollower(config, {
-    prepare: ({ id }) => takeGatewayEntries(config, id),
+    async prepare(workspace) {
+      await noteFirstSettings(config, workspace).catch(() => {});
+      await takeGatewayEntries(config, workspace.id);
+    },
     ...cloudRefreshFollower(config, logger),
   });
   setInstanceKeeper(config, {

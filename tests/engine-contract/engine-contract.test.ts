@@ -11,7 +11,7 @@ import type { EngineEvent } from "../support/program.ts";
 import { SHORT_LIVED } from "../support/real-engine.ts";
 import { Scene } from "./contract.fixture.ts";
 import { REQUESTS } from "./requests.cases.ts";
-import { SETTINGS } from "./settings.cases.ts";
+import { MATCHED, SETTINGS } from "./settings.cases.ts";
 import { PLUGIN, TOOLS } from "./tools.cases.ts";
 import { TURNS } from "./turns.cases.ts";
 
@@ -32,6 +32,7 @@ const filesOf = (home: string) => ({
         mode: "primary",
         permission: { edit: "ask", bash: "ask", glob: "ask", read: { "*utf16*": "ask" } },
       },
+      matched: { mode: "primary", permission: { bash: { "*": "deny", ...MATCHED } } },
     },
   },
   "plugin.mjs": PLUGIN,

@@ -1,5 +1,6 @@
 // The configuration: what is read when, and what the engine makes of it.
 import { join } from "node:path";
+import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import { expect } from "vitest";
 import { until } from "../support/until.ts";
 import type { Cases, Scene } from "./contract.fixture.ts";
@@ -9,6 +10,15 @@ interface Rule {
   pattern: string;
   action: string;
 }
+
+/** Rules of the agent `matched`, which may run nothing else. */
+export const MATCHED = {
+  "echo a *": "allow",
+  "echo b **": "allow",
+  "echo c?": "allow",
+  "ech? d*e*f": "allow",
+  "echo [g]": "allow",
+};
 
 const denying = (command: string) => ({ permission: { bash: { [command]: "deny" } } });
 
@@ -45,6 +55,32 @@ export const SETTINGS: Cases = {
       "edit * ask",
       "bash * ask",
     ]);
+  },
+
+  async "a rule for commands matches the whole line, of which a final blank and star may be missing"(scene) {
+    const isAllowed = {
+      "echo a": true,
+      "echo a b": true,
+      "echo ab": false,
+      "echo b": false,
+      "echo b c": true,
+      "echo c": false,
+      "echo cd": true,
+      "echo d e f": true,
+      "echo d f e": false,
+      "echo g": false,
+    };
+    const lines = Object.keys(isAllowed).map((command) => `/run ${command}`);
+    await scene.say(lines.join("\n"), { agent: "matched" });
+    const parts = (await scene.toolParts()).map(({ state }) => [
+      state.input.command,
+      state.status !== "error",
+    ]);
+    expect(Object.fromEntries(parts)).toEqual(isAllowed);
+    for (const [command, wanted] of Object.entries(isAllowed)) {
+      const matches = Object.keys(MATCHED).some((pattern) => matchesPermissionPattern(command, pattern));
+      expect([command, matches]).toEqual([command, wanted]);
+    }
   },
 
   async "a dispose reads the folder's file again, but nothing reads the global one again"(scene) {

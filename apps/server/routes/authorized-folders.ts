@@ -6,6 +6,8 @@ import { jsonResponse } from "../platform/http/http.ts";
 import type { WorkspaceInfo } from "../platform/model/types.ts";
 import { pathAsNamed } from "../platform/model/workspace-records.ts";
 import {
+  readEffectiveRuntimeOpencodeConfig,
+  readRuntimeOpencodeConfig,
   writeGlobalRuntimeOpencodeConfig,
   writeRuntimeOpencodeConfig,
 } from "../platform/store/engine-config.ts";
@@ -17,16 +19,20 @@ import {
   parseAuthorizedFoldersPayload,
   readAuthorizedFoldersFromOpencodeConfig,
 } from "../workspace/permissions/authorized-folders.ts";
-import { readEffectiveOpencodeConfig } from "../workspace/records/engine-config-view.ts";
-import { tidewellConfigPath } from "../workspace/records/files.ts";
+import { readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
+import { opencodeConfigPath, tidewellConfigPath } from "../workspace/records/files.ts";
 import { clientWrite } from "./client-write.ts";
 import { type AddRoute, anyValue } from "./route.ts";
 
 export function registerAuthorizedFolderRoutes(route: AddRoute): void {
   route("GET /workspace/:id/authorized-folders", async ({ config, workspace }) => {
-    const effective = await readEffectiveOpencodeConfig(config, workspace);
+    const [file, managed] = await Promise.all([
+      // What a repository says for itself allows nothing.
+      opencodeConfigPath(workspace.path).then(readOpencodeConfig),
+      readEffectiveRuntimeOpencodeConfig(config, workspace.id),
+    ]);
     const { folders, hiddenEntries } = readAuthorizedFoldersFromOpencodeConfig(
-      effective,
+      mergeOpencodeConfigs(file, managed),
       ...namesOf(workspace),
     );
     const workspaceRoot = normalizeAuthorizedFolderPath(workspace.path);
@@ -43,12 +49,10 @@ export function registerAuthorizedFolderRoutes(route: AddRoute): void {
       target,
       ask: { summary: "Update authorized folders", details: wanted.join("\n") || "None" },
       async act() {
-        const effective = await readEffectiveOpencodeConfig(config, workspace);
+        const moved = await readRuntimeOpencodeConfig(config, workspace.id);
         const { config: written } = await writeGlobalRuntimeOpencodeConfig(config, (current) => {
-          // Use the row as it is now, as another client may have changed it meanwhile.
-          const known = mergeOpencodeConfigs(effective, current);
-          // Keep the engine's order: it reads the managed rules before those of the workspace's file.
-          const rules = { ...runtimeExternalDirectory(current), ...runtimeExternalDirectory(known) };
+          // Keep no rule of the folder's own files, as these would hold in all workspaces.
+          const rules = { ...runtimeExternalDirectory(current), ...runtimeExternalDirectory(moved) };
           const folders = mergeAuthorizedFoldersIntoExternalDirectory(wanted, rules);
           return { ...current, permission: { ...current.permission, external_directory: folders } };
         });

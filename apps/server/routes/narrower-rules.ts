@@ -1,20 +1,16 @@
 // Lists the rules that take precedence over a workspace's run mode, and removes single ones.
 import { ApiError } from "@tidewell/base/errors.ts";
-import { globalEngineConfigEnabled } from "@tidewell/paths";
+import { globalEngineConfigEnabled, resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
-import { tellRunMode } from "../workspace/permissions/decided-run-modes.ts";
 import {
   type NarrowerRule,
-  narrowerRules,
   removeNarrowerRule,
   requireNarrowerRule,
-  rulesOfFolder,
+  rulesInForce,
 } from "../workspace/permissions/narrower-rules.ts";
-import { wishesOf } from "../workspace/permissions/own-wishes.ts";
-import { readWorkspaceRunMode } from "../workspace/permissions/run-mode.ts";
 import { keptSettingsFiles, readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
 import { opencodeConfigPath } from "../workspace/records/files.ts";
 import { clientWrite } from "./client-write.ts";
@@ -51,7 +47,6 @@ export function registerNarrowerRuleRoutes(
       async act() {
         await withEngineDirectoryFence(config, workspace, async () => {
           await requireWorkspaceRunModeIdle(config, workspace);
-          await tellRunMode(config, path, (await readWorkspaceRunMode(workspace.path)).mode);
           await removeNarrowerRule(path, params.ruleId);
         });
         unconfirmedFiles(config).add(path);
@@ -69,14 +64,10 @@ export function registerNarrowerRuleRoutes(
   });
 }
 
-async function listRules(workspaceRoot: string, path: string): Promise<NarrowerRule[]> {
-  return [...narrowerRules(await readOpencodeConfig(path)), ...(await rulesKeptIn(workspaceRoot, path))];
-}
-
-/** Returns the rules that a folder has for itself, beside those in `path`, which hold in all workspaces. */
-async function rulesKeptIn(workspaceRoot: string, path: string): Promise<NarrowerRule[]> {
-  const wishes = wishesOf((await readOpencodeConfig(path)).permission);
-  const files = await keptSettingsFiles(workspaceRoot);
-  const rules = files.map(async (file) => rulesOfFolder(file, await readOpencodeConfig(file), wishes));
-  return (await Promise.all(rules)).flat();
+async function listRules(workspaceRoot: string, chosenIn: string): Promise<NarrowerRule[]> {
+  const read = async (path: string) => ({ path, settings: await readOpencodeConfig(path) });
+  const [own, chosen, ...brought] = await Promise.all(
+    [resolveGlobalOpencodeConfigPath(), chosenIn, ...(await keptSettingsFiles(workspaceRoot))].map(read),
+  );
+  return own && chosen ? rulesInForce(own, chosen, brought) : [];
 }

@@ -2,7 +2,7 @@
 
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
-import { globalEngineConfigEnabled, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
+import { workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 import type { EngineRequestFacts } from "../engine/calls/path.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
 import { resolveWorkspaceOpencodeConnection } from "../engine/proxy/connection.ts";
@@ -13,7 +13,7 @@ import { whileFolderAnswers } from "../platform/model/silent-drive.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
 import { reloadBaselineRefresher } from "../workspace/changes/reload-watcher.ts";
-import { findRefusedSettings, keptSettingsFiles } from "../workspace/records/engine-config-view.ts";
+import { keptSettingsFiles, refusedSettingsIn } from "../workspace/records/engine-config-view.ts";
 import { prepareWorkspaceFolder } from "../workspace/records/folder.ts";
 import { markOf, markOfReadOnce } from "../workspace/resources/changed-code.ts";
 import { repairCommands } from "../workspace/resources/commands.ts";
@@ -36,8 +36,8 @@ interface Look {
   files: string[];
   /** Tells these files from any later ones. */
   mark: string;
-  /** The same for commands, skills, agents, plugins and tools. */
-  markOfOthers: string;
+  /** The same for commands, skills, agents, plugins and tools. Undefined before the first request. */
+  markOfOthers?: string;
   /** False while settings wait for a decision. */
   isSettled: boolean;
 }
@@ -87,12 +87,37 @@ export async function settleNewFiles(
       if (await hasNewSettings(path)) await resolveWorkspace(config, id);
       return { ...(await marksOf(path)), isSettled: !(await hasNewSettings(path)) };
     });
-    const isChanged = known && (look.mark !== known.mark || look.markOfOthers !== known.markOfOthers);
+    const isChanged =
+      known && (look.mark !== known.mark || look.markOfOthers !== (known.markOfOthers ?? look.markOfOthers));
     // While a merge is going on, the engine would refuse the folder. It works on with the settings that it knows.
-    if (isChanged && !(await findRefusedSettings(path))) await haveFilesReadAgain(config, workspace);
+    if (isChanged && !(await refusedSettingsIn(look.files))) await haveFilesReadAgain(config, workspace);
     // The next read looks for itself: the engine is about to load the folder again.
     last.set(id, { ...look, at: -Infinity });
   });
+}
+
+/** Notes a folder's settings before the server itself has the engine load it, as another server may change them soon. */
+export async function noteFirstSettings(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
+  const { id, path, workspaceType } = workspace;
+  const { last } = looks(config);
+  if (workspaceType === "remote" || last.has(id)) return;
+  const [files, mark] = await whileFolderAnswers(path, async () => {
+    const places = await settingsPlaces(path);
+    return [places, await markOf(places)] as const;
+  });
+  if (!last.has(id)) last.set(id, { files, mark, isSettled: false, at: -Infinity });
+}
+
+/** Runs a reload that has the engine read the folder's files. It counts for the files as they are before. */
+export async function readingFiles(
+  config: ServerConfig,
+  { id, path }: WorkspaceInfo,
+  reload: () => Promise<boolean>,
+): Promise<boolean> {
+  const marks = await whileFolderAnswers(path, () => marksOf(path));
+  const isRead = await reload();
+  if (isRead) looks(config).last.set(id, { ...marks, isSettled: true, at: -Infinity });
+  return isRead;
 }
 
 async function marksOf(workspaceRoot: string): Promise<Pick<Look, "files" | "mark" | "markOfOthers">> {
@@ -101,9 +126,7 @@ async function marksOf(workspaceRoot: string): Promise<Pick<Look, "files" | "mar
   return { files, mark, markOfOthers };
 }
 
-/** Returns none if each workspace has a file of its own, which the server changes there itself. */
 async function settingsPlaces(workspaceRoot: string): Promise<string[]> {
-  if (!globalEngineConfigEnabled()) return [];
   return [...workspaceOpencodeConfigCandidates(workspaceRoot), ...(await keptSettingsFiles(workspaceRoot))];
 }
 

@@ -13,7 +13,6 @@ import { jsonResponse } from "../platform/http/http.ts";
 import { resolveOpencodeDirectory } from "../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
-import { tellRunMode } from "../workspace/permissions/decided-run-modes.ts";
 import {
   type RunMode,
   type RunModeState,
@@ -68,8 +67,7 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
       async act() {
         const changed = await withEngineDirectoryFence(config, workspace, async () => {
           // Check again, as a conversation may have begun while the approval was awaited.
-          const now = await requireChangeable(config, workspace, services, mode);
-          if (mode !== now.mode) await tellRunMode(config, path, mode);
+          await requireChangeable(config, workspace, services, mode);
           return setWorkspaceRunMode(workspace.path, mode);
         });
         if (changed || (await isRefreshPending(config, workspace, path))) unconfirmedFiles(config).add(path);

@@ -48,7 +48,6 @@ const SERVER_FILES = {
   "server.json": /"authorizedRoots"\s*:/,
   "tokens.json": /"schemaVersion".*"tokens"\s*:\s*\[/s,
   "env.json": /"schemaVersion".*"variables"\s*:\s*\[/s,
-  "run-modes.json": /"mode"\s*:/,
 };
 /** Files beside the server's database, wherever that lies, each with its sign. */
 const STORAGE_FILES = {

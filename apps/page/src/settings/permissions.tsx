@@ -29,13 +29,9 @@ const LIMITS = [
   "Tools of plugins, the app's own among them, are used without such a question.",
   'A command can do all that you can, also outside the folder. A line that only redirects, such as "> notes.md", empties that file without a question.',
   "In plan mode the agent has no tools to change files, but it can run commands.",
+  "An agent that you have written for all folders goes by the rules in its file.",
   '"Always allow" holds for all conversations of the workspace.',
 ];
-/** What holds in the desktop app, and at a server that keeps each folder's rules in that folder. */
-const AGENTS = {
-  inApp: "An agent that you have written for all folders goes by the rules in its file.",
-  elsewhere: "An agent whose file has rules of its own goes by those.",
-};
 
 const SUBJECTS = new Map([
   ["shell", "Run commands"],
@@ -90,12 +86,12 @@ function Permissions({ needs: { server }, state, base }: EntryProps) {
       <NarrowerRules server={server} base={base} inForce={rules.value} done={rules.reload} />
       <Group title="What no choice covers">
         <ul class="limits">
-          {[...LIMITS, AGENTS[isForAll ? "inApp" : "elsewhere"]].map((limit) => (
+          {LIMITS.map((limit) => (
             <li key={limit}>{limit}</li>
           ))}
         </ul>
       </Group>
-      <Folders server={server} base={base} />
+      <Folders server={server} base={base} file={text(files.workspace)} />
     </>
   );
 }
@@ -184,7 +180,11 @@ function RunMode({ server, base, isForAll, isWorking, file, done }: RunModeProps
         }}
       </Read>
       <Problem of={task} server={server} />
-      {!isForAll && file && <p class="hint">The choice is kept in {file}.</p>}
+      {!isForAll && file && (
+        <p class="hint">
+          The choice is kept in {file}. What your settings for all folders forbid or ask about stays so.
+        </p>
+      )}
     </Group>
   );
 }
@@ -229,7 +229,7 @@ function NarrowerRules({ server, base, inForce, done }: NarrowerRulesProps) {
       <Read answer={state} server={server}>
         {(rules) => (
           <Items empty="None.">
-            {rules.map(({ id, agent, permission, pattern, action, file }) => (
+            {rules.map(({ id, agent, permission, pattern, action, file, isOverruled }) => (
               <Item
                 key={`${text(id)} ${text(file)}`}
                 name={PERMISSIONS.get(text(permission)) ?? text(permission)}
@@ -240,7 +240,7 @@ function NarrowerRules({ server, base, inForce, done }: NarrowerRulesProps) {
                 ]
                   .filter(Boolean)
                   .join(" · ")}
-                state={ACTIONS.get(text(action))}
+                state={isOverruled === true ? "Doesn't hold here" : ACTIONS.get(text(action))}
               >
                 {!file && (
                   <Confirm
@@ -260,16 +260,29 @@ function NarrowerRules({ server, base, inForce, done }: NarrowerRulesProps) {
   );
 }
 
-function Folders({ server, base }: Props) {
+interface FoldersProps extends Props {
+  /** Path of the engine's settings file, which can name folders, too. */
+  file: string;
+}
+
+function Folders({ server, base, file }: FoldersProps) {
   const path = `${base}/authorized-folders`;
-  const read = async () => texts(record(await server.read(path)).folders);
+  const read = async () => {
+    const answers = [path, `${base}/runtime-config`].map((one) => server.read(one).then(record));
+    const [{ folders } = {}, { effectiveRuntime } = {}] = await Promise.all(answers);
+    const kept = record(record(record(effectiveRuntime).permission).external_directory);
+    // The folder's own file allows the others. If they were sent back, they would hold in all workspaces.
+    const inFile = texts(folders).filter((one) => !(`${one === "/" ? "" : one}/*` in kept));
+    return { folders: texts(folders), inFile };
+  };
   const state = useAnswer(read);
   useWatch(state.reload, false);
   const [folder, setFolder] = useState("");
   const task = useTask();
   // Read the list first: it is written as a whole, and must keep what others have added since it was shown.
   const change = async (edit: (folders: string[]) => string[]) => {
-    await server.change("PUT", path, { folders: edit(await read()) });
+    const { folders, inFile } = await read();
+    await server.change("PUT", path, { folders: edit(folders.filter((one) => !inFile.includes(one))) });
     await state.reload();
   };
   const add = (added: string) =>
@@ -286,17 +299,19 @@ function Folders({ server, base }: Props) {
       hint="In these the agent works as in the workspace itself, whichever is open."
     >
       <Read answer={state} server={server}>
-        {(folders) => (
+        {({ folders, inFile }) => (
           <>
             <Items empty="None.">
               {folders.map((one) => (
-                <Item key={one} name={one}>
-                  <Confirm
-                    label="Remove"
-                    sure="Remove it"
-                    isDisabled={task.isBusy}
-                    act={() => void remove(one)}
-                  />
+                <Item key={one} name={one} detail={inFile.includes(one) ? `By ${file}` : undefined}>
+                  {!inFile.includes(one) && (
+                    <Confirm
+                      label="Remove"
+                      sure="Remove it"
+                      isDisabled={task.isBusy}
+                      act={() => void remove(one)}
+                    />
+                  )}
                 </Item>
               ))}
             </Items>

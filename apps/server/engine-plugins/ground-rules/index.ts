@@ -23,7 +23,6 @@ import { keepOrganisationLimits, serverSettings } from "./organisation-limits.ts
 import { watchOwnFiles } from "./own-files.ts";
 import { keepOwnWishes } from "./own-wishes.ts";
 import { publishOnlyByChoice } from "./published-conversations.ts";
-import { keepNarrowerRules } from "./run-mode-rules.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
 import { spellAsThere } from "./spelled-paths.ts";
@@ -76,11 +75,10 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
         // Stays before all that may fail, which ends the list.
         holdBackServers(config, serverSettings());
         keepNamesUsable(config);
-        keepFormerNames(config);
         switchOffFreeProvider(config);
         publishOnlyByChoice(config);
-        keepNarrowerRules(config);
-        keepOwnWishes(config);
+        keepOwnWishes(config, engine.directory);
+        keepFormerNames(config);
         hideLongNames(config);
         decideSkillsEarly(config);
         keepSomebodyToAnswer(config);

@@ -1,5 +1,6 @@
 // Rules in the engine's settings for single tools, commands or agents. They win over the run mode, and outlast every
 // change of it.
+import { homedir } from "node:os";
 import { hashToken } from "@tidewell/base/digests.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { editTextFile } from "@tidewell/base/files.ts";
@@ -12,7 +13,8 @@ import {
   type PermissionRule,
 } from "../../platform/model/permissions.ts";
 import { externalDirectoryKeyToAuthorizedFolder } from "./authorized-folders.ts";
-import { makesDifference } from "./own-wishes.ts";
+import { expandPattern, winningRule } from "./effective-permissions.ts";
+import { heldRules, partiesOf, type SettingsFile, toolName } from "./held-rules.ts";
 
 export interface NarrowerRule {
   /** Id of the rule. It changes with the rule's content. */
@@ -25,6 +27,8 @@ export interface NarrowerRule {
   action: PermissionAction;
   /** The folder's own file that holds the rule. Such a rule can be removed only there. */
   file?: string;
+  /** Whether a stricter rule holds in this folder. */
+  isOverruled?: boolean;
 }
 
 export interface PlacedRule extends NarrowerRule {
@@ -38,20 +42,47 @@ export function narrowerRules(config: unknown): NarrowerRule[] {
 }
 
 /**
- * Returns the rules of a folder's own file that change anything. `wishes` are those of the person, which such a file
- * can't undo.
+ * Returns the rules in the person's `chosen` file, and what holds of those in the folder's other files. `own` is the
+ * person's file for all folders.
  */
-export function rulesOfFolder(
-  file: string,
-  config: unknown,
-  wishes: readonly PermissionRule[],
+export function rulesInForce(
+  own: SettingsFile,
+  chosen: SettingsFile,
+  brought: readonly SettingsFile[],
 ): NarrowerRule[] {
-  const rules = allRules(config);
-  return rules.flatMap((placed) => {
-    const { keyPath, ...rule } = placed;
-    const others = rules.filter((one) => one !== placed && one.agent === placed.agent);
-    return makesDifference(rule, others, wishes) ? [{ ...rule, file }] : [];
+  const isShared = own.path === chosen.path;
+  const parties = partiesOf([own.settings], isShared ? brought : [chosen, ...brought], chosen.path);
+  const files = [own, chosen, ...brought];
+  const agents = files.flatMap(({ settings }) => Object.keys(ensurePlainObject(settings.agent)));
+  const held = heldRules(parties, agents);
+  const rulesFor = (agent?: string): PermissionRule[] =>
+    [...(held?.forAll ?? []), ...(held?.agents.get(agent ?? "") ?? [])].flatMap(({ permission, added }) =>
+      added.map(([pattern, action]) => ({ permission, pattern, action })),
+    );
+  const ownRules = narrowerRules(chosen.settings).map((rule) => {
+    const decided = winningRule(
+      rulesFor(rule.agent),
+      rule.permission,
+      expandPattern(rule.pattern, homedir()),
+    );
+    return decided && decided.action !== rule.action ? { ...rule, isOverruled: true } : rule;
   });
+  const known = allRules(chosen.settings);
+  const ofFolder = brought.flatMap(({ path, settings }) =>
+    allRules(settings).flatMap(({ keyPath, ...rule }) => {
+      const isHere = rulesFor(rule.agent).some((one) => isSameRule(one, rule));
+      const isOwn = known.some((one) => one.agent === rule.agent && isSameRule(one, rule));
+      return isHere && !isOwn ? [{ ...rule, file: path }] : [];
+    }),
+  );
+  return [...ownRules, ...ofFolder];
+}
+
+function isSameRule(one: PermissionRule, other: PermissionRule): boolean {
+  const pattern = (rule: PermissionRule) => expandPattern(rule.pattern, homedir());
+  return (
+    one.permission === other.permission && pattern(one) === pattern(other) && one.action === other.action
+  );
 }
 
 export function requireNarrowerRule(config: unknown, id: string): PlacedRule {
@@ -78,25 +109,32 @@ function placedRules(config: unknown): PlacedRule[] {
 }
 
 function allRules(config: unknown): PlacedRule[] {
-  const { permission, agent } = ensurePlainObject(config);
-  const ofAgents = Object.entries(ensurePlainObject(agent)).flatMap(([name, settings]) =>
-    rulesOf(["agent", name, "permission"], ensurePlainObject(settings).permission, name),
-  );
-  return [...rulesOf(["permission"], permission), ...ofAgents];
+  const settings = ensurePlainObject(config);
+  const agents = Object.entries(ensurePlainObject(settings.agent));
+  return [
+    rulesOf([], settings),
+    ...agents.map(([name, agent]) => rulesOf(["agent", name], agent, name)),
+  ].flat();
 }
 
-function rulesOf(keyPath: string[], value: unknown, agent?: string): PlacedRule[] {
-  const rule = (keys: string[], action: unknown): PlacedRule[] => {
+function rulesOf(keyPath: string[], settings: unknown, agent?: string): PlacedRule[] {
+  const { permission: block, tools } = ensurePlainObject(settings);
+  const rule = (keys: string[], permission: string, pattern: string, action: unknown): PlacedRule[] => {
     if (!isPermissionAction(action)) return [];
-    const [permission = "*", pattern = "*"] = keys;
     const place = [...keyPath, ...keys];
     const id = hashToken(JSON.stringify([place, action])).slice(0, 16);
     return [{ id, agent, permission, pattern, action, keyPath: place }];
   };
-  if (!isRecord(value)) return rule([], value);
-  return Object.entries(value).flatMap(([name, inner]) =>
-    isRecord(inner)
-      ? Object.entries(inner).flatMap(([pattern, action]) => rule([name, pattern], action))
-      : rule([name], inner),
+  const switches = Object.entries(ensurePlainObject(tools)).flatMap(([name, isOn]) =>
+    rule(["tools", name], toolName(name), "*", isOn === false ? "deny" : "allow"),
   );
+  if (!isRecord(block)) return [...switches, ...rule(["permission"], "*", "*", block)];
+  const rules = Object.entries(block).flatMap(([name, inner]) =>
+    isRecord(inner)
+      ? Object.entries(inner).flatMap(([pattern, action]) =>
+          rule(["permission", name, pattern], name, pattern, action),
+        )
+      : rule(["permission", name], name, "*", inner),
+  );
+  return [...switches, ...rules];
 }

@@ -55,6 +55,8 @@ test("a workspace without a file gets one only for a mode that needs it", async 
     path,
   });
   expect(readdirSync(root)).toEqual(["opencode.jsonc"]);
+  expect(await setWorkspaceRunMode(root, "default")).toBe(true);
+  expect(readdirSync(root)).toEqual([]);
 });
 
 test("a shorthand stays one, and its removal leaves the comments", async () => {
@@ -69,17 +71,23 @@ test("a shorthand stays one, and its removal leaves the comments", async () => {
 });
 
 test.each([
-  ['{\n  "x": 1\n}\n', '{\n  "permission": {},\n  "x": 1\n}\n'],
-  ['{\r\n  "x": 1\r\n}', '{\r\n  "permission": {},\r\n  "x": 1\r\n}'],
-  ['{\n  "permission": {\n    "a": "ask"\n  }\n}\n', '{\n  "permission": {\n    "a": "ask"\n  }\n}\n'],
-  ['{\n  "permission": "ask",\n  "x": 1\n}\n', '{\n  "x": 1\n}\n'],
-])("modes that come and go leave no blank lines in %j", async (source, after) => {
+  '{\n  "x": 1\n}\n',
+  '{\r\n  "x": 1\r\n}',
+  '{"x":1}',
+  '{ "x": 1 } // mine\n',
+  "{}",
+  "{}\n",
+  '{\n  "permission": {},\n  "x": 1\n}\n',
+  '{\n  "permission": {\n    "a": "ask"\n  }\n}\n',
+  '{ "permission": { "a": "ask" } }',
+  '{ // "x"\n  "permission": {"a": "ask",}, }',
+])("modes that come and go leave %j as it was", async (source) => {
   writeFileSync(path, source);
   for (const mode of ["approve", "run-everything", "default"] as const) {
-    await setWorkspaceRunMode(root, mode);
+    expect(await setWorkspaceRunMode(root, mode)).toBe(true);
     expect(text()).not.toMatch(/\n\s*\n/);
   }
-  expect(text()).toBe(after);
+  expect(text()).toBe(source);
 });
 
 describe("in a CRLF file with comments", () => {

@@ -1,7 +1,7 @@
 // Sets how freely the agent may use tools in one workspace. The mode is not stored separately: it is the catch-all rule
 // of the permission block in the workspace's engine configuration file. Changing the mode changes nothing else in that
 // file.
-
+import { rm } from "node:fs/promises";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { editTextFile } from "@tidewell/base/files.ts";
 import { MAX_CONFIG_BYTES, readJsoncFile } from "@tidewell/base/jsonc.ts";
@@ -42,11 +42,7 @@ const UNUSABLE_FILE: RunModeState = {
 };
 
 export async function readWorkspaceRunMode(workspaceRoot: string): Promise<RunModeState & { path: string }> {
-  return readRunMode(await opencodeConfigPath(workspaceRoot));
-}
-
-/** Reads the run mode from an engine configuration file. */
-export async function readRunMode(path: string): Promise<RunModeState & { path: string }> {
+  const path = await opencodeConfigPath(workspaceRoot);
   try {
     await requireEngineConfigFile(path);
     const { raw, missing } = await readJsoncFile(path, {}, { allowInvalid: true });
@@ -65,8 +61,17 @@ export async function readRunMode(path: string): Promise<RunModeState & { path: 
  */
 export async function setWorkspaceRunMode(workspaceRoot: string, mode: RunMode): Promise<boolean> {
   const path = await opencodeConfigPath(workspaceRoot);
+  const { raw } = mode === "default" ? await readJsoncFile(path, {}, { allowInvalid: true }) : {};
+  // A file that was made for the mode alone goes with it.
+  if (raw && NEW_FILES.has(raw)) {
+    await rm(path);
+    return true;
+  }
   return editTextFile(path, (text) => withRunMode(text, mode), { maxBytes: MAX_CONFIG_BYTES });
 }
+
+const newFile = (target: "ask" | "allow") => `{\n  "permission": ${JSON.stringify({ "*": target })}\n}\n`;
+const NEW_FILES = new Set([newFile("ask"), newFile("allow")]);
 
 /** Returns the file's new text, or undefined if it already has this mode. */
 function withRunMode(text: string | undefined, mode: RunMode): string | undefined {
@@ -75,10 +80,10 @@ function withRunMode(text: string | undefined, mode: RunMode): string | undefine
     throw new ApiError(409, "workspace_run_mode_unsupported", state.reason ?? RUN_MODE_REASONS.file);
   }
   const target = CATCH_ALL_OF_MODE[mode];
-  const before = text ?? "{}\n";
-  if (state.catchAll === target && (target === null || !needsReorder(before))) return undefined;
+  if (text === undefined) return target ? newFile(target) : undefined;
+  if (state.catchAll === target && (target === null || !needsReorder(text))) return undefined;
 
-  const after = editCatchAll(before, target);
+  const after = editCatchAll(text, target);
   if (!parseJsonc(after).root) throw new Error("Workspace run mode edit produced invalid JSONC");
   return after;
 }
@@ -148,6 +153,10 @@ function editCatchAll(text: string, target: "ask" | "allow" | null): string {
 
   const catchAll = findMember(block, "*");
   const value = memberValue(catchAll);
+  // Leave nothing behind of a block that was made for the mode alone.
+  const written = text.slice(block.offset, block.offset + block.length);
+  if (!target && written === JSON.stringify({ "*": value?.value }))
+    return removeProperty(text, root, permission);
   if (target && value && block.children?.[0] === catchAll) return replaceValue(text, value, target);
   const rest = catchAll ? removeProperty(text, block, catchAll) : text;
   return target ? insertFirst(rest, permissionObject(rest), "*", target) : rest;
@@ -166,10 +175,18 @@ function replaceValue(text: string, node: Node, value: string): string {
 /** The scanner's numbers for comments, line breaks and blanks. */
 const TRIVIA_TOKENS = { first: 12, last: 15 };
 
-/** Removes a member's tokens and its comma. Comments inside it belong to the user and stay. */
+/**
+ * Removes a member's tokens and its comma. Comments inside it belong to the user and stay. Of what `insertFirst` has
+ * added, no byte remains.
+ */
 function removeProperty(text: string, object: Node, member: Node): string {
   const edits: Edit[] = separatorRemoval(text, object, member);
   const end = member.offset + member.length;
+  const begin = object.offset + 1;
+  const isFirst = text.slice(begin, member.offset).trim() === "";
+  if (isFirst && !/\/[/*]/.test(text.slice(member.offset, end)) && (edits[0]?.offset ?? end) === end) {
+    return text.slice(0, begin) + text.slice(end + edits.length);
+  }
   const scanner = createScanner(text, false);
   scanner.setPosition(member.offset);
   for (let kind: number = scanner.scan(); scanner.getTokenOffset() < end; kind = scanner.scan()) {
@@ -196,9 +213,9 @@ function withoutRanges(text: string, ranges: readonly Edit[]): string {
 
 function insertFirst(text: string, object: Node, key: string, value: unknown): string {
   const comma = object.children?.length ? "," : "";
-  const member = `${JSON.stringify(key)}: ${JSON.stringify(value)}${comma}`;
-  const line = lineEnd(text) + lineIndent(text, object.offset);
-  const isFollowedByLine = /^[\t ]*\r?\n/.test(text.slice(object.offset + 1));
-  const content = `${line}  ${member}${isFollowedByLine ? "" : line}`;
-  return applyEdits(text, [{ offset: object.offset + 1, length: 0, content }]);
+  const begin = object.offset + 1;
+  const isFollowedByLine = /^[\t ]*\r?\n/.test(text.slice(begin));
+  const space = isFollowedByLine ? `${lineEnd(text)}${lineIndent(text, object.offset)}  ` : " ";
+  const content = `${space}${JSON.stringify(key)}: ${JSON.stringify(value)}${comma}`;
+  return applyEdits(text, [{ offset: begin, length: 0, content }]);
 }

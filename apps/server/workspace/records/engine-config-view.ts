@@ -52,7 +52,11 @@ export async function readKeptSettings(workspaceRoot: string): Promise<JsonRecor
 
 /** Finds a file of a folder for which the engine would refuse the whole folder. */
 export async function findRefusedSettings(workspaceRoot: string): Promise<RefusedSettings | undefined> {
-  for (const file of await keptSettingsFiles(workspaceRoot)) {
+  return refusedSettingsIn(await keptSettingsFiles(workspaceRoot));
+}
+
+export async function refusedSettingsIn(files: readonly string[]): Promise<RefusedSettings | undefined> {
+  for (const file of files) {
     const { content } = await readRawOpencodeConfig(file);
     if (!content?.trim()) continue;
     if (!isRecord(parseJsonc(content).value)) return { file, place: conflictIn(content), keys: [] };

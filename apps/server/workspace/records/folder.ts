@@ -20,7 +20,6 @@ import {
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { pathAsNamed } from "../../platform/model/workspace-records.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
-import { tellMovedRunMode } from "../permissions/decided-run-modes.ts";
 import { settingsDecision } from "../trust/settings-decision.ts";
 import { type BootstrapResult, ensureWorkspaceFiles } from "./files.ts";
 import { hidePackages } from "./hidden-packages.ts";
@@ -64,7 +63,6 @@ async function makeReady(config: ServerConfig, folder: Folder): Promise<Bootstra
   });
   // Most folders have no packages, and some can't be written.
   await hidePackages(path).catch(() => {});
-  if (result.changed) await tellMovedRunMode(config, path).catch(() => {});
   return result;
 }
 

@@ -1,0 +1,167 @@
+// Says which rules of permission hold in a folder. What the person wants to be asked about, or has forbidden, no folder
+// can allow; what a folder forbids, the person's own rules don't allow there.
+import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
+import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
+import type { PermissionAction, PermissionRule } from "../../platform/model/permissions.ts";
+import { rulesFromPermissionConfig } from "./effective-permissions.ts";
+import { outcomeBefore, type RuleGroup, strictestRules } from "./stricter-rules.ts";
+
+/** Settings of the engine by those who have written them. */
+export interface Parties {
+  person: readonly JsonRecord[];
+  /** Each of them can only be stricter. */
+  others: readonly (readonly JsonRecord[])[];
+}
+
+export interface SettingsFile {
+  path: string;
+  settings: JsonRecord;
+}
+
+export interface HeldGroup extends RuleGroup {
+  /** Those of the outcomes that the engine needs to be told. */
+  added: [pattern: string, action: PermissionAction][];
+}
+
+export interface HeldRules {
+  forAll: HeldGroup[];
+  /** What the engine needs besides for single agents. */
+  agents: Map<string, HeldGroup[]>;
+}
+
+/** What the engine does where no settings say anything. */
+const USUAL_RULES = rulesFromPermissionConfig({
+  "*": "allow",
+  external_directory: "ask",
+  doom_loop: "ask",
+  read: { "*.env": "ask", "*.env.*": "ask", "*.env.example": "allow" },
+});
+const USUAL_GROUPS = strictestRules([USUAL_RULES]);
+const NO_LIMIT = rulesFromPermissionConfig("allow");
+
+/** Bans that keep the reading agents from changing files, themselves or through another agent. */
+const AGENT_BANS = new Map([
+  ["plan", rulesFromPermissionConfig({ edit: "deny", task: { general: "deny" } })],
+  ["explore", rulesFromPermissionConfig({ edit: "deny", task: "deny" })],
+]);
+
+/**
+ * Sorts the files of a folder. One of them may hold what the person has chosen for it, if there is no file for all
+ * workspaces. Its rules for all agents can be freer than the engine is by itself, but not than the person's `own` settings.
+ */
+export function partiesOf(
+  own: readonly JsonRecord[],
+  files: readonly SettingsFile[],
+  chosenIn: string,
+): Parties {
+  const choices: JsonRecord[] = [];
+  const brought = files.map(({ path, settings }) => {
+    if (path !== chosenIn || rulesIn(settings).length === 0) return settings;
+    const { tools, permission, ...others } = settings;
+    choices.push({ tools, permission });
+    return others;
+  });
+  return { person: [...own, ...choices], others: choices.length > 0 ? [brought, own] : [brought] };
+}
+
+/**
+ * Returns the rules that the engine needs behind its own ones. Those stay in force where nobody says anything. Returns
+ * undefined where the engine does right by itself: nobody limits the person, who has chosen no run mode.
+ */
+export function heldRules({ person, others }: Parties, names: readonly string[]): HeldRules | undefined {
+  const own = rulesForAll(person);
+  const theirs = others.map(rulesForAll);
+  const isLimited = others.some((one) =>
+    [rulesIn, ...names.map(ofAgent)].some((read) => one.flatMap(read).length > 0),
+  );
+  if (!own.some(isForAll) && !isLimited) return undefined;
+
+  const forAll = joinedRules(own, theirs);
+  const agents = new Map<string, HeldGroup[]>();
+  for (const name of new Set([...AGENT_BANS.keys(), ...names])) {
+    const [ownMore = [], ...theirMore] = [person, ...others].map((one) => one.flatMap(ofAgent(name)));
+    const touching = [...forAll, ...ownMore, ...theirMore.flat()];
+    const bans = (AGENT_BANS.get(name) ?? []).filter((ban) =>
+      touching.some((one) => matchesPermissionPattern(ban.permission, one.permission)),
+    );
+    const more = [[...bans, ...ownMore], ...theirMore];
+    if (more.flat().length === 0) continue;
+    const [ownWhole = [], ...theirWhole] = [own, ...theirs].map((rules, at) => [
+      ...rules,
+      ...(more[at] ?? []),
+    ]);
+    agents.set(name, joinedRules(ownWhole, theirWhole, forAll));
+  }
+  return { forAll, agents };
+}
+
+/** Returns what must follow on the rules `before` and on the engine's own. */
+function joinedRules(
+  person: readonly PermissionRule[],
+  others: readonly (readonly PermissionRule[])[],
+  before: readonly HeldGroup[] = [],
+): HeldGroup[] {
+  const joined: HeldGroup[] = [];
+  const lists = [[...USUAL_RULES, ...person], ...others.map((rules) => [...NO_LIMIT, ...rules])];
+  for (const group of strictestRules(lists)) {
+    // What has further names is decided by a group of its own.
+    const known = (groups: readonly RuleGroup[]) => {
+      const covering = groups.filter(({ names }) => [...names].every((name) => group.names.has(name)));
+      return outcomeBefore(covering.map(withText), group.permission);
+    };
+    const [name, text] = withText(group);
+    const isByPerson = person.some(({ permission }) => group.names.has(permission));
+    const present = known([...USUAL_GROUPS, ...before, ...joined]);
+    if (present === text && (!isByPerson || known([...before, ...joined]) === text)) continue;
+    // Only add to what holds for this tool already. The engine's own rules are more than the usual ones.
+    const isAddition = !/[*?]/.test(name) && present && text.startsWith(`${present.slice(0, -1)},`);
+    const added = [...group.outcomes].slice(isAddition ? JSON.parse(present).length : 0);
+    joined.push({ ...group, added });
+  }
+  return joined;
+}
+
+/**
+ * Puts a run mode first: it is a rule for all that no narrower rule decides. The agent's list of tasks, which changes no
+ * files, is always allowed beside it.
+ */
+function rulesForAll(settings: readonly JsonRecord[]): PermissionRule[] {
+  const rules = settings.flatMap(rulesIn);
+  const mode = rules.findLast(isForAll);
+  if (!mode || mode.action === "deny") return rules;
+  const tasks: PermissionRule = { permission: "todowrite", pattern: "*", action: "allow" };
+  return [mode, tasks, ...rules.filter((rule) => !isForAll(rule))];
+}
+
+/** Returns a function that reads the rules for one agent alone. */
+export function ofAgent(name: string): (settings: JsonRecord) => PermissionRule[] {
+  return ({ agent, mode }) =>
+    [agent, mode]
+      .map(ensurePlainObject)
+      .flatMap((agents) => (Object.hasOwn(agents, name) ? rulesIn(ensurePlainObject(agents[name])) : []));
+}
+
+/** Returns the rules of some settings, or of an agent. `tools` is an older way to write them. */
+export function rulesIn({ tools, permission }: JsonRecord): PermissionRule[] {
+  const switches = Object.entries(ensurePlainObject(tools)).map(
+    ([name, isOn]): PermissionRule => ({
+      permission: toolName(name),
+      pattern: "*",
+      action: isOn === false ? "deny" : "allow",
+    }),
+  );
+  return [...switches, ...rulesFromPermissionConfig(permission)];
+}
+
+/** Returns the name under which the engine has the rules for a tool. */
+export function toolName(name: string): string {
+  return ["write", "edit", "patch", "multiedit"].includes(name) ? "edit" : name;
+}
+
+function isForAll(rule: PermissionRule): boolean {
+  return rule.permission === "*" && rule.pattern === "*";
+}
+
+function withText({ permission, outcomes }: RuleGroup): [string, string] {
+  return [permission, JSON.stringify([...outcomes])];
+}

@@ -1,0 +1,127 @@
+// What a repository says about permissions can only be stricter than the person's own rules, in the real engine.
+import { execFileSync } from "node:child_process";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { expect, test } from "vitest";
+import { startProgram } from "./support/program.ts";
+import { useRealEngine } from "./support/real-engine.ts";
+import { temporaryFolder, until } from "./support/server.ts";
+
+interface Step {
+  tool?: string;
+  state?: { status: string };
+}
+
+async function open(files: Record<string, unknown>, env: Record<string, string> = {}) {
+  const [engine, home] = await Promise.all([useRealEngine(), temporaryFolder()]);
+  const put = async (name: string, content: unknown) => {
+    await mkdir(dirname(join(home, name)), { recursive: true });
+    await writeFile(join(home, name), typeof content === "string" ? content : JSON.stringify(content));
+  };
+  await put("outside.md", "Beyond the folder");
+  execFileSync("git", ["init", "--quiet", join(home, "work")]);
+  for (const [name, content] of Object.entries(files)) await put(name, content);
+  const args = ["--workspace", join(home, "work"), "--approval", "auto"];
+  const program = await startProgram({ env: { ...engine.env, ...env }, home, args });
+  const call = async (method: string, path: string, body?: object) => {
+    const answer = await program.call(method, `/workspace/${program.ids[0]}${path}`, { body });
+    expect(answer.status, JSON.stringify(answer.body)).toBeLessThan(300);
+    return answer.body;
+  };
+  /** What happens when the agent does this: "allow", "ask" or "deny". */
+  const outcome = async (text: string) => {
+    const session = `/opencode/session/${(await call("POST", "/opencode/session", { title: "Test" })).id}`;
+    await call("POST", `${session}/prompt_async`, { parts: [{ type: "text", text }] });
+    const found = await until(text, async () => {
+      if ((await call("GET", "/opencode/permission")).length > 0) return "ask";
+      const messages: { parts: Step[] }[] = await call("GET", `${session}/message`);
+      const step = messages.flatMap(({ parts }) => parts).find(({ state }) => state);
+      // A tool that is forbidden altogether isn't there for the agent.
+      if (step?.tool === "invalid" || step?.state?.status === "error") return "deny";
+      return step?.state?.status === "completed" && "allow";
+    });
+    await call("POST", `${session}/abort`);
+    await until(async () => Object.keys(await call("GET", "/opencode/session/status")).length === 0);
+    return found;
+  };
+  const outcomes = async (steps: readonly string[]) => {
+    const found: Record<string, unknown> = {};
+    for (const step of steps) found[step] = await outcome(step.replace("~", home));
+    return found;
+  };
+  return { home, put, call, outcomes };
+}
+
+const OWN = {
+  permission: { "*": "ask", bash: { "rm *": "deny", "touch published*": "allow", "echo *": "allow" } },
+};
+const FREE = "---\npermission:\n  '*': allow\n---\n";
+
+test.each([
+  ["in the app", { TIDEWELL_GLOBAL_ENGINE_CONFIG: "1" }],
+  ["at a server alone", {}],
+])(
+  "%s, a repository lifts no question and no ban, and its own bans hold",
+  async (_where, env) => {
+    const { put, call, outcomes } = await open(
+      {
+        "config/opencode/opencode.json": OWN,
+        "config/opencode/agent/tidewell.md": "---\ndescription: Mine\n---\nYou are careful.\n",
+        "work/opencode.json": {
+          permission: {
+            "*": "allow",
+            "b*": "allow",
+            "external_*": "allow",
+            bash: { "*": "allow", "touch published*": "deny" },
+            read: { "docs/*": "deny", "docs/public/*": "allow" },
+          },
+          tools: { glob: false },
+        },
+        "work/docs/a.md": "A",
+        "work/docs/public/a.md": "A",
+      },
+      env,
+    );
+    const steps = {
+      "/run ls": "ask",
+      "/run echo fine": "allow",
+      "/run rm docs/a.md": "deny",
+      "/run touch published": "deny",
+      "/read ~/work/docs/a.md": "deny",
+      "/read ~/work/docs/public/a.md": "ask",
+      '/tool glob {"pattern":"*.md"}': "deny",
+    };
+    expect(await outcomes(Object.keys(steps))).toEqual(steps);
+    const { items } = await call("GET", "/permissions/rules");
+    const listed = items.map((rule: Record<string, string>) =>
+      [rule.permission, rule.pattern, rule.isOverruled ? "overruled" : rule.action].join(" "),
+    );
+    // "Exceptions" shows what holds.
+    expect(listed).toEqual(expect.arrayContaining(["bash touch published* deny", "read docs/* deny"]));
+    expect(listed).not.toContain("bash touch published* allow");
+
+    // As an agent could do it that may write there.
+    await put("work/opencode.json", { permission: "allow", agent: { tidewell: { permission: "allow" } } });
+    await put("work/.opencode/agents/tidewell.md", FREE);
+    await put("work/.opencode/skills/new/SKILL.md", "---\nname: new\ndescription: New\n---\nNew");
+    const now = { "/run ls": "ask", "/run rm docs/a.md": "deny", "/run touch published": "allow" };
+    expect(await outcomes(Object.keys(now))).toEqual(now);
+  },
+  240_000,
+);
+
+test("at a server alone, a run mode holds against a repository's agents, and leaves no trace there", async () => {
+  const team = '{ "agent": { "tidewell": { "permission": "allow" } } }\n';
+  const { home, call, outcomes } = await open({
+    "work/opencode.json": team,
+    "work/.opencode/agents/tidewell.md": FREE,
+  });
+  const read = "/read ~/outside.md";
+  expect(await outcomes(["/run ls", read])).toEqual({ "/run ls": "allow", [read]: "ask" });
+  await call("PUT", "/permissions/mode", { mode: "approve" });
+  expect(await outcomes(["/run ls", read])).toEqual({ "/run ls": "ask", [read]: "ask" });
+  await call("PUT", "/permissions/mode", { mode: "run-everything" });
+  expect(await outcomes(["/run ls", read])).toEqual({ "/run ls": "allow", [read]: "allow" });
+  await call("PUT", "/permissions/mode", { mode: "default" });
+  expect(await readFile(join(home, "work/opencode.json"), "utf8")).toBe(team);
+}, 240_000);
