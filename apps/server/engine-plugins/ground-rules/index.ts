@@ -10,7 +10,6 @@ import { compareNoFolders } from "./compared-folders.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { refuseEndlessFile } from "./endless-files.ts";
 import { EndlessTurns } from "./endless-turns.ts";
-import { keepFormerNames } from "./former-names.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
 import { LeftSearches } from "./left-searches.ts";
 import { followLinksIntoFolder } from "./linked-paths.ts";
@@ -70,7 +69,6 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
         // Stays before all that may fail, which ends the list.
         holdBackServers(config, serverSettings());
         keepNamesUsable(config);
-        keepFormerNames(config);
         switchOffFreeProvider(config);
         publishOnlyByChoice(config);
         keepNarrowerRules(config);
