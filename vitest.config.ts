@@ -22,21 +22,21 @@ const UNITS = ["apps/{page,server}/**/*.test.ts", "packages/**/*.test.ts"];
 
 /** The longest ones start first: begun late, each would keep the whole run waiting at its end. */
 const LONGEST = [
-  "panel",
-  "page-drafts",
-  "page-journey",
-  "page-organisation",
-  "real-permissions",
-  "real-life",
-  "fresh-start",
-  "desktop",
-  "page-settings",
   "mcp-servers",
-  "page-truth",
-  "browser",
+  "page-organisation",
+  "desktop",
+  "page-drafts",
   "real-access",
   "whole-day",
+  "page-settings",
+  "browser",
+  "fresh-start",
+  "panel",
   "real-newcomer",
+  "page-journey",
+  "real-permissions",
+  "real-life",
+  "page-truth",
   "real-mcp-start",
   "real-settings",
   "team-repositories",
@@ -46,7 +46,6 @@ const LONGEST = [
   "real-conversation",
   "engine-contract",
   "real-mcp",
-  "real-settings",
   "real-browser",
   "page-app-settings",
   "page-in-browser",
@@ -83,8 +82,9 @@ export default defineConfig({
     pool: "forks",
     // The programs that the tests start need cores as well.
     maxWorkers: "75%",
-    // Many tests start programs, some the real engine several times; on a busy machine that takes its time.
-    testTimeout: 240_000,
+    // No test waits long in vain, as each wait has its own limit. But a whole day with the real engine takes some minutes
+    // on an idle machine, and several times as long on a busy one.
+    testTimeout: 900_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 60_000 } },
     globalSetup: ["tests/support/build.ts"],

@@ -121,7 +121,7 @@ test("no key and no foreign conversation comes out, and no foreign folder's code
   await whatRunsIsAnnounced(server);
   await misreadFoldersAreRefused(server);
   await brokenSettingsStayHidden(server, callers);
-}, 300_000);
+});
 
 async function brokenSettingsStayHidden(server: RunningProgram, [viewer]: Caller[]) {
   await put(server.home, { "broken/opencode.json": '{ "username": "{env:OPENAI_API_KEY}",, }' });

@@ -179,4 +179,4 @@ test("words of others arrive letter by letter and start nothing; the author's pr
   await program.call("POST", reply, { body: { reply: "once" } });
   expect((await asked).text).toBe(`Own: !\`${line}\` ${mail}`);
   expect(await readdir(marks)).toEqual(["own"]);
-}, 300_000);
+});

@@ -23,7 +23,7 @@ test("a day of conversations", async () => {
     await journey(page, program);
     await click(page, "New conversation");
   }
-}, 240_000);
+});
 
 const texts = async (page: BrowserPage, selector: string): Promise<string[]> =>
   Object(

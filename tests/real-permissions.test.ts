@@ -97,7 +97,7 @@ test("in each run mode the agent does what the window says", async () => {
   await ask(page, work("free"));
   await shows(page, "Beyond the folder");
   expect(done("free")).toEqual(all);
-}, 240_000);
+});
 
 test("narrower rules outlast a run mode, and a turn that has ended leaves nothing waiting", async () => {
   const [{ env }, home] = await Promise.all([useRealEngine(), temporaryFolder()]);
@@ -200,4 +200,4 @@ test("narrower rules outlast a run mode, and a turn that has ended leaves nothin
   });
   await until(async () => (await activity()).verdict === "idle");
   expect(existsSync(file("late.md"))).toBe(false);
-}, 240_000);
+});

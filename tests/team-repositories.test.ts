@@ -147,4 +147,4 @@ test("each repository's agent goes by its own file, which git finds as the team 
   expect(await actions("bank")).toEqual(["ask", "ask"]);
   expect(await actions("shop")).toEqual(["ask", "deny"]);
   for (const folder of folders) expect([folder, git(folder, "status", "--short")]).toEqual([folder, ""]);
-}, 240_000);
+});

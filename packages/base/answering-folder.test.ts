@@ -81,5 +81,5 @@ function shells(): number[] {
   return readdirSync("/proc")
     .map(Number)
     .filter((pid) => read(`/proc/${pid}/stat`).split(") ").at(-1)?.split(" ")[1] === String(process.pid))
-    .filter((pid) => read(`/proc/${pid}/cmdline`).includes("read -r path"));
+    .filter((pid) => read(`/proc/${pid}/cmdline`).includes("read -r line"));
 }

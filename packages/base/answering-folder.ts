@@ -1,15 +1,13 @@
 // Finds out whether a folder's drive answers. A call to a drive that hangs, such as a network drive after the laptop
 // has slept, returns only once the drive is back. Node has few threads for such calls, and waits for them even when it
 // ends. So shells are asked in its place: one of them may hang as long as it likes.
-import { type ChildProcessByStdio, spawn } from "node:child_process";
 import { realpath } from "node:fs/promises";
-import { Socket } from "node:net";
 import { join, sep } from "node:path";
-import type { Readable, Writable } from "node:stream";
 import { canonicalPath } from "./contain.ts";
 import { withDeadline } from "./deadline.ts";
 import { envNumber } from "./env.ts";
 import { mountPoints } from "./mount-points.ts";
+import { Shells } from "./shells.ts";
 
 export interface FolderAnswer {
   /** True if the drive hasn't answered within the limit. */
@@ -77,35 +75,12 @@ function putQuestion(path: string): Question {
 }
 
 async function findOut(path: string): Promise<FolderAnswer> {
-  const realPath = await (isOneLine(path) ? askShell(path) : Promise.reject()).catch(() =>
+  const answer = await shells.ask(path).catch(() =>
     // Without a shell, ask as any other code would. With the slash at the end, only a folder is found.
-    realpath(join(path, sep)).catch(() => undefined),
+    realpath(join(path, sep)).catch(() => ""),
   );
+  const realPath = answer || undefined;
   return { isSilent: false, realPath, isMountPoint: realPath !== undefined && mountPoints().has(realPath) };
-}
-
-function isOneLine(path: string): boolean {
-  return !/[\0\n]/.test(path);
-}
-
-/**
- * Ends all shells with this process. A shell that hangs could keep others that wait for the drive from being killed,
- * such as this process's own threads.
- */
-const endShells = () => {
-  for (const shell of shells) shell.end();
-};
-const shells = new Set<Shell>();
-/** Shells that have answered, and wait for the next question. */
-const idle: Shell[] = [];
-const MAX_IDLE = 4;
-
-async function askShell(path: string): Promise<string | undefined> {
-  const shell = idle.pop() ?? new Shell();
-  const realPath = await shell.ask(path);
-  if (idle.length < MAX_IDLE) idle.push(shell);
-  else shell.end();
-  return realPath || undefined;
 }
 
 /**
@@ -113,65 +88,12 @@ async function askShell(path: string): Promise<string | undefined> {
  * remembers the folder itself for a while, so only the name makes the drive answer. Leaves the folder at once, as a
  * folder in which somebody is can't be unmounted.
  */
-const ANSWERING = `
-turn=0
-while IFS= read -r path; do
+const shells = new Shells(`
   place=
-  if cd -P -- "$path"; then
+  if cd -P -- "$line"; then
     turn=$(((turn + 1) % 4096))
     [ -e "./.nothing-$turn" ]
     place=$PWD
     cd /
   fi
-  printf '%s\\0' "$place"
-done`;
-
-class Shell {
-  readonly #process: ChildProcessByStdio<Writable, Readable, null>;
-  #settle: { resolve: (realPath: string) => void; reject: (reason: unknown) => void } | undefined;
-
-  constructor() {
-    this.#process = spawn("/bin/sh", ["-c", ANSWERING], {
-      cwd: "/",
-      env: {},
-      stdio: ["pipe", "pipe", "ignore"],
-      // Ctrl+C in a terminal reaches all of its group.
-      detached: true,
-    });
-    const { stdin, stdout } = this.#process;
-    if (shells.size === 0) process.once("exit", endShells);
-    shells.add(this);
-    this.#process.unref();
-    for (const pipe of [stdin, stdout]) if (pipe instanceof Socket) pipe.unref();
-    let text = "";
-    stdout.setEncoding("utf8").on("data", (piece: string) => {
-      text += piece;
-      if (!text.endsWith("\0")) return;
-      this.#settle?.resolve(text.slice(0, -1));
-      text = "";
-    });
-    const fail = (reason: unknown) => this.#fail(reason);
-    stdin.on("error", fail);
-    this.#process.on("error", fail).on("exit", () => fail(new Error("The shell has ended")));
-  }
-
-  /** Asks one question. The next one must wait for the answer. */
-  ask(path: string): Promise<string> {
-    return new Promise((resolve, reject) => {
-      this.#settle = { resolve, reject };
-      this.#process.stdin.write(`${path}\n`);
-    });
-  }
-
-  end(): void {
-    this.#process.kill("SIGKILL");
-  }
-
-  #fail(reason: unknown): void {
-    shells.delete(this);
-    if (shells.size === 0) process.off("exit", endShells);
-    const place = idle.indexOf(this);
-    if (place !== -1) idle.splice(place, 1);
-    this.#settle?.reject(reason);
-  }
-}
+  printf %s "$place"`);

@@ -31,7 +31,7 @@ it("no plan, and no replay of one, costs anybody a file, wherever environment an
     }
   }
   expect(harm).toEqual([]);
-}, 600_000);
+});
 
 /** Returns places with something of a person's in them that the plan doesn't spare. */
 function foreignPlaces({ places, manifest }: NukePlan, { persons, home }: World): string[] {

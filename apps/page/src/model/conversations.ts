@@ -123,12 +123,15 @@ export class Conversations {
     });
   }
 
-  /** Stops the agent in the open conversation and has it go on there, unless the person has turned away meanwhile. */
+  /**
+   * Stops the agent in the open conversation and has it go on there. Whoever has turned away meanwhile decides anew: a
+   * conversation to which they are back offers them the same.
+   */
   async startOver(): Promise<void> {
-    const { prompts, store } = this.#needs;
-    const { conversationId } = store.get();
+    const { prompts } = this.#needs;
+    const { visit } = prompts;
     await this.stop();
-    if (store.get().conversationId === conversationId) await prompts.resume();
+    if (prompts.visit === visit) await prompts.resume();
   }
 
   async stopAutomation(): Promise<void> {

@@ -179,6 +179,11 @@ export class Prompts {
     for (const delivery of this.#coming) if (!delivery.conversationId) this.#coming.delete(delivery);
   }
 
+  /** Another one each time the person turns to a conversation, even to the same. */
+  get visit(): object {
+    return this.#sent.blank;
+  }
+
   /** Forgets a deleted conversation. */
   forgetConversation(id: string): void {
     this.#sent.forgetConversation(id);

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { STOPPED } from "../server/read-message.ts";
 import type { Message } from "../server/shapes.ts";
 import {
   countChanging,
@@ -74,7 +75,9 @@ test.each([
   ["what the person sends meanwhile stays", "P_OSQpA", "PSQA"],
   ["so does a prompt that the person repeats", "P_OSeApA", "PSApA"],
   ["also after a summary that no overflow has brought", "PAeSpA", "PASpA"],
-])("around a summary, %s", (_, stored, shown) => {
+  ["an empty answer behind a whole one isn't, while the server removes it", "PAxQA", "PAQA"],
+  ["a stop before the first word is", "PxQTx", "PxQTx"],
+])("of what the engine stores, %s", (_, stored, shown) => {
   const kinds: Record<string, Partial<Message>> = {
     P: { ...message("P", "Go on"), role: "user" },
     p: { ...message("p", "Go on"), role: "user" },
@@ -83,6 +86,12 @@ test.each([
     O: { role: "user", isOverflow: true },
     S: { isSummary: true },
     A: message("A", "Done"),
+    T: {
+      parts: [
+        { kind: "tool", id: "T", tool: "bash", status: "completed", input: {}, output: "", changes: [] },
+      ],
+    },
+    x: { failure: { name: STOPPED, message: "" } },
   };
   expect(ids(forPeople([...stored].map((id) => ({ ...message(id), ...kinds[id] }))))).toBe(shown);
 });

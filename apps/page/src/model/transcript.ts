@@ -1,5 +1,6 @@
 // Merges newly read messages into the known ones. Whatever has not changed stays the same object, so that the page need
 // not draw it again.
+import { STOPPED } from "../server/read-message.ts";
 import type { Message, Part } from "../server/shapes.ts";
 import type { Sending } from "./state.ts";
 
@@ -40,7 +41,8 @@ function isPrompt({ role, parts }: Message): boolean {
 export function forPeople(messages: readonly Message[]): Message[] {
   const shown: Message[] = [];
   let repeated: string | undefined;
-  for (const message of messages) {
+  for (const [index, message] of messages.entries()) {
+    if (isNeedless(message, messages[index - 1])) continue;
     if (message.isOverflow) {
       const givenUp = shown.findLastIndex(({ role }) => role === "assistant");
       const answer = shown[givenUp];
@@ -53,6 +55,22 @@ export function forPeople(messages: readonly Message[]): Message[] {
     else if (isPrompt(message)) shown.push(message);
   }
   return shown;
+}
+
+/**
+ * Tells whether the turn was over before this answer. The engine begins another one if it doesn't know the reason for
+ * which the last has ended. The server stops that, and removes it a moment later.
+ */
+function isNeedless(message: Message, before: Message | undefined): boolean {
+  const isStopped = message.parts.length === 0 && message.failure?.name === STOPPED;
+  if (!isStopped || before?.role !== "assistant" || before.isUnfinished || before.isSummary) return false;
+  return before.parts.every(({ kind }) => kind !== "tool");
+}
+
+/** Returns the message with which the conversation ends for the person. */
+export function lastMessage(messages: readonly Message[]): Message | undefined {
+  const [before, last] = messages.slice(-2);
+  return last && isNeedless(last, before) ? before : messages.at(-1);
 }
 
 function firstText(message: Message | undefined): string | undefined {

@@ -2,6 +2,7 @@
 import { useRef } from "preact/hooks";
 import { failureText, helpFor, INTERRUPTED, LOST, retryText } from "../model/failure-words.ts";
 import type { State } from "../model/state.ts";
+import { lastMessage } from "../model/transcript.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { STOPPED } from "../server/read-message.ts";
 import type { Failure, Retry } from "../server/shapes.ts";
@@ -41,7 +42,7 @@ interface Props {
 
 /** The ending of a conversation in which the agent doesn't work. */
 export function Ending({ state, workbench: { prompts }, openModels, isStandingStill }: Props) {
-  const last = state.messages.at(-1);
+  const last = lastMessage(state.messages);
   const { lastSent } = prompts;
   // The end of the app stops an answer as well.
   const hasStopped = last?.failure?.name === INTERRUPTED || last?.failure?.name === STOPPED;

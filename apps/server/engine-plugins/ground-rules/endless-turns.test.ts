@@ -21,6 +21,22 @@ test.each([
   expect(changes).toEqual(ends ? ["post /session/ses_1/abort", "delete /session/ses_1/message/msg_2"] : []);
 });
 
+test("each empty answer goes, also if the person has written on before the engine rested", async () => {
+  const deleted: string[] = [];
+  const begun = ["msg_2", "msg_4"];
+  const turns = new EndlessTurns({
+    read: async () => [{ info: { id: begun.shift() } }],
+    change: async (method, path) => void (method === "delete" && deleted.push(path)),
+    replaceStored: async () => {},
+  });
+  const ended = { info: { sessionID: "ses_1", finish: "unknown" }, parts: [] };
+  for (const _ of ["first turn", "second one"]) await turns.beforeModel([ended]);
+  turns.onIdle("ses_2");
+  expect(deleted).toEqual([]);
+  turns.onIdle("ses_1");
+  expect(deleted).toEqual(["/session/ses_1/message/msg_2", "/session/ses_1/message/msg_4"]);
+});
+
 test("the answer of a subagent whose turn was ended reaches the agent that waits for it", async () => {
   const stored: unknown[] = [];
   const turns = new EndlessTurns({

@@ -8,8 +8,8 @@ const GOES_ON = new Set<unknown>(["unknown", "tool-calls"]);
 
 export class EndlessTurns {
   readonly #engine: Pick<EngineContext, "read" | "change" | "replaceStored">;
-  /** Paths of the empty answers with which the engine had begun, by session. */
-  readonly #begun = new Map<string, string>();
+  /** Paths of the empty answers with which the engine had begun. */
+  readonly #begun = new Set<string>();
   /** Texts of the last answers, by session. Of a subagent, the agent that waits for it has yet to get the text. */
   readonly #answers = new Map<unknown, string>();
 
@@ -27,7 +27,7 @@ export class EndlessTurns {
     const begun = newestMessage(await this.#engine.read(`${session}/message?limit=1`));
     // A summary is to follow any answer.
     if (begun.summary === true || begun.parentID !== last.info.parentID) return;
-    this.#begun.set(sessionId, `${session}/message/${begun.id}`);
+    this.#begun.add(`${session}/message/${begun.id}`);
     this.#answers.set(sessionId, asText(last.parts.findLast(({ type }) => type === "text")?.text));
     await this.#engine.change("post", `${session}/abort`);
   }
@@ -44,10 +44,16 @@ export class EndlessTurns {
     await this.#engine.replaceStored(part);
   }
 
-  /** Removes the empty answer, which would read as if the person had stopped the turn. */
+  /**
+   * Removes the empty answers, which would read as if the person had stopped the turn. There are several if the person
+   * has always written on at once, as the engine then doesn't rest in between.
+   */
   onIdle(sessionId: string): void {
-    const begun = this.#begun.get(sessionId);
-    if (begun && this.#begun.delete(sessionId)) void this.#engine.change("delete", begun).catch(() => {});
+    for (const path of this.#begun) {
+      if (!path.startsWith(`/session/${sessionId}/`)) continue;
+      this.#begun.delete(path);
+      void this.#engine.change("delete", path).catch(() => {});
+    }
   }
 }
 

@@ -12,7 +12,6 @@ import { compareNoFolders } from "./compared-folders.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { refuseEndlessFile } from "./endless-files.ts";
 import { EndlessTurns } from "./endless-turns.ts";
-import { keepFormerNames } from "./former-names.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
 import { openKeptCopies } from "./kept-copies.ts";
 import { LeftSearches } from "./left-searches.ts";
@@ -78,7 +77,6 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
         switchOffFreeProvider(config);
         publishOnlyByChoice(config);
         keepOwnWishes(config, engine.directory);
-        keepFormerNames(config);
         hideLongNames(config);
         decideSkillsEarly(config);
         keepSomebodyToAnswer(config);

@@ -10,6 +10,8 @@ export interface Found {
   /** Path below the folder, with "/" between names. */
   path: string;
   kind: "file" | "dir";
+  /** Only with `withLinks`. */
+  isLink?: boolean;
 }
 
 export interface Walk {
@@ -40,8 +42,8 @@ export async function walkFolder(root: string, options: WalkOptions = {}): Promi
     try {
       for (const entry of await readdir(join(root, folder), { withFileTypes: true })) {
         const path = folder ? `${folder}/${entry.name}` : entry.name;
-        const isFile = entry.isFile() || (withLinks && entry.isSymbolicLink());
-        if (isFile) walk.found.push({ path, kind: "file" });
+        if (entry.isFile()) walk.found.push({ path, kind: "file" });
+        if (withLinks && entry.isSymbolicLink()) walk.found.push({ path, kind: "file", isLink: true });
         if (!entry.isDirectory() || without?.has(entry.name)) continue;
         walk.found.push({ path, kind: "dir" });
         waiting.push(path);

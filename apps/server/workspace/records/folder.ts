@@ -50,20 +50,32 @@ export async function prepareWorkspaceFolder(config: ServerConfig, folder: Folde
 }
 
 async function makeReady(config: ServerConfig, folder: Folder): Promise<BootstrapResult> {
-  const { id, path } = folder;
-  const answer = await requireAnsweringFolder(path);
-  const place = await lastPlace(config, id);
-  requireDrive(folder, answer, place);
-  // Asked only once, as it takes longer than all else here.
-  if (!isPlace(folder, seen(config).get(id))) await requireNoSettings(path, config.configPath);
-  const result = await ensureWorkspaceFiles(path, {
-    isNew: !isPlace(folder, place),
-    decide: settingsDecision(config, { id, path }),
-    tellRefused: (refused) => noteLeftOutSettings(config, id, refused).catch(() => {}),
-  });
+  const { path } = folder;
+  const isNew = await requireUsablePlace(config, folder);
+  const result = await takeUpFiles(config, folder, isNew);
   // Most folders have no packages, and some can't be written.
   await hidePackages(path).catch(() => {});
   return result;
+}
+
+/** Throws if nobody can work in the folder now. Returns whether it is new here, and may be made. */
+async function requireUsablePlace(config: ServerConfig, folder: Folder): Promise<boolean> {
+  const answer = await requireAnsweringFolder(folder.path);
+  const place = await lastPlace(config, folder.id);
+  requireDrive(folder, answer, place);
+  // Asked only once, as it takes longer than all else here.
+  const isKnown = isPlace(folder, seen(config).get(folder.id));
+  if (!isKnown) await requireNoSettings(folder.path, config.configPath);
+  return !isPlace(folder, place);
+}
+
+/** Takes up the settings that the folder brings, and tells what becomes of them. */
+async function takeUpFiles(config: ServerConfig, { id, path }: Folder, isNew: boolean) {
+  return ensureWorkspaceFiles(path, {
+    isNew,
+    decide: settingsDecision(config, { id, path }),
+    tellRefused: (refused) => noteLeftOutSettings(config, id, refused).catch(() => {}),
+  });
 }
 
 /** Stores the paths of all folders with one write, as each write waits for the disk. */

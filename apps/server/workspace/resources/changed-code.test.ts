@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, symlink, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
@@ -15,4 +15,28 @@ test("a changed skill is news for the engine, and a fetch in its repository is n
   const before = await markAfter("sums/SKILL.md");
   expect(await markAfter(".git/FETCH_HEAD")).toBe(before);
   expect(await markAfter("sums/more/SKILL.md")).not.toBe(before);
+});
+
+test("a change is news wherever it comes in a place that has long been at rest", async () => {
+  const root = await temporaryFolder();
+  const skills = join(root, ".claude/skills");
+  const inner = join(skills, "sums/env/lib");
+  await mkdir(inner, { recursive: true });
+  const text = join(skills, "sums/SKILL.md");
+  await writeFile(text, "Add");
+  const marks: string[] = [];
+  const changes = [
+    () => writeFile(join(inner, "tool.py"), ""),
+    () => writeFile(text, "Add and divide"),
+    () => writeFile(join(inner, "SKILL.md"), "Subtract"),
+    () => symlink(root, join(skills, "elsewhere")),
+  ];
+  for (const change of changes) {
+    for (const folder of [skills, join(skills, "sums"), join(skills, "sums/env"), inner])
+      await utimes(folder, 1000, 1000);
+    marks.push(await markOfReadOnce(root));
+    await change();
+    marks.push(await markOfReadOnce(root));
+  }
+  expect(marks.map((mark) => marks.indexOf(mark))).toEqual([0, 0, 0, 3, 3, 5, 5, 7]);
 });

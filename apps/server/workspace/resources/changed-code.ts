@@ -1,17 +1,19 @@
 // Tells whether files have changed that an engine reads only once: texts once for each instance, and code once for all,
 // so that only a new process runs the new one.
 import { stat } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { projectLevels } from "@tidewell/base/repository.ts";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
-import { walkFolder } from "../files/walk.ts";
+import { withStats } from "../files/file-stats.ts";
+import { type Found, walkFolder } from "../files/walk.ts";
 import { type FindKind, kindOf, OWN_FOLDER } from "../trust/engine-places.ts";
 
 const FOLDERS = [".opencode", ".claude/skills", ".agents/skills"];
 const TEXTS = new Set<FindKind | undefined>(["agent", "command", "skill"]);
 const SCRIPT = /\.[cm]?[jt]sx?$/;
+const IN_SKILLS = /^\.\w+\/skills?\//;
 /** Installed packages don't change by themselves, and there are thousands of them. Git changes its own files all the time. */
 const WITHOUT = new Set(["node_modules", ".git", OWN_FOLDER]);
 const FILES_AT_A_TIME = 16;
@@ -25,8 +27,10 @@ export async function hasNewCode(workspaceRoots: readonly string[], since: numbe
   }
   const isNewer = async (place: string) => {
     // The time of the entry's change, as a file may be put there with an older date.
-    const scripts = (await filesIn(place)).filter((path) => SCRIPT.test(path));
-    const found = await mapWithConcurrency(scripts, FILES_AT_A_TIME, (path) => statOf(join(place, path)));
+    const scripts = (await everythingIn(place)).filter(
+      ({ kind, path }) => kind === "file" && SCRIPT.test(path),
+    );
+    const found = await mapWithConcurrency(scripts, FILES_AT_A_TIME, ({ path }) => statOf(join(place, path)));
     return found.some((file) => (file?.ctimeMs ?? 0) > since);
   };
   return (await Promise.all([...places].map(isNewer))).includes(true);
@@ -35,17 +39,55 @@ export async function hasNewCode(workspaceRoots: readonly string[], since: numbe
 /** Returns a text that changes with each of these files of a folder, and of those above it. */
 export async function markOfReadOnce(workspaceRoot: string): Promise<string> {
   const { levels } = await projectLevels(workspaceRoot);
-  const places = levels.flatMap((level) => FOLDERS.map((folder) => ({ level, folder })));
-  const found = places.map(async ({ level, folder }) => {
-    const paths = (await filesIn(join(level, folder))).map((path) => `${folder}/${path}`);
-    return paths.filter(isReadOnce).map((path) => join(level, path));
-  });
+  const found = levels.flatMap((level) => FOLDERS.map((folder) => readOnceIn(level, folder)));
   return markOf((await Promise.all(found)).flat());
 }
 
-/** A name without a dot is a link to a folder, as of a skill that lies elsewhere. */
-function isReadOnce(path: string): boolean {
-  return SCRIPT.test(path) || TEXTS.has(kindOf(path)) || !basename(path).includes(".");
+/** What a place held at the last look. */
+interface Look {
+  folders: Found[];
+  /** Changes with each entry that comes, goes or gets another name. */
+  stamp: string;
+  /** Whole paths of the files that the engine reads only once. */
+  files: string[];
+}
+
+const looks = new Map<string, Look>();
+/** A folder that has changed more recently may change once more without a new time. */
+const AT_REST_MS = 2000;
+
+/** Lists the files of a place only after a change, as a skill can bring tens of thousands. */
+async function readOnceIn(level: string, folder: string): Promise<string[]> {
+  const place = join(level, folder);
+  const known = looks.get(place);
+  if (known && (await stampOf(place, known.folders)).stamp === known.stamp) return known.files;
+  const begin = Date.now();
+  const found = await everythingIn(place);
+  const files = found.filter((one) => isReadOnce(folder, one)).map(({ path }) => join(place, path));
+  const folders = found.filter(({ kind }) => kind === "dir");
+  const { stamp, changedAt } = await stampOf(place, folders);
+  if (changedAt < begin - AT_REST_MS) looks.set(place, { folders, stamp, files });
+  else looks.delete(place);
+  return files;
+}
+
+async function stampOf(
+  place: string,
+  folders: readonly Found[],
+): Promise<{ stamp: string; changedAt: number }> {
+  const [top, below] = await Promise.all([statOf(place), withStats(place, folders)]);
+  const times = [top?.mtimeMs ?? 0, ...below.map(({ mtimeMs }) => mtimeMs)];
+  return {
+    stamp: [top?.ino, ...times].join(),
+    changedAt: times.reduce((one, other) => Math.max(one, other)),
+  };
+}
+
+/** A link may lead to a skill that lies elsewhere. The scripts of skills are only run, by commands of the agent. */
+function isReadOnce(folder: string, { path, kind, isLink }: Found): boolean {
+  const whole = `${folder}/${path}`;
+  if (kind === "dir") return false;
+  return isLink || TEXTS.has(kindOf(whole)) || (SCRIPT.test(path) && !IN_SKILLS.test(whole));
 }
 
 /** Returns a text that changes with each of these files. */
@@ -58,11 +100,11 @@ export async function markOf(files: readonly string[]): Promise<string> {
 }
 
 /** Finds all files, as plugins and tools can load scripts from beside them. */
-async function filesIn(place: string): Promise<string[]> {
+async function everythingIn(place: string): Promise<Found[]> {
   const { found } = await walkFolder(place, { without: WITHOUT, withLinks: true }).catch(() => ({
     found: [],
   }));
-  return found.flatMap(({ kind, path }) => (kind === "file" ? path : []));
+  return found;
 }
 
 function statOf(path: string) {

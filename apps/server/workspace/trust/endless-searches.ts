@@ -1,8 +1,8 @@
 // Finds lists of what searches leave out that have no end. With each message, and with each search of the agent, the
 // engine reads all of these lists whole, in every folder below.
-import { execFile } from "node:child_process";
 import { relative } from "node:path";
 import { withDeadline } from "@tidewell/base/deadline.ts";
+import { Shells } from "@tidewell/base/shells.ts";
 import { assertReadable, IGNORES, MAX_TEXT_BYTES } from "./engine-walk.ts";
 
 /** Enough for ten thousand folders. In larger ones, the guard of the memory has to do. */
@@ -11,28 +11,30 @@ const BEFORE_LOADING_MS = 1000;
 const DURING_WORK_MS = 400;
 const PASSED_OVER = ["node_modules", ".venv", ".git"];
 
+const beforeLoading = searches(BEFORE_LOADING_MS, "");
+/** Packages are no place where such a file comes while people work, and hold most of a project's folders. */
+const duringWork = searches(DURING_WORK_MS, `${oneOf(PASSED_OVER)} -prune -o`);
+
 /**
  * Throws `NeverToOpen` for such a list. A program looks for them, which is faster and can be ended. `isLoaded` tells
  * that the folder was examined before, and that somebody waits for an answer.
  */
 export async function assertSearchesEnd(root: string, isLoaded = false): Promise<void> {
-  const limitMs = isLoaded ? DURING_WORK_MS : BEFORE_LOADING_MS;
-  // Packages are no place where such a file comes while people work, and hold most of a project's folders.
-  const passedOver = isLoaded ? [...oneOf(PASSED_OVER), "-prune", "-o"] : [];
-  // Counted in blocks of 512 bytes.
-  const unusual = ["(", "!", "-type", "f", "-o", "-size", `+${MAX_TEXT_BYTES / 512}`, ")"];
-  const search = [root, ...passedOver, ...oneOf(IGNORES), ...unusual, "-print0"];
-  const find = () =>
-    new Promise<string>((resolve) => {
-      // What was found comes in any case. The search fails for a single folder that it may not enter.
-      execFile("find", search, { timeout: limitMs }, (_, text) => resolve(text)).unref();
-    });
+  const { shells, limitMs } = isLoaded ? duringWork : beforeLoading;
   // A program that waits for a drive can't be ended.
-  const found = await withDeadline(2 * limitMs, find).catch(() => "");
+  const found = await withDeadline(2 * limitMs, () => shells.ask(root)).catch(() => "");
   const paths = found.split("\0").filter((path) => path !== "");
   await Promise.all(paths.map((path) => assertReadable(root, relative(root, path), "text")));
 }
 
-function oneOf(names: readonly string[]): string[] {
-  return ["(", ...names.flatMap((name) => ["-o", "-name", name]).slice(1), ")"];
+function searches(limitMs: number, passingOver: string) {
+  // Counted in blocks of 512 bytes.
+  const unusual = `\\( ! -type f -o -size +${MAX_TEXT_BYTES / 512} \\)`;
+  const search = `find "$line" ${passingOver} ${oneOf(IGNORES)} ${unusual} -print0`;
+  // What was found until then comes in any case.
+  return { limitMs, shells: new Shells(`timeout -s KILL ${limitMs / 1000} ${search}`) };
+}
+
+function oneOf(names: readonly string[]): string {
+  return `\\( ${names.map((name) => `-name ${name}`).join(" -o ")} \\)`;
 }

@@ -313,8 +313,7 @@ it("leaves an engine alone that answers, and frees the clients of one that hangs
   const waiting = request("/api/session");
   expect((await waiting).status).toBeGreaterThanOrEqual(500);
   Object.assign(silenceLimits, { silenceMs: 30_000, patienceMs: 30_000 });
-  await until(() => preview.status().running);
-  expect(preview.status().pid).not.toBe(pid);
+  await until("another engine runs", () => preview.status().running && preview.status().pid !== pid);
   expect((await request("/api/session")).status).toBe(200);
 });
 

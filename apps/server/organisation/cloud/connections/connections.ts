@@ -41,8 +41,7 @@ export interface ConnectCatalogRefresh {
 
 /**
  * The length of a connection's name in its entry. It leaves 35 characters for the name of a tool, which public servers
- * do need. Rules for tools use this name, too: `engine-plugins/ground-rules/former-names.ts` knows the longer names of
- * earlier versions.
+ * do need. Rules for tools use this name, too: with another length, the person's own would no longer fit.
  */
 const DIRECT_SLUG_LENGTH = 5;
 
