@@ -52,6 +52,11 @@ export function readDocumentsDir(inputs?: PathInputs): string {
   return pathHost(inputs).path.join(tidewellServerDataDir(inputs), "read-documents");
 }
 
+/** Returns the folder for old texts of files in which the agent is writing at the moment. */
+export function unfinishedChangesDir(inputs?: PathInputs): string {
+  return pathHost(inputs).path.join(tidewellServerDataDir(inputs), "unfinished-changes");
+}
+
 export function desktopBootstrapPath(inputs?: PathInputs): string {
   const host = pathHost(inputs);
   const override = host.env.TIDEWELL_DESKTOP_BOOTSTRAP_PATH?.trim();

@@ -126,14 +126,17 @@ function shareAmong(
 export const isSummaryMark = ({ type }: JsonRecord): boolean => type === "compaction";
 const isPageAnswer = (part: JsonRecord): boolean => part.tool === PAGE_TOOL && toolAnswer(part) !== undefined;
 
-/** Finds the latest document with this name. The agent may give a path, or the end of one. */
+/**
+ * Finds the latest document with this name. The agent may give a path, or the end of one, and writes letters in another
+ * form than a Mac.
+ */
 export function latest(documents: readonly AttachedPdf[], document: unknown): AttachedPdf | undefined {
-  const wanted = asText(document);
+  const wanted = asText(document).normalize();
   const name = basename(wanted);
   return documents.findLast((pdf) => {
     // A path must fit the document's own: another folder may have a file of the same name.
-    const isNamed = basename(pdf.name) === name && (wanted === name || !pdf.path);
-    return !wanted || isNamed || pdf.path?.endsWith(join("/", wanted));
+    const isNamed = basename(pdf.name).normalize() === name && (wanted === name || !pdf.path);
+    return !wanted || isNamed || pdf.path?.normalize().endsWith(join("/", wanted));
   });
 }
 

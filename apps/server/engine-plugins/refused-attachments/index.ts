@@ -5,7 +5,7 @@ import { basename } from "node:path";
 import { pathToFileURL } from "node:url";
 import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { announcedPath, linkedPath } from "../../engine/calls/attached-files.ts";
-import { noteVersion } from "../../engine/calls/seen-versions.ts";
+import { noteVersion, versionOf } from "../../engine/calls/seen-versions.ts";
 import { notePart } from "../message-parts.ts";
 import { refusedFile, showText } from "../person-files/real-letters.ts";
 import { definePlugin } from "../plugin-host.ts";
@@ -19,7 +19,7 @@ const TAKEN = new Set([READ_ALREADY, "application/x-directory", ...SHOWN]);
 
 /**
  * Corrects what the engine says of a file that it has read for a message, and notes the file's version. A file that it
- * takes for a program is missing in the message, so clients wouldn't show it.
+ * takes for a program, or that was moved meanwhile, is missing in the message, so clients wouldn't show it.
  */
 async function showAnnounced(part: JsonRecord, parts: JsonRecord[]): Promise<void> {
   const path = announcedPath(part);
@@ -27,11 +27,12 @@ async function showAnnounced(part: JsonRecord, parts: JsonRecord[]): Promise<voi
   part.metadata = { ...ensurePlainObject(part.metadata), seen: await noteVersion(path) };
   const answer = parts[parts.indexOf(part) + 1];
   if (answer?.synthetic !== true) return;
-  const isMissing = refusedFile(answer.text) !== undefined;
-  const filename = basename(path);
+  const isGone = (await versionOf(path)) === undefined;
+  const isMissing = isGone || refusedFile(answer.text) !== undefined;
+  const filename = isGone ? `${basename(path)} (no longer there)` : basename(path);
   const shown = await showText(path);
   if (shown) answer.text = shown.output;
-  else if (isMissing) answer.text = describeFile({ filename }, path);
+  else if (isMissing && !isGone) answer.text = describeFile({ filename }, path);
   if (!isMissing) return;
   const { id, sessionID, messageID } = answer;
   const file = { id: `${id}_file`, sessionID, messageID, type: "file", mime: READ_ALREADY, filename };
