@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import iconv from "iconv-lite";
+import { afterEach, expect, test, vi } from "vitest";
 import { decodeText, encodeText, withWholeLetters } from "./encoded-text.ts";
 
 const WORDS = "Größe;„5 €“\r\nŠkoda\n\x1a";
@@ -18,6 +19,43 @@ test.each([
   const decoded = decodeText(content);
   expect(decoded).toMatchObject({ text: WORDS, encoding });
   expect(decoded && encodeText(decoded)).toEqual(content);
+});
+
+afterEach(() => vi.unstubAllEnvs());
+
+/** Tables as Excel saves them in some countries. */
+const POLISH =
+  "Nazwa;Ilość;Cena\r\nŚrubokręt;3;12 zł\r\nŻarówka;10;4 zł\r\nŁańcuch;2;59 zł\r\nGwoździe;1;1 zł\r\n";
+const GERMAN = "Größe;Straße;Müller;für;Übung;Gehälter;Bäckerei;Gebühren;Nürnberg;Köln;Schröder;Brötchen\r\n";
+
+test.each([
+  ["pl_PL.UTF-8", "Windows-1250", "Żarówka\r\n"],
+  ["pl_PL.UTF-8", "Windows-1250", POLISH],
+  ["de_DE.UTF-8", "Windows-1250", POLISH],
+  ["de_DE.UTF-8", "Windows-1252", GERMAN],
+  ["de_DE.UTF-8", "Windows-1252", "für\r\n"],
+  ["C", "Windows-1251", "Наименование;Цена\r\nОтвёртка;120 руб\r\nЛампа;49 руб\r\n"],
+  ["C", "Windows-1253", "Περιγραφή;Ποσότητα;Τιμή\r\nΚατσαβίδι;3;12,50 €\r\n"],
+  ["C", "Shift_JIS", "品名,数量,価格\r\nドライバー,3,1200円\r\n電球,10,300円\r\n"],
+  ["ja_JP.UTF-8", "Shift_JIS", "田中,5\r\n"],
+  ["de_DE.UTF-8", "Windows-1250", '<?xml version="1.0" encoding="windows-1250"?><a>Żar</a>'],
+  ["de_DE.UTF-8", "Windows-1251", "<html><head><meta charset='windows-1251'></head>Да</html>"],
+  ["de_DE.UTF-8", "Windows-1252", '<?xml version="1.0" encoding="ISO-8859-1"?><a>no letter yet</a>'],
+])("with the language %s, a text in %s is read: %s", (language, encoding, text) => {
+  vi.stubEnv("LC_ALL", language);
+  const content = iconv.encode(text, encoding);
+  const decoded = decodeText(content);
+  expect(decoded).toMatchObject({ text, encoding });
+  expect(decoded && encodeText(decoded)).toEqual(content);
+});
+
+test("what is valid UTF-8 is that, whatever it declares, and a known encoding counts more than a guess", () => {
+  const declared = '<?xml version="1.0" encoding="ISO-8859-1"?><a>ü</a>';
+  expect(decodeText(Buffer.from(declared))).toMatchObject({ text: declared, encoding: "UTF-8" });
+  const known = "Windows-1250";
+  expect(decodeText(iconv.encode("Żar", known), { known })?.text).toBe("Żar");
+  // These bytes are no text in the known encoding, so somebody has saved the file anew.
+  expect(decodeText(Buffer.from("Gr\xf6", "latin1"), { known: "Shift_JIS" })?.text).toBe("Grö");
 });
 
 test("every byte that isn't a control character survives Windows-1252", () => {

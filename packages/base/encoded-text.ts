@@ -1,30 +1,33 @@
 // Reads text in whatever encoding a person's programs have saved it, and writes it back in the same. Excel and banks
-// still save tables in Windows-1252, and other programs of Windows save texts in UTF-16.
+// still save tables in the encodings of Windows, one for each group of languages, and other programs save texts in
+// UTF-16.
+import iconv from "iconv-lite";
+import { declaredEncoding, likelyEncoding, WESTERN } from "./found-encoding.ts";
 
 /** Has a few bytes that are no UTF-8, such as a mail or a log with texts of several programs. */
 const DAMAGED = "damaged UTF-8";
 
-export type Encoding = "UTF-8" | "UTF-16" | "UTF-16BE" | "Windows-1252" | typeof DAMAGED;
-
 export interface EncodedText {
   text: string;
-  encoding: Encoding;
+  /** The encoding's usual name. "UTF-16" and "UTF-16BE" have a mark at their beginning. */
+  encoding: string;
   /** Whether the bytes begin with the mark of the encoding, which doesn't belong to the text. */
   hasMark: boolean;
 }
 
-const MARKS: [Encoding, Buffer][] = [
+export interface DecodeOptions {
+  /** True for the beginning of a file, which may end in a character. */
+  isCut?: boolean;
+  /** The encoding that the file had before. It counts more than what its present letters suggest. */
+  known?: string;
+}
+
+const MARKS: [string, Buffer][] = [
   ["UTF-8", Buffer.from([0xef, 0xbb, 0xbf])],
   ["UTF-16", Buffer.from([0xff, 0xfe])],
   ["UTF-16BE", Buffer.from([0xfe, 0xff])],
   [DAMAGED, Buffer.from([0xef, 0xbb, 0xbf])],
 ];
-
-/**
- * The characters of Windows-1252 from byte 128 to 159, where Latin-1 has control characters. Node's decoder confuses
- * the two.
- */
-const WINDOWS_SIGNS = "€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008dŽ\u008f\u0090‘’“”•–—˜™š›œ\u009džŸ";
 
 /** Control characters that no text has. Old editors end a file with character 26. */
 const NO_TEXT = /[\0-\x08\x0e-\x19\x1c-\x1f\x7f]/;
@@ -32,8 +35,11 @@ const NO_TEXT = /[\0-\x08\x0e-\x19\x1c-\x1f\x7f]/;
 /** Matches the bytes of a letter in UTF-8, or else a single byte. */
 const LETTER = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}|[\x80-\xff]/g;
 
-/** Returns undefined if the bytes are no text. Set `isCut` for the beginning of a file, which may end in a character. */
-export function decodeText(bytes: Buffer, { isCut = false } = {}): EncodedText | undefined {
+/** Returns undefined if the bytes are no text. */
+export function decodeText(
+  bytes: Buffer,
+  { isCut = false, known }: DecodeOptions = {},
+): EncodedText | undefined {
   const [encoding, mark] = MARKS.find(([, start]) => bytes.subarray(0, start.length).equals(start)) ?? [];
   const content = bytes.subarray(mark?.length ?? 0);
   const hasMark = mark !== undefined;
@@ -47,7 +53,10 @@ export function decodeText(bytes: Buffer, { isCut = false } = {}): EncodedText |
   if (content.includes(0) || content.subarray(0, 5).toString("latin1") === "%PDF-") return undefined;
   try {
     const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
-    return { text: decoder.decode(content, { stream: isCut }), encoding: "UTF-8", hasMark };
+    const text = decoder.decode(content, { stream: isCut });
+    // Without a letter beyond ASCII, only the declaration tells how programs will read those to come.
+    const declared = text.length === bytes.length ? declaredEncoding(text) : undefined;
+    return { text, encoding: declared ?? "UTF-8", hasMark };
   } catch {
     const signs = bytes.toString("latin1");
     if (NO_TEXT.test(signs)) return undefined;
@@ -55,10 +64,46 @@ export function decodeText(bytes: Buffer, { isCut = false } = {}): EncodedText |
     if (letters.filter(({ length }) => length > 1).length > letters.length / 2) {
       return { text: content.toString("latin1").replace(/.+/g, lineOrBytes), encoding: DAMAGED, hasMark };
     }
-    const text = signs.replace(/[\x80-\x9f]/g, (sign) => WINDOWS_SIGNS.charAt(sign.charCodeAt(0) - 128));
-    return { text, encoding: "Windows-1252", hasMark: false };
+    const former = MARKS.some(([name]) => name === known) ? undefined : known;
+    for (const encoding of [declaredEncoding(signs), former, likelyEncoding(signs)]) {
+      const text = encoding && decodeExactly(bytes, encoding, isCut);
+      if (text) return { text, encoding, hasMark: false };
+    }
+    return { text: decodeExactly(bytes, WESTERN, isCut) ?? signs, encoding: WESTERN, hasMark: false };
   }
 }
+
+/** Returns undefined if the text couldn't be written back to the same bytes. */
+function decodeExactly(bytes: Buffer, encoding: string, isCut: boolean): string | undefined {
+  const letters = singleBytes(encoding);
+  if (letters) {
+    return bytes.toString("latin1").replace(/[\x80-\xff]/g, (byte) => letters[byte.charCodeAt(0)] ?? byte);
+  }
+  for (let cut = 0; cut < (isCut ? 4 : 1); cut++) {
+    const whole = bytes.subarray(0, bytes.length - cut);
+    const text = iconv.decode(whole, encoding);
+    if (iconv.encode(text, encoding).equals(whole)) return text;
+  }
+  return undefined;
+}
+
+/**
+ * Returns the letter of each byte, or undefined if the encoding has letters of several bytes. A byte without a letter
+ * becomes half of one, which no text has.
+ */
+function singleBytes(encoding: string): readonly string[] | undefined {
+  const known = tables.get(encoding);
+  if (known) return known;
+  const bytes = Buffer.from(Array.from({ length: 256 }, (_, byte) => byte));
+  const letters = Array.from(bytes, (byte) => iconv.decode(Buffer.of(byte), encoding));
+  if (letters.join("") !== iconv.decode(bytes, encoding)) return undefined;
+  const table = letters.map((letter, byte) => (letter === "\ufffd" ? halfLetter(byte) : letter));
+  tables.set(encoding, table);
+  return table;
+}
+
+const tables = new Map<string, readonly string[]>();
+const halfLetter = (byte: number) => String.fromCharCode(0xdc00 + byte);
 
 /** Looks at single letters only in the few damaged lines. A long text would otherwise take many seconds. */
 function lineOrBytes(bytes: string): string {
@@ -74,7 +119,7 @@ function letterOrBytes(bytes: string): string {
   const letter = Buffer.from(bytes, "latin1").toString();
   return bytes.length > 1 && !letter.includes("\ufffd")
     ? letter
-    : bytes.replace(/./g, (byte) => String.fromCharCode(0xdc00 + byte.charCodeAt(0)));
+    : bytes.replace(/./g, (byte) => halfLetter(byte.charCodeAt(0)));
 }
 
 /**
@@ -91,7 +136,7 @@ export function encodeText({ text, encoding, hasMark }: EncodedText): Buffer {
   return Buffer.concat([mark ?? Buffer.alloc(0), contentOf(text, encoding)]);
 }
 
-function contentOf(text: string, encoding: Encoding): Buffer {
+function contentOf(text: string, encoding: string): Buffer {
   if (encoding === "UTF-8") return Buffer.from(text);
   if (encoding === DAMAGED) {
     if (text.includes("\ufffd"))
@@ -106,11 +151,33 @@ function contentOf(text: string, encoding: Encoding): Buffer {
   }
   if (encoding === "UTF-16") return Buffer.from(text, "utf16le");
   if (encoding === "UTF-16BE") return Buffer.from(text, "utf16le").swap16();
-  // Letters may come in two pieces, such as "u" and its dots, for which only the whole one has a byte.
-  const signs = text.normalize("NFC").replace(/[^\0-\x7f\xa0-\xff]/gu, (sign) => {
-    const place = WINDOWS_SIGNS.indexOf(sign);
-    if (place >= 0) return String.fromCharCode(128 + place);
-    throw new Error(`The file is encoded in ${encoding}, which has no "${sign}".`);
+  if (!singleBytes(encoding)) {
+    const bytes = iconv.encode(text, encoding);
+    if (iconv.decode(bytes, encoding) === text) return bytes;
+  }
+  const found = new Map<string, string>();
+  const bytes = text.replace(SIGN, (sign) => {
+    const known = found.get(sign) ?? bytesOf(sign, encoding);
+    found.set(sign, known);
+    return known;
   });
-  return Buffer.from(signs, "latin1");
+  return Buffer.from(bytes, "latin1");
+}
+
+/** Matches a letter beyond ASCII, and one in several pieces, such as "u" and its dots. */
+const SIGN = /[\s\S][\u0300-\u036f\u3099\u309a]+|[\ud800-\udbff][\udc00-\udfff]|[^\0-\x7f]/g;
+
+/** Returns the bytes of a letter as characters. Mostly, only one of its forms has any. */
+function bytesOf(sign: string, encoding: string): string {
+  const letters = singleBytes(encoding);
+  for (const form of [sign, sign.normalize("NFC"), sign.normalize("NFD")]) {
+    const bytes = letters
+      ? Buffer.from(Array.from(form, (letter) => letters.indexOf(letter)))
+      : iconv.encode(form, encoding);
+    const back = letters
+      ? Array.from(bytes, (byte) => letters[byte]).join("")
+      : iconv.decode(bytes, encoding);
+    if (back === form) return bytes.toString("latin1");
+  }
+  throw new Error(`The file is encoded in ${encoding}, which has no "${sign}".`);
 }

@@ -68,6 +68,11 @@ export function workspaceConversationFilesDir(workspaceRoot: string, inputs?: Pa
   return path.join(conversationFilesDir(inputs), `${name}-${id}`);
 }
 
+/** Returns the folder for old texts of files in which the agent is writing at the moment. */
+export function unfinishedChangesDir(inputs?: PathInputs): string {
+  return pathHost(inputs).path.join(tidewellServerDataDir(inputs), "unfinished-changes");
+}
+
 export function desktopBootstrapPath(inputs?: PathInputs): string {
   const host = pathHost(inputs);
   const override = host.env.TIDEWELL_DESKTOP_BOOTSTRAP_PATH?.trim();

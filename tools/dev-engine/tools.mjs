@@ -31,7 +31,9 @@ const OWN_TOOLS = {
     await call.permit("read", [pattern], ["*"], {});
     const output = readFileSync(path, "utf8");
     if (output.includes("\0")) throw new Error(`Cannot read binary file: ${path}`);
-    return { title: pattern, output, metadata: {} };
+    const totalLines = output.replace(/\n$/, "").split("\n").length;
+    const display = { type: "file", path, text: output, lineStart: 1, lineEnd: totalLines, totalLines };
+    return { title: pattern, output, metadata: { display } };
   },
 
   /** Never finds anything. The tool exists for its permission request, which has an argument that may be left out. */

@@ -84,8 +84,6 @@ export interface ToolCall {
   sessionID: string;
   /** Fires when the turn is stopped. */
   signal: AbortSignal;
-  /** The conversation as the model gets it, without the answer that makes this call. */
-  messages: PromptMessage[];
   /** The folder from which permissions name files: the top of the repository, or of the disk if there is none. */
   root: string;
   /** Waits for permission. Throws if a rule or the person forbids it, or the turn is stopped. */
@@ -371,9 +369,9 @@ function toolHook({ description, args, run }: PluginTool): JsonRecord {
     description,
     args,
     async execute(given: unknown, call: EngineCall) {
-      const { sessionID, abort: signal, messages = [], worktree: root = "/" } = call;
+      const { sessionID, abort: signal, worktree: root = "/" } = call;
       const ask = (request: PermissionRequest) => untilStopped(signal, call.ask?.(request));
-      const answer = await run(given, { sessionID, signal, messages, root, ask });
+      const answer = await run(given, { sessionID, signal, root, ask });
       return typeof answer === "string" ? withinLimit(answer) : answer;
     },
   };
@@ -382,7 +380,6 @@ function toolHook({ description, args, run }: PluginTool): JsonRecord {
 interface EngineCall {
   sessionID: string;
   abort: AbortSignal;
-  messages?: PromptMessage[];
   worktree?: string;
   ask?(request: PermissionRequest): Promise<void>;
 }

@@ -11,6 +11,7 @@ import {
   tidewellConfigDir,
   tidewellEnvStorePath,
   tidewellServerConfigPath,
+  unfinishedChangesDir,
 } from "@tidewell/paths";
 import { workspaceIdForPath } from "@tidewell/server/platform/model/workspace-records.ts";
 import { FIRST_WORKSPACE_NAME } from "../../workspaces/first-launch.ts";
@@ -259,7 +260,7 @@ function dataPlaces(surroundings: Surroundings): Place[] {
     ...folders.map(folder),
     // The server's files in the folder that `TIDEWELL_DATA_DIR` names.
     ...(named ? audit.map((name) => file(join(named, "audit", name), AUDIT_SIGN)) : []),
-    ...(named ? [folder(conversationFilesDir(inputs))] : []),
+    ...(named ? [conversationFilesDir(inputs), unfinishedChangesDir(inputs)].map(folder) : []),
     ...(platform === "darwin" ? [folder(join(home, "Library/Caches", `${APP_IDENTIFIER}.ShipIt`))] : []),
   ];
 }

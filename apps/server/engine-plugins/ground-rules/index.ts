@@ -14,8 +14,7 @@ import { refuseEndlessFile } from "./endless-files.ts";
 import { EndlessTurns } from "./endless-turns.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
 import { openKeptCopies } from "./kept-copies.ts";
-import { LeftSearches } from "./left-searches.ts";
-import { followLinksIntoFolder } from "./linked-paths.ts";
+import { giveRealPaths } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
 import { MarkShell } from "./mark-shell.ts";
 import { keepOrganisationLimits, serverSettings } from "./organisation-limits.ts";
@@ -24,7 +23,6 @@ import { keepOwnWishes } from "./own-wishes.ts";
 import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
-import { spellAsThere } from "./spelled-paths.ts";
 import { afterAttaching, afterReading, StrangeInstructions } from "./strange-instructions.ts";
 
 hideLogin();
@@ -33,7 +31,6 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
   const shell = new MarkShell();
   const texts = new CommandTexts(engine, () => shell.path);
   const turns = new EndlessTurns(engine);
-  const searches = new LeftSearches(engine.directory);
   const strange = new StrangeInstructions(engine.directory);
   const files = personFiles(engine);
   return {
@@ -49,17 +46,12 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
       await files.beforeModel(messages, isSummary);
       await turns.beforeModel(messages);
     },
-    onIdle(sessionId) {
-      turns.onIdle(sessionId);
-      searches.onIdle(sessionId);
-    },
+    onIdle: (sessionId) => turns.onIdle(sessionId),
     commandEnvironment: () => ({ ...commandEnvironment(), ...shell.environment() }),
     async beforeTool(tool, args, sessionId) {
       if (tool === "bash") shell.requirePlace();
-      await searches.beforeTool(tool, args, sessionId);
       if (tool === "task") texts.beforeTask(args);
-      await followLinksIntoFolder(args, engine.directory);
-      await spellAsThere(args, engine.directory);
+      await giveRealPaths(tool, args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);
       await files.beforeTool(tool, args, sessionId);
     },

@@ -1,23 +1,37 @@
-import { mkdir, symlink } from "node:fs/promises";
+import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
-import { followLinksIntoFolder } from "./linked-paths.ts";
+import { giveRealPaths } from "./linked-paths.ts";
 
-test("a path that leads into the folder by a link is given as the folder's own, and no other is changed", async () => {
+test("a path is given as it really is, whatever links lead there and however its letters are written", async () => {
   const root = await temporaryFolder();
   const folder = join(root, "disk/project");
-  await mkdir(folder, { recursive: true });
-  await mkdir(join(root, "disk/project-2"));
+  const mac = join(folder, "Büro".normalize("NFD"));
+  await mkdir(mac, { recursive: true });
+  await writeFile(join(mac, "Jänner.csv".normalize("NFD")), "");
+  await writeFile(join(folder, "für.md"), "");
+  await writeFile(join(root, ".profile"), "");
   await symlink(join(root, "disk"), join(root, "link"));
+  await symlink(join(root, ".profile"), join(folder, "minutes.md"));
+  await symlink(join(root, "missing"), join(folder, "broken.md"));
   const cases = {
-    "link/project/new/a.md": "disk/project/new/a.md",
-    "disk/project/a.md": "disk/project/a.md",
-    "link/project-2/a.md": "link/project-2/a.md",
+    [join(root, "link/project/new/a.md")]: join(folder, "new/a.md"),
+    "minutes.md": join(root, ".profile"),
+    [join(folder, "broken.md")]: join(root, "missing"),
+    "Büro/Jänner.csv": join(mac, "Jänner.csv".normalize("NFD")),
+    "Büro/neu ü.csv": join(mac, "neu ü.csv"),
+    ["für.md".normalize("NFD")]: join(folder, "für.md"),
+    "für.md": "für.md",
+    "Öl.md": "Öl.md",
+    "": "",
   };
-  for (const [path, expected] of Object.entries(cases)) {
-    const args = { filePath: join(root, path), content: "x" };
-    await followLinksIntoFolder(args, folder);
-    expect(args).toEqual({ filePath: join(root, expected), content: "x" });
+  for (const [filePath, expected] of Object.entries(cases)) {
+    const args = { filePath, content: "x" };
+    await giveRealPaths("read", args, folder);
+    expect(args).toEqual({ filePath: expected, content: "x" });
   }
+  const args = { path: "minutes.md" };
+  await giveRealPaths("their-drive_upload", args, folder);
+  expect(args).toEqual({ path: "minutes.md" });
 });

@@ -35,6 +35,8 @@ test("of all writes only the engine's own line and its list of packages stay out
   await engine.trigger("config", { formatter: true });
   await call("bash");
   expect(await write(after)).toBe(before);
+  // So that the agent may replace the file.
+  await engine.trigger("tool.execute.after", { tool: "write", args: { filePath: path } });
   await call("write");
   expect(await write(after)).toBe(after);
   expect(await write(after.replace("a/b", "a/c"))).toContain("a/c");

@@ -124,9 +124,11 @@ function shareAmong(
 
 const isPageAnswer = (part: JsonRecord): boolean => part.tool === PAGE_TOOL && toolAnswer(part) !== undefined;
 
-/** Finds the latest document with this name. The agent may give a path, or the end of one. */
+/**
+ * Finds the latest document with this name. The agent may give a path, or the end of one, and writes letters in another
+ * form than a Mac.
+ */
 export function latest(documents: readonly AttachedPdf[], document: unknown): AttachedPdf | undefined {
-  // Files from a Mac have accents as letters of their own in their names, which models don't repeat.
   const wanted = asText(document).normalize();
   const name = basename(wanted);
   return documents.findLast((pdf) => {

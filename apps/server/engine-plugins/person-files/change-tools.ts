@@ -1,6 +1,6 @@
 // The agent's tools that change files. They have the names and arguments of the engine's own, which models know.
 import { resolve } from "node:path";
-import { canonicalPath } from "@tidewell/base/contain.ts";
+import { realTarget } from "@tidewell/base/contain.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
@@ -48,23 +48,22 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
     return files.reduceRight((next, path) => () => calls.run(`${sessionID} ${path}`, next), work)();
   }
 
-  async function requireCurrent(call: ToolCall, path: string): Promise<void> {
-    if (await seen.isCurrent(call, path)) return;
-    throw new Error(
-      `${path} has changed since you last read or wrote it. Read it again, so that nothing is lost.`,
-    );
+  /** Returns where a file really lies. That is what the person is asked about, and what is changed. */
+  async function placeOf(name: string): Promise<string> {
+    return realTarget(await pathAsThere(resolve(folder, name)));
   }
 
-  /** Makes the changes, and notes the new version of each file that the agent knew. */
+  /** Makes the changes, and notes each file of which the agent knows all. */
   async function change(call: ToolCall, changes: FileChange[], options?: { isPatch: boolean }) {
-    const known = new Set<string>();
-    for (const { path } of changes) if (await seen.isCurrent(call, path)) known.add(path);
+    const known: string[] = [];
+    for (const { path, before, text, movedTo } of changes) {
+      const isKnown = !before?.length || (await seen.isKnown(call.sessionID, path));
+      if (isKnown && text !== undefined) known.push(movedTo ?? path);
+    }
     const files = await makeChanges(call, folder, changes, options);
     const versions: JsonRecord = {};
-    for (const { path, movedTo } of changes) {
-      if (known.has(path)) Object.assign(versions, await seen.note(call.sessionID, movedTo ?? path));
-    }
-    return { files, seen: versions };
+    for (const path of known) Object.assign(versions, await seen.noteWritten(call.sessionID, path));
+    return { files, versions };
   }
 
   /** Says where the person expects the result, if the agent has changed only the app's copy of their file. */
@@ -78,8 +77,8 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
     edit: defineTool({
       description: `Replaces text in a file. Read the file first. ${KEEPS_FORM}`,
       args: EDIT,
-      run({ filePath, oldString, newString, replaceAll = false }, call) {
-        const path = resolve(folder, filePath);
+      async run({ filePath, oldString, newString, replaceAll = false }, call) {
+        const path = await placeOf(filePath);
         return inTurn(call, [path], async () => {
           const before = await readFileNow(path);
           const [old, fresh] = [unifyLineEnds(oldString), unifyLineEnds(newString)];
@@ -88,31 +87,31 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
           if (before?.length && !old)
             throw new Error("The file isn't empty. Say in oldString what to replace.");
           const text = before?.length ? replaceText(textOf(path, before), old, fresh, replaceAll) : newString;
-          const { files, seen } = await change(call, [{ path, before, text }]);
+          const { files, versions } = await change(call, [{ path, before, text }]);
           const [{ patch, relativePath, additions, deletions } = {}] = files;
           return {
             title: asText(relativePath),
             output: withPlace("Edit applied successfully.", path),
-            metadata: { seen, diff: patch, filediff: { file: path, patch, additions, deletions } },
+            metadata: { seen: versions, diff: patch, filediff: { file: path, patch, additions, deletions } },
           };
         });
       },
     }),
 
     write: defineTool({
-      description: `Writes a whole file, new or not. To change a part of it, use "edit". ${KEEPS_FORM}`,
+      description: `Writes a whole file. One that exists is only replaced if you have read all of it. To change a part of it, use "edit". ${KEEPS_FORM}`,
       args: { filePath: FILE_PATH, content: z.string().describe("The file's whole text") },
-      run({ filePath, content }, call) {
-        const filepath = resolve(folder, filePath);
+      async run({ filePath, content }, call) {
+        const filepath = await placeOf(filePath);
         return inTurn(call, [filepath], async () => {
           const before = await readFileNow(filepath);
-          if (before) await requireCurrent(call, filepath);
+          if (before?.length) await seen.requireKnown(call.sessionID, filepath);
           const text = before?.length ? withEndOf(textOf(filepath, before), unifyLineEnds(content)) : content;
-          const { files, seen } = await change(call, [{ path: filepath, before, text }]);
+          const { files, versions } = await change(call, [{ path: filepath, before, text }]);
           return {
             title: asText(files[0]?.relativePath),
             output: withPlace("Wrote file successfully.", filepath),
-            metadata: { seen, filepath, exists: before !== undefined },
+            metadata: { seen: versions, filepath, exists: before !== undefined },
           };
         });
       },
@@ -124,15 +123,18 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
       args: { patchText: z.string().describe("The whole patch") },
       async run({ patchText }, call) {
         const patches = readPatch(patchText);
-        for (const patch of patches) patch.path = await pathAsThere(resolve(folder, patch.path));
+        for (const patch of patches) {
+          patch.path = await placeOf(patch.path);
+          if (patch.movedTo) patch.movedTo = await placeOf(patch.movedTo);
+        }
         const paths = patches.map(({ path }) => path);
         return inTurn(call, paths, async () => {
           const changes = new Map<string, FileChange>();
           for (const patch of patches) {
-            const place = await canonicalPath(patch.path);
-            changes.set(place, await patched(call, patch, changes.get(place)));
+            changes.set(patch.path, await patched(call, patch, changes.get(patch.path)));
           }
-          const { files, seen } = await change(call, [...changes.values()], { isPatch: true });
+          requireOwnPlaces([...changes.values()]);
+          const { files, versions } = await change(call, [...changes.values()], { isPatch: true });
           const signs = new Map([
             ["add", "A"],
             ["delete", "D"],
@@ -146,7 +148,7 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
             title,
           );
           const diff = files.map(({ patch }) => patch).join("\n");
-          return { title, output, metadata: { seen, diff, files } };
+          return { title, output, metadata: { seen: versions, diff, files } };
         });
       },
     }),
@@ -158,18 +160,26 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
     patch: FilePatch,
     earlier: FileChange | undefined,
   ): Promise<FileChange> {
-    const { kind, path } = patch;
+    const { kind, path, movedTo } = patch;
     const before = earlier ? earlier.before : await readFileNow(path);
-    const movedTo = patch.movedTo && resolve(folder, patch.movedTo);
     if (movedTo && (await exists(movedTo))) throw new Error(`${movedTo} exists already.`);
-    const one = { path, before, ...(movedTo && { movedTo }) };
     if (kind === "Add") {
-      if (before && !earlier) await requireCurrent(call, path);
-      return { ...one, text: addedText(patch) };
+      // Also after the patch has deleted or moved it: its text would be gone all the same.
+      if (before?.length) await seen.requireKnown(call.sessionID, path);
+      if (earlier?.movedTo)
+        throw new Error(`The patch moves ${path}. Make a new file there in another patch.`);
+      return { path, before, text: addedText(patch) };
     }
-    if (!before && !earlier) throw new Error(`${path} doesn't exist.`);
-    if (kind === "Delete") return { ...one, text: undefined };
+    if (earlier ? earlier.text === undefined : !before) throw new Error(`${path} doesn't exist.`);
+    if (kind === "Delete") return { path, before, text: undefined };
     const text = earlier ? earlier.text : before && textOf(path, before);
-    return { ...earlier, ...one, text: applyPatch(text ?? "", patch) };
+    return { ...earlier, path, before, ...(movedTo && { movedTo }), text: applyPatch(text ?? "", patch) };
   }
+}
+
+/** Throws if two files would end up in one place. */
+function requireOwnPlaces(changes: readonly FileChange[]): void {
+  const places = changes.map(({ path, movedTo }) => movedTo ?? path);
+  const shared = places.find((place, index) => places.indexOf(place) !== index);
+  if (shared) throw new Error(`The patch puts two files at ${shared}.`);
 }

@@ -1,17 +1,51 @@
 // Keeps the engine's own tools from changes that would do harm, where they are in use.
+import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
-import { decodeText } from "@tidewell/base/encoded-text.ts";
+import { canonicalPath } from "@tidewell/base/contain.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { namedFiles } from "../ground-rules/endless-files.ts";
-import { readFileNow } from "./file-changes.ts";
+import { decodeFile, readFileNow } from "./file-changes.ts";
+import { readPatch } from "./patch-text.ts";
+
+/** Throws if a patch names a link. The engine would ask about the link's folder, and not about the file's own. */
+export async function refuseLinks(tool: string, args: JsonRecord, folder: string): Promise<void> {
+  if (tool !== "apply_patch") return;
+  for (const name of namedFiles(tool, args)) {
+    const path = resolve(folder, name);
+    const real = await canonicalPath(path);
+    if (real !== path) throw new Error(`${path} leads to ${real}. Name that in the patch.`);
+  }
+}
+
+/** Calls `requireKnown` for each file that the tool would replace, and not only change in part. */
+export async function refuseUnread(
+  tool: string,
+  args: JsonRecord,
+  folder: string,
+  requireKnown: (path: string) => Promise<void>,
+): Promise<void> {
+  const isWhole = tool === "write" || (tool === "edit" && !args.oldString);
+  const replaced = isWhole ? [asText(args.filePath)] : tool === "apply_patch" ? replacedByPatch(args) : [];
+  for (const name of replaced) {
+    const path = resolve(folder, name);
+    const found = await stat(path).catch(() => undefined);
+    if (found?.isFile() && found.size > 0) await requireKnown(path);
+  }
+}
+
+function replacedByPatch({ patchText }: JsonRecord): string[] {
+  return readPatch(asText(patchText)).flatMap(({ kind, path, movedTo = [] }) =>
+    kind === "Add" ? path : movedTo,
+  );
+}
 
 /** Throws if the file isn't in UTF-8. The tool would replace its letters by "�". */
 export async function refuseOtherEncoding(tool: string, args: JsonRecord, folder: string): Promise<void> {
   for (const name of namedFiles(tool, args)) {
     const path = resolve(folder, name);
     const bytes = await readFileNow(path).catch(() => undefined);
-    const { encoding = "UTF-8" } = (bytes && decodeText(bytes)) ?? {};
-    if (encoding === "UTF-8") continue;
+    const { encoding = "UTF-8" } = (bytes && decodeFile(path, bytes)) ?? {};
+    if (encoding === "UTF-8" || bytes?.equals(Buffer.from(bytes.toString()))) continue;
     throw new Error(
       `${path} is encoded in ${encoding}, which this tool would destroy; nothing was changed. Do it with a command that keeps the encoding.`,
     );

@@ -1,18 +1,17 @@
 // Changes a person's files for the agent, as the person's own programs would: in the file's encoding and with its line
 // ends, whole or not at all, and never over what somebody else has saved meanwhile.
 import { constants } from "node:fs";
-import { access, rm } from "node:fs/promises";
+import { access, rm, stat } from "node:fs/promises";
 import { dirname, relative } from "node:path";
-import { liesWithin } from "@tidewell/base/contain.ts";
-import { decodeText, encodeText } from "@tidewell/base/encoded-text.ts";
-import { changedMeanwhile, isSameContent, writeFileAtomic } from "@tidewell/base/files.ts";
+import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
+import { decodeText, type EncodedText, encodeText } from "@tidewell/base/encoded-text.ts";
+import { changedMeanwhile, isSameContent } from "@tidewell/base/files.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
-import { removeLeftOverFiles } from "@tidewell/base/left-over-files.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { createTwoFilesPatch } from "diff";
+import { changeInPlace, type FileWrite } from "../../workspace/files/change-in-place.ts";
 import type { ToolCall } from "../plugin-host.ts";
-import { isReplaceable, overwrite } from "./kept-files.ts";
 import { COMPARING_MS, restoreLineEnds, unifyLineEnds } from "./lines.ts";
 
 const MAX_BYTES = 50 * 1024 * 1024;
@@ -20,6 +19,7 @@ const MAX_BYTES = 50 * 1024 * 1024;
 const MAX_SHOWN = 200_000;
 
 export interface FileChange {
+  /** The file's real path. */
   path: string;
   /** The file as it was found. Undefined if there was none. */
   before: Buffer | undefined;
@@ -37,8 +37,16 @@ export function textOf(path: string, bytes: Buffer): string {
   return unifyLineEnds(decoded(path, bytes).text);
 }
 
-function decoded(path: string, bytes: Buffer) {
-  const found = decodeText(bytes);
+/** The encodings of changed files. With fewer letters in it, a text could look like one in another encoding. */
+const encodings = new Map<string, string>();
+
+/** Returns undefined if the file is no text. */
+export function decodeFile(path: string, bytes: Buffer): EncodedText | undefined {
+  return decodeText(bytes, { known: encodings.get(path) });
+}
+
+function decoded(path: string, bytes: Buffer): EncodedText {
+  const found = decodeFile(path, bytes);
   if (!found) throw new Error(`${path} is no text. Change it with a program for its kind of file.`);
   return found;
 }
@@ -61,7 +69,7 @@ export async function makeChanges(
   }
   const shown = changes.map((change) => describeChange(change, call.root));
   const paths = changes.flatMap(({ path, movedTo }) => (movedTo ? [path, movedTo] : [path]));
-  await askForFolders(call, folder, paths);
+  await askForFolders(call, folder, new Map(paths.map((path) => [dirname(path), path])));
   const diff = shown.map(({ patch }) => patch).join("\n");
   await call.ask({
     permission: "edit",
@@ -71,30 +79,35 @@ export async function makeChanges(
   });
   await writing.run(folder, async () => {
     call.signal.throwIfAborted();
-    await cleanFolders(changes);
     await writeTogether(changes, contents);
   });
   return shown;
 }
 
-async function askForFolders(call: ToolCall, folder: string, paths: string[]): Promise<void> {
-  const homes = call.root === "/" ? [folder] : [folder, call.root];
-  const outside = paths.filter((path) => !homes.some((home) => liesWithin(home, path)));
-  for (const [parentDir, filepath] of new Map(outside.map((path) => [dirname(path), path]))) {
+/** Asks about each folder outside the workspace. `places` are what is needed there, by the folders' real paths. */
+export async function askForFolders(
+  call: ToolCall,
+  folder: string,
+  places: ReadonlyMap<string, string>,
+): Promise<void> {
+  const homes = await Promise.all((call.root === "/" ? [folder] : [folder, call.root]).map(canonicalPath));
+  for (const [parentDir, filepath] of places) {
+    if (homes.some((home) => liesWithin(home, parentDir))) continue;
     const patterns = [`${parentDir}/*`];
     const metadata = { filepath, parentDir };
     await call.ask({ permission: "external_directory", patterns, always: patterns, metadata });
   }
 }
 
-function contentOf({ path, before, text }: FileChange): Buffer | undefined {
+function contentOf({ path, before, text, movedTo }: FileChange): Buffer | undefined {
   if (text === undefined || !before) return text === undefined ? undefined : Buffer.from(text);
   const original = decoded(path, before);
+  encodings.set(movedTo ?? path, original.encoding);
   return encodeText({ ...original, text: restoreLineEnds(original.text, text) });
 }
 
 function describeChange({ path, before, text, movedTo }: FileChange, root: string): JsonRecord {
-  const old = before && decodeText(before);
+  const old = before && decodeFile(path, before);
   const patch = compare(path, old ? unifyLineEnds(old.text) : "", text ?? "");
   const count = (sign: RegExp) =>
     patch
@@ -129,51 +142,19 @@ function compare(path: string, before: string, after: string): string {
   return patch(before, after) ?? [patch(before, ""), patch("", after)].join("\n");
 }
 
-/** Folders without temporary files of earlier processes that were ended while they wrote. */
-const clean = new Set<string>();
-
-async function cleanFolders(changes: FileChange[]): Promise<void> {
-  const folders = changes.map(({ path }) => dirname(path)).filter((folder) => !clean.has(folder));
-  await removeLeftOverFiles(folders);
-  for (const folder of folders) clean.add(folder);
-}
-
-/** Replaces no file before all new ones are on the disk, so that a full disk changes none. */
 async function writeTogether(changes: FileChange[], contents: (Buffer | undefined)[]): Promise<void> {
-  let release = () => {};
-  let giveUp = (_reason: unknown) => {};
-  const allReady = new Promise<void>((resolve, reject) => {
-    release = resolve;
-    giveUp = reject;
-  });
-  allReady.catch(() => {});
-  let waiting = changes.length;
-  const writes = changes.map(async ({ path, before, movedTo }, index) => {
-    const ready = async () => {
-      await requireUnchanged(path, before);
-      if (movedTo) await requireUnchanged(movedTo, undefined);
-      waiting -= 1;
-      if (waiting === 0) release();
-      await allReady;
-    };
+  const leaving = changes.filter(({ text, movedTo }) => text === undefined || movedTo);
+  for (const { path, before } of leaving) await requireUnchanged(path, before);
+  const writes: FileWrite[] = [];
+  for (const [index, { path, before, movedTo }] of changes.entries()) {
     const content = contents[index];
-    try {
-      if (!content) await ready();
-      else if (before && !movedTo && !(await isReplaceable(path))) {
-        await ready();
-        await overwrite(path, before, content);
-      } else {
-        // A moved file is a new one, as the new place may be on another drive.
-        await writeFileAtomic(movedTo ?? path, content, { like: path, beforeReplacing: ready });
-      }
-    } catch (error) {
-      giveUp(error);
-      throw error;
-    }
-    if (!content || movedTo) await rm(path);
-  });
-  await Promise.allSettled(writes);
-  await Promise.all(writes);
+    if (!content) continue;
+    // A moved file is a new one, as the new place may be on another drive.
+    if (movedTo) writes.push({ path: movedTo, before: undefined, content, mode: (await stat(path)).mode });
+    else writes.push({ path, before, content });
+  }
+  await changeInPlace(writes);
+  for (const { path } of leaving) await rm(path);
 }
 
 async function requireUnchanged(path: string, before: Buffer | undefined): Promise<void> {

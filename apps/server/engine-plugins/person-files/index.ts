@@ -4,13 +4,17 @@
 // corrected.
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
+import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
+import { noteVersion } from "../../engine/calls/seen-versions.ts";
+import { undoInterruptedChanges } from "../../workspace/files/change-in-place.ts";
 import { letToolWriteSchema } from "../ground-rules/settings-as-written.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { changeTools } from "./change-tools.ts";
-import { refuseLargeChange, refuseOtherEncoding } from "./engine-tools.ts";
-import { refusedFile, showText, withRealLetters } from "./real-letters.ts";
+import { refuseLargeChange, refuseLinks, refuseOtherEncoding, refuseUnread } from "./engine-tools.ts";
+import { linesShown, refusedFile, showText, withRealLetters } from "./real-letters.ts";
+import { searchProgram } from "./search-program.ts";
+import { searchTools } from "./search-tools.ts";
 import { SeenFiles } from "./seen-files.ts";
 
 type Hooks = Required<
@@ -20,27 +24,40 @@ type Hooks = Required<
 export function personFiles(engine: EngineContext): Hooks {
   const { directory } = engine;
   const seen = new SeenFiles();
-  const tools = changeTools(directory, seen);
+  const changing = changeTools(directory, seen);
+  const searching = searchTools(directory);
+  const tools = { ...changing, ...searching };
   let isInUse = true;
+  // An engine may have been ended in the midst of a change, while its server went on.
+  void undoInterruptedChanges().catch(() => {});
   return {
     tools,
     configure({ formatter, lsp }) {
       // Only the engine's own tools start formatters and checks of code. Whoever has set those up keeps these tools.
       isInUse = !formatter && !lsp;
-      return Object.keys(tools).filter((name) => !isInUse || hasOwnTool(name, directory));
+      const left = [
+        ...(isInUse ? [] : Object.keys(changing)),
+        ...(searchProgram() ? [] : Object.keys(searching)),
+      ];
+      return Object.keys(tools).filter((name) => left.includes(name) || hasOwnTool(name, directory));
     },
-    async beforeTool(tool, args) {
-      if (isInUse || !Object.hasOwn(tools, tool)) return;
+    async beforeTool(tool, args, sessionID) {
+      if (isInUse || !Object.hasOwn(changing, tool)) return;
+      await refuseLinks(tool, args, directory);
+      await refuseUnread(tool, args, directory, (path) => seen.requireKnown(sessionID, path));
       await refuseLargeChange(tool, args, directory);
       await refuseOtherEncoding(tool, args, directory);
       letToolWriteSchema(args);
     },
     async afterOwnTool(tool, answer, { sessionID, args }) {
-      if (tool !== "read") return;
       const path = resolve(directory, asText(args.filePath));
-      const versions = await seen.note(sessionID, path);
-      Object.assign(answer, await withRealLetters(answer, path, args));
-      answer.metadata = { ...ensurePlainObject(answer.metadata), seen: versions };
+      if (tool === "read") {
+        Object.assign(answer, await withRealLetters(answer, path, args));
+        answer.metadata = await withNote(answer.metadata, path);
+      } else if (tool === "write" && !isInUse) {
+        const versions = await seen.noteWritten(sessionID, path);
+        answer.metadata = { ...ensurePlainObject(answer.metadata), seen: versions };
+      }
     },
     async beforeModel(messages) {
       const parts = messages.at(-1)?.parts ?? [];
@@ -49,13 +66,20 @@ export function personFiles(engine: EngineContext): Hooks {
         const path = status === "error" ? refusedFile(error) : undefined;
         const shown = path && (await showText(path, ensurePlainObject(input)));
         if (!shown) continue;
-        const metadata = { ...shown.metadata, seen: await seen.note(asText(part.sessionID), path) };
+        const metadata = await withNote(shown.metadata, path);
         const state = { status: "completed", input, time, title: path, output: shown.output, metadata };
         parts[index] = { ...part, state };
         await engine.replaceStored(parts[index]).catch(() => {});
       }
+      seen.take(messages);
     },
   };
+}
+
+/** Notes with a reading step how much of which version it shows. */
+async function withNote(metadata: unknown, path: string): Promise<JsonRecord> {
+  const lines = linesShown(metadata);
+  return { ...ensurePlainObject(metadata), seen: lines ? await noteVersion(path, lines) : {} };
 }
 
 /** Whether the person has written a tool that takes the place of this one. The engine would prefer ours. */

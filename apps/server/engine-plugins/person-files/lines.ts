@@ -23,13 +23,10 @@ export function restoreLineEnds(original: string, changed: string): string {
   for (const end of ends) counts.set(end, (counts.get(end) ?? 0) + 1);
   const [[usual = "\n"] = []] = [...counts].sort(([, one], [, other]) => other - one);
   if (counts.size < 2) return changed.replaceAll("\n", usual);
-  // Both kinds of line ends: each line that stays keeps its own.
-  const before = unifyLineEnds(original).split("\n");
+  // Both kinds of line ends, such as those of rows, and of lines within a cell.
   const after = changed.split("\n");
-  const kept = keptLines(before, after);
-  return after
-    .map((line, index) => (index === after.length - 1 ? line : line + (ends[kept[index] ?? -1] ?? usual)))
-    .join("");
+  const kept = endsOfChanged(unifyLineEnds(original).split("\n"), after, ends);
+  return after.map((line, at) => (at === after.length - 1 ? line : line + (kept[at] ?? usual))).join("");
 }
 
 /** Keeps a missing line end at the end of a file. The agent doesn't see whether there is one. */
@@ -38,15 +35,22 @@ export function withEndOf(before: string, text: string): string {
   return body && before.endsWith("\n") ? `${body}\n` : body;
 }
 
-/** Returns for each new line its place among the old ones, or undefined for an added line. */
-function keptLines(before: string[], after: string[]): (number | undefined)[] {
+/**
+ * Returns the ends of the new lines. A changed line keeps its own, counted from the end of the changed piece, and an
+ * added one gets that of the line above.
+ */
+function endsOfChanged(before: string[], after: string[], ends: string[]): (string | undefined)[] {
+  const found: (string | undefined)[] = [];
   let place = 0;
-  const pieces = diffArrays(before, after, { timeout: COMPARING_MS }) ?? [];
-  return pieces.flatMap(({ added, removed, count }) => {
-    if (added) return Array<undefined>(count).fill(undefined);
-    place += count;
-    return removed ? [] : Array.from({ length: count }, (_, index) => place - count + index);
-  });
+  let replaced: (string | undefined)[] = [];
+  for (const { added, removed, count } of diffArrays(before, after, { timeout: COMPARING_MS }) ?? []) {
+    const own = added ? replaced : Array.from({ length: count }, (_, index) => ends[place + index]);
+    if (!added) place += count;
+    replaced = removed ? own : [];
+    if (removed) continue;
+    for (let left = count; left > 0; left--) found.push(own[own.length - left] ?? found.at(-1));
+  }
+  return found;
 }
 
 /**

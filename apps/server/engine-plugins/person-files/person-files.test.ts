@@ -18,7 +18,6 @@ import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { startPlugin } from "../engine.fixture.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { personFiles } from "./index.ts";
-import { overwrite } from "./kept-files.ts";
 
 /** A table as a bank exports it: no line end at its end. */
 const TABLE = "Größe;Preis €\r\nStraße;5\r\nÜbung;7";
@@ -31,18 +30,28 @@ async function start(files: Record<string, string | Buffer> = {}) {
   for (const [name, content] of Object.entries(files)) await writeFile(join(folder, name), content);
   const engine = await startPlugin(definePlugin(personFiles), folder);
   const signal = new AbortController().signal;
+  /** Sends the model what these steps have stored. */
+  const remember = (...steps: unknown[]) => {
+    const parts = steps.map((state) => ({ type: "tool", state }));
+    const messages = [{ info: { role: "assistant", sessionID: "ses_1" }, parts }];
+    return engine.trigger("experimental.chat.messages.transform", {}, { messages });
+  };
   return {
     folder,
     run: (tool: string, args: object, call: object = {}, abort = signal) =>
       engine.run(tool, args, abort, call),
-    /** Corrects the answer that the engine's own tool has given. */
-    async read(filePath: string) {
-      const answer = { output: "<content>\n1: �\n</content>\n\nMore", metadata: {}, attachments: [] };
-      await engine.trigger(
-        "tool.execute.after",
-        { tool: "read", sessionID: "ses_1", args: { filePath } },
-        answer,
-      );
+    remember,
+    /** Corrects the answer that the engine's own tool has given, and lets the model have it. */
+    async read(filePath: string, offset = 1, limit = 2000) {
+      const text = await readFile(join(folder, filePath), "utf8");
+      const lines = text.replace("\ufeff", "").trimEnd().split("\n");
+      const shown = lines.slice(offset - 1, offset - 1 + limit);
+      const place = { lineStart: offset, lineEnd: offset - 1 + shown.length, totalLines: lines.length };
+      const metadata: object = { display: { text: shown.join("\n"), ...place } };
+      const answer = { output: "<content>\n1: �\n</content>\n\nMore", metadata, attachments: [] };
+      const args = { filePath, offset, limit };
+      await engine.trigger("tool.execute.after", { tool: "read", sessionID: "ses_1", args }, answer);
+      await remember(answer);
       return answer;
     },
     text: (name: string) => readFile(join(folder, name), "utf8"),
@@ -60,16 +69,20 @@ describe("one word changed in a file changes nothing else in it", () => {
     ["from an old Mac", "UTF-8", false, mac],
     ["from Linux", "UTF-8", false, unix],
     ["with both kinds of line ends", "UTF-8", false, (text: string) => `a\nb\r\n${text}\n`],
+    [
+      "with lines in a cell",
+      "UTF-8",
+      false,
+      (text: string) => `${text.replace(/(;[56].*)\r\n/, "$1\n")}\r\n8\r\n`,
+    ],
   ] as const)("%s", async (_name, encoding, hasMark, form) => {
     const bytes = (text: string) => encodeText({ text: form(text), encoding, hasMark });
     const { run, read, folder } = await start(
       Object.fromEntries(["e", "w", "p"].map((name) => [name, bytes(TABLE)])),
     );
     const { metadata } = await read("w");
-    const shown =
-      ensurePlainObject(ensurePlainObject(metadata).display).text ??
-      form(TABLE).replace(/\r\n?/g, "\n").trimEnd();
-    const content = `${String(shown).replace("ße;5", "ße;6 €")}\n`;
+    const shown = String(ensurePlainObject(ensurePlainObject(metadata).display).text).replace(/\r\n?/g, "\n");
+    const content = `${shown.replace("ße;5", "ße;6 €")}\n`;
     await run("edit", { filePath: "e", oldString: "Straße;5", newString: "Straße;6 €" });
     await run("write", { filePath: "w", content });
     await run("apply_patch", patch("*** Update File: p", "@@", " Größe;Preis €", "-Straße;5", "+Straße;6 €"));
@@ -84,7 +97,7 @@ test("the agent reads the real letters, and where to go on in a long text", asyn
   const { output } = await read("a.txt");
   expect(output).toMatch(/<content>\n1: 1 größer\n2: /);
   expect(output).toMatch(
-    /\n2000: 2000 größer\n\n\(Showing lines 1-2000 of 2500\. Use offset=2001 .*\n<\/content>\n\nMore$/,
+    /\n2000: 2000 größer\n\n\(Showing lines 1-2000 of 2500\. Use offset=2001 .*\n\(.* encoded in Windows-1252\..*\n<\/content>\n\nMore$/,
   );
   expect((await read("b.txt")).output).toContain("1: �");
   // The cut goes through a letter that has two halves.
@@ -93,7 +106,8 @@ test("the agent reads the real letters, and where to go on in a long text", asyn
 });
 
 test("a letter that the file can't take is named before anybody is asked, and nothing is changed", async () => {
-  const { run, folder } = await start({ "a.csv": Buffer.from("Gr\xf6\xdfe", "latin1") });
+  const { run, read, folder } = await start({ "a.csv": Buffer.from("Gr\xf6\xdfe", "latin1") });
+  await read("a.csv");
   const ask = () => expect.unreachable();
   const change = run("edit", { filePath: "a.csv", oldString: "Größe", newString: "Wałęsa" }, { ask });
   await expect(change).rejects.toThrow('Windows-1252, which has no "ł"');
@@ -101,33 +115,84 @@ test("a letter that the file can't take is named before anybody is asked, and no
   expect(await readFile(join(folder, "a.csv"), "latin1")).toBe("Gr\xf6\xdfe");
 });
 
-test("what somebody else has added is not written over, until the agent has read it", async () => {
-  const { run, read, folder, text } = await start({ "prices.csv": "a;1\n" });
-  const filePath = "prices.csv";
-  const write = (content: string, call?: object) => run("write", { filePath, content }, call);
-  const add = () => appendFile(join(folder, filePath), "b;2\n");
-  await read(filePath);
-  await add();
-  await expect(write("a;3\n")).rejects.toThrow("has changed since you last read or wrote it");
-  // A change of one line doesn't mean that the agent knows the others.
-  await run("edit", { filePath, oldString: "a;1", newString: "a;3" });
-  await expect(write("a;3\n")).rejects.toThrow("has changed");
-  const { metadata } = await read(filePath);
-  await write("a;4\nb;2\n");
-  expect(await text(filePath)).toBe("a;4\nb;2\n");
+test("a file is only replaced by an agent that has all of its present text before it", async () => {
+  const { run, read, remember, folder, text } = await start({ "a.csv": "1\n2\n3\n", "empty.txt": "" });
+  const write = (content: string, call?: object) => run("write", { filePath: "a.csv", content }, call);
+  const add = (line: string) => appendFile(join(folder, "a.csv"), line);
+  const unread = "haven't read all of it";
+  await expect(write("new\n")).rejects.toThrow(unread);
+  for (const lines of [
+    ["*** Add File: a.csv", "+new"],
+    ["*** Delete File: a.csv", "*** Add File: a.csv", "+new"],
+  ])
+    await expect(run("apply_patch", patch(...lines))).rejects.toThrow(unread);
+  await run("write", { filePath: "empty.txt", content: "new\n" });
+  const beginning = await read("a.csv", 1, 2);
+  await expect(write("new\n")).rejects.toThrow(unread);
+  await remember(beginning, await read("a.csv", 3));
+  await write("1\n2\n");
+  await write("1\n");
 
-  // While the person is asked, and in another process of the engine.
-  await expect(write("a;5\nb;2\n", { ask: add })).rejects.toThrow("was changed meanwhile");
-  expect(await text(filePath)).toBe("a;4\nb;2\nb;2\n");
-  const after = (step: unknown) => ({
-    sessionID: "ses_2",
-    messages: [{ info: {}, parts: [{ state: step }] }],
-  });
-  await expect(write("a;5\n", after({ metadata }))).rejects.toThrow("has changed");
-  const step = await run("edit", { filePath, oldString: "a;4", newString: "a;5" }, { sessionID: "ses_3" });
-  await add();
-  await expect(write("a;5\n", after(step))).rejects.toThrow("has changed");
-  await write("a;5\n", { sessionID: "ses_4" });
+  await add("5\n");
+  const changed = "has changed since you last read or wrote it";
+  await expect(write("new\n")).rejects.toThrow(changed);
+  // A change of one line doesn't mean that the agent knows the others.
+  await run("edit", { filePath: "a.csv", oldString: "1", newString: "4" });
+  await expect(write("new\n")).rejects.toThrow(changed);
+  await read("a.csv");
+  await expect(write("new\n", { ask: () => add("6\n") })).rejects.toThrow("was changed meanwhile");
+  expect(await text("a.csv")).toBe("4\n5\n6\n");
+
+  await read("a.csv");
+  const edited = await run("edit", { filePath: "a.csv", oldString: "4", newString: "3" });
+  // After a summary, what was read before is gone.
+  await remember();
+  await expect(write("new\n")).rejects.toThrow(unread);
+  await remember(edited);
+  await write("new\n");
+
+  await writeFile(join(folder, "a.csv"), `${"1;".repeat(2000)}\n`);
+  await read("a.csv");
+  await expect(write("new\n")).rejects.toThrow(unread);
+});
+
+test("a file stays where it is on the disk, and no link leads elsewhere unseen", async () => {
+  const { run, folder, text } = await start({ "a.txt": "one two\n", "b.txt": "mine\n" });
+  const elsewhere = await temporaryFolder();
+  await link(join(folder, "a.txt"), join(elsewhere, "mounted.txt"));
+  await run("edit", { filePath: "a.txt", oldString: "two", newString: "three four" });
+  await run("edit", { filePath: "a.txt", oldString: "three four", newString: "2" });
+  expect(await readFile(join(elsewhere, "mounted.txt"), "utf8")).toBe("one 2\n");
+
+  await writeFile(join(elsewhere, "secret"), "one");
+  await symlink(join(elsewhere, "secret"), join(folder, "minutes.md"));
+  const asked: unknown[] = [];
+  const ask = async (request: object) => void asked.push(request);
+  const edit = { oldString: "one", newString: "two" };
+  await run("edit", { ...edit, filePath: "minutes.md" }, { ask });
+  const filepath = join(elsewhere, "secret");
+  expect(asked).toMatchObject([
+    { permission: "external_directory", patterns: [`${elsewhere}/*`] },
+    { permission: "edit", metadata: { filepath } },
+  ]);
+
+  /** Puts a link in the place of something while the person is asked. */
+  const swap = (name: string) => async () => {
+    await rm(join(folder, name), { recursive: true, force: true });
+    await symlink(name === "sub" ? elsewhere : filepath, join(folder, name));
+  };
+  await writeFile(filepath, "one two\n");
+  await mkdir(join(folder, "sub"));
+  const late = [
+    ["edit", { ...edit, filePath: "a.txt" }, "a.txt"],
+    ["write", { filePath: "new.txt", content: "x" }, "new.txt"],
+    ["write", { filePath: "sub/new.txt", content: "x" }, "sub"],
+  ] as const;
+  for (const [tool, args, name] of late)
+    await expect(run(tool, args, { ask: swap(name) })).rejects.toThrow("was changed meanwhile");
+  expect(await readFile(filepath, "utf8")).toBe("one two\n");
+  expect(await readdir(elsewhere)).toEqual(["mounted.txt", "secret"]);
+  expect(await text("b.txt")).toBe("mine\n");
 });
 
 test("a patch that fails for one file changes none", async () => {
@@ -178,24 +243,18 @@ test("a patch adds, moves and deletes files, and keeps their modes and links", a
   expect((await stat(join(folder, "bin/run.sh"))).mode & 0o777).toBe(0o750);
   const taken = patch("*** Update File: new.md", "*** Move to: real.md", "-Hello", "+Bye");
   await expect(run("apply_patch", taken)).rejects.toThrow("real.md exists already");
+  const twice = patch(
+    "*** Delete File: new.md",
+    "*** Add File: a.md",
+    "+a",
+    "*** Update File: real.md",
+    "*** Move to: a.md",
+  );
+  await expect(run("apply_patch", twice)).rejects.toThrow("two files");
   const move = patch("*** Update File: new.md", "*** Move to: other.md", "-Hello", "+Bye");
   const ask = () => writeFile(join(folder, "other.md"), "Theirs");
   await expect(run("apply_patch", move, { ask })).rejects.toThrow("other.md was changed meanwhile");
   expect([await text("new.md"), await text("other.md")]).toEqual(["Hello\n", "Theirs"]);
-});
-
-test("a file with a second name is still the same file", async () => {
-  const { run, folder, text } = await start({ "a.txt": "one two\n" });
-  await link(join(folder, "a.txt"), join(folder, "b.txt"));
-  const edit = (oldString: string, newString: string) =>
-    run("edit", { filePath: "a.txt", oldString, newString });
-  await edit("two", "three four");
-  expect(await text("b.txt")).toBe("one three four\n");
-  await edit("three four", "2");
-  expect(await text("b.txt")).toBe("one 2\n");
-  const gone = join(folder, "gone.txt");
-  await expect(overwrite(gone, Buffer.from("a"), Buffer.from("ab"))).rejects.toThrow("ENOENT");
-  expect(await readdir(folder)).toEqual(["a.txt", "b.txt"]);
 });
 
 test.skipIf(process.getuid?.() === 0)(

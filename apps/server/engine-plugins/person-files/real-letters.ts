@@ -1,19 +1,15 @@
 // Shows the agent the real letters of a text that isn't in UTF-8. The engine's reading tool puts "�" in their place, and
 // takes UTF-16 for a program, since every other byte is 0.
-import { decodeText, withWholeLetters } from "@tidewell/base/encoded-text.ts";
+import { withWholeLetters } from "@tidewell/base/encoded-text.ts";
 import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
-import { readFileNow } from "./file-changes.ts";
+import { type SeenLines, SHOWN } from "../../engine/calls/seen-versions.ts";
+import { decodeFile, readFileNow } from "./file-changes.ts";
 import { unifyLineEnds } from "./lines.ts";
 
 /** How the engine refuses a file whose bytes look like those of a program. */
 const REFUSED = /Cannot read binary file: (.+)$/;
 
 const END = "</content>";
-
-/** The engine's own limits. */
-const MAX_LINES = 2000;
-const MAX_CHARACTERS = 2000;
-const MAX_BYTES = 48_000;
 
 interface Shown {
   /** For the agent, in the engine's form. */
@@ -28,13 +24,26 @@ export async function withRealLetters(
   args: JsonRecord,
 ): Promise<JsonRecord> {
   const output = asText(answer.output);
+  const { truncated } = ensurePlainObject(answer.metadata);
   // Most files are as they should be. Reading each one again would hold up the engine.
-  const shown = output.includes("\ufffd") ? await showText(path, args) : undefined;
+  const isSuspect = output.includes("\ufffd") || truncated === true || Number(args.offset) > 1;
+  const shown = isSuspect ? await showText(path, args) : undefined;
   if (!shown) return answer;
   // Instructions from beside the file follow its content.
   const behind = output.slice(output.lastIndexOf(END) + END.length);
   const metadata = { ...ensurePlainObject(answer.metadata), ...shown.metadata };
   return { ...answer, output: shown.output + behind, metadata };
+}
+
+/** Returns which lines an answer shows in full. A line that was cut off can't be read, so nothing else counts then. */
+export function linesShown(metadata: unknown): SeenLines | undefined {
+  const { text, lineStart, lineEnd, totalLines } = ensurePlainObject(ensurePlainObject(metadata).display);
+  const isCut = asText(text)
+    .split("\n")
+    .some(({ length }) => length > SHOWN.characters);
+  return isCut || totalLines === undefined
+    ? undefined
+    : [Number(lineStart), Number(lineEnd), Number(totalLines)];
 }
 
 /** Returns the path of the file that was refused, or undefined for any other failure. */
@@ -45,16 +54,16 @@ export function refusedFile(failure: unknown): string | undefined {
 /** Returns the text of a file that isn't in UTF-8. Returns undefined for any other file. */
 export async function showText(path: string, { offset, limit }: JsonRecord = {}): Promise<Shown | undefined> {
   const bytes = await readFileNow(path).catch(() => undefined);
-  const decoded = bytes && decodeText(bytes);
+  const decoded = bytes && decodeFile(path, bytes);
   if (!decoded || decoded.encoding === "UTF-8") return undefined;
   const lines = unifyLineEnds(decoded.text).replace(/\n$/, "").split("\n");
   const first = Math.max(1, Number(offset) || 1);
   const shown: string[] = [];
   let size = 0;
-  for (const line of lines.slice(first - 1, first - 1 + (Number(limit) || MAX_LINES))) {
-    const cut = line.length > MAX_CHARACTERS ? `${line.slice(0, MAX_CHARACTERS)}… (cut off)` : line;
+  for (const line of lines.slice(first - 1, first - 1 + (Number(limit) || SHOWN.lines))) {
+    const cut = line.length > SHOWN.characters ? `${line.slice(0, SHOWN.characters)}… (cut off)` : line;
     size += Buffer.byteLength(cut) + 8;
-    if (size > MAX_BYTES) break;
+    if (size > SHOWN.bytes) break;
     shown.push(withWholeLetters(cut));
   }
   const last = first - 1 + shown.length;
@@ -63,10 +72,11 @@ export async function showText(path: string, { offset, limit }: JsonRecord = {})
     ? `(End of file - total ${lines.length} lines)`
     : `(Showing lines ${first}-${last} of ${lines.length}. Use offset=${last + 1} to continue.)`;
   const numbered = shown.map((line, index) => `${first + index}: ${line}`).join("\n");
+  const form = `(The file is encoded in ${decoded.encoding}. Your tools keep that; commands and scripts must, too.)`;
   const text = shown.join("\n");
   const place = { lineStart: first, lineEnd: last, totalLines: lines.length, truncated: !isWhole };
   return {
-    output: `<path>${path}</path>\n<type>file</type>\n<content>\n${numbered}\n\n${end}\n${END}`,
+    output: `<path>${path}</path>\n<type>file</type>\n<content>\n${numbered}\n\n${end}\n${form}\n${END}`,
     metadata: {
       preview: shown.slice(0, 20).join("\n"),
       truncated: !isWhole,

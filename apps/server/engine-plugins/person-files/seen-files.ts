@@ -1,26 +1,76 @@
-// Remembers which version of a file the agent knows in each conversation. A file that it writes as a whole would
-// otherwise lose what somebody else has added since.
+// Knows how much of each file the agent has before it in a conversation. A file that it writes as a whole would lose
+// whatever the agent hasn't seen.
 import { canonicalPath } from "@tidewell/base/contain.ts";
-import type { JsonRecord } from "@tidewell/base/values.ts";
-import { notedVersion, noteVersion, versionOf } from "../../engine/calls/seen-versions.ts";
-import type { ToolCall } from "../plugin-host.ts";
+import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
+import { notesOf, noteVersion, type SeenLines, versionOf, WHOLE } from "../../engine/calls/seen-versions.ts";
+import type { PromptMessage } from "../plugin-host.ts";
+
+interface Note {
+  version: string;
+  lines: SeenLines | undefined;
+}
 
 export class SeenFiles {
-  readonly #notes = new Map<string, JsonRecord>();
+  /** The notes in what the model was sent last, and of what the agent has written since, by conversation and path. */
+  readonly #sessions = new Map<string, Map<string, Note[]>>();
 
-  /** Notes that the agent knows the file as it is. The note must be stored with the step, for later processes. */
-  async note(sessionID: string, path: string): Promise<JsonRecord> {
-    const note = await noteVersion(path);
-    this.#notes.set(`${sessionID} ${await canonicalPath(path)}`, note);
+  /** Must be called with all that the model is sent. What a summary has replaced doesn't count any more. */
+  take(messages: readonly PromptMessage[]): void {
+    const sessionID = asText(messages[0]?.info.sessionID);
+    this.#sessions.delete(sessionID);
+    for (const part of messages.flatMap(({ parts }) => parts)) {
+      // The engine leaves out what tools have said long ago.
+      if (ensurePlainObject(ensurePlainObject(part.state).time).compacted) continue;
+      this.#add(sessionID, notesOf(part));
+    }
+  }
+
+  /** Notes that the agent has written the file. The note must be stored with the step, for later requests. */
+  async noteWritten(sessionID: string, path: string): Promise<JsonRecord> {
+    const note = await noteVersion(path, WHOLE);
+    this.#add(sessionID, note);
     return note;
   }
 
-  /** Whether the agent knows the present version. Also true if it has never seen the file. */
-  async isCurrent({ sessionID, messages }: ToolCall, path: string): Promise<boolean> {
-    const place = await canonicalPath(path);
-    const seen = this.#notes.get(`${sessionID} ${place}`);
-    const parts = seen ? [{ metadata: { seen } }] : messages.flatMap((message) => message.parts);
-    const known = parts.map((part) => notedVersion(part, place)).findLast(Boolean);
-    return known === undefined || known === (await versionOf(path));
+  /** Whether the agent knows all that the file holds at present. */
+  async isKnown(sessionID: string, path: string): Promise<boolean> {
+    const version = await versionOf(path);
+    const notes = (await this.#notesOf(sessionID, path)).filter((note) => note.version === version);
+    const lines = notes.flatMap((note) => (note.lines ? [note.lines] : []));
+    let next = 1;
+    for (const [first, last, all] of lines.sort(([one], [other]) => one - other)) {
+      if (first <= next) next = Math.max(next, last + 1);
+      if (next > all) return true;
+    }
+    return false;
+  }
+
+  /** Throws if the file holds something that the agent doesn't know, and tells it what to do. */
+  async requireKnown(sessionID: string, path: string): Promise<void> {
+    if (await this.isKnown(sessionID, path)) return;
+    const version = await versionOf(path);
+    const notes = await this.#notesOf(sessionID, path);
+    const wasChanged = notes.length > 0 && notes.every((note) => note.version !== version);
+    throw new Error(
+      wasChanged
+        ? `${path} has changed since you last read or wrote it. Read it again, so that nothing is lost.`
+        : `${path} exists already, and you haven't read all of it: nothing was changed. Give a new text another name. To replace this file, read it to its end first, or change only a part of it.`,
+    );
+  }
+
+  async #notesOf(sessionID: string, path: string): Promise<Note[]> {
+    return this.#sessions.get(sessionID)?.get(await canonicalPath(path)) ?? [];
+  }
+
+  #add(sessionID: string, notes: JsonRecord): void {
+    const files = this.#sessions.get(sessionID) ?? new Map<string, Note[]>();
+    this.#sessions.set(sessionID, files);
+    for (const [path, value] of Object.entries(notes)) {
+      const { version, lines } = ensurePlainObject(value);
+      const [first, last, all] = Array.isArray(lines) ? lines.map(Number) : [];
+      const isNoted = first !== undefined && last !== undefined && all !== undefined;
+      const note = { version: asText(version), lines: isNoted ? ([first, last, all] as const) : undefined };
+      files.set(path, [...(files.get(path) ?? []), note]);
+    }
   }
 }

@@ -62,7 +62,7 @@ test("of a file that the engine has read for the message, the agent gets the rea
   const engine = await startPlugin(plugin, folder);
   await engine.trigger("chat.message", {}, { message: {}, parts });
   expect(parts).toMatchObject([
-    { metadata: { seen: { [windows]: expect.stringMatching(/:5$/) } } },
+    { metadata: { seen: { [windows]: { version: expect.stringMatching(/:5$/), lines: [1, 1, 1] } } } },
     { text: expect.stringContaining("\n1: Größe\n") },
     {},
     { text: expect.stringContaining("\n1: Größe\n") },

@@ -9,6 +9,7 @@ import { parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
+import { undoInterruptedChanges } from "./change-in-place.ts";
 
 /** Nobody writes into these folders through the server, and they may hold more files than all others. */
 const SKIPPED = new Set([".git", "node_modules"]);
@@ -45,6 +46,7 @@ export async function noteWriting(
 
 /** Cleans one workspace after another, as nobody waits for this. */
 export async function removeLeftOversInWorkspaces(config: ServerConfig, signal: AbortSignal): Promise<void> {
+  await undoInterruptedChanges();
   for (const { id, path, workspaceType } of [...config.workspaces]) {
     if (workspaceType === "remote" || signal.aborted || (await askFolder(path)).isSilent) continue;
     const folders = await store.get(config, id);

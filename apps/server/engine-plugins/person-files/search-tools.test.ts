@@ -1,0 +1,92 @@
+import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { processAlive } from "@tidewell/base/process-alive.ts";
+import iconv from "iconv-lite";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { pinnedSearchProgram } from "../../../../scripts/pinned-programs.mjs";
+import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { startPlugin } from "../engine.fixture.ts";
+import { definePlugin } from "../plugin-host.ts";
+import { personFiles } from "./index.ts";
+
+async function start(files: Record<string, string | Buffer>, program = pinnedSearchProgram() ?? "") {
+  vi.stubEnv("PATH", `${dirname(program)}:${process.env.PATH}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const folder = await temporaryFolder();
+  for (const [name, content] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, name)), { recursive: true });
+    await writeFile(join(folder, name), content);
+  }
+  const engine = await startPlugin(definePlugin(personFiles), folder);
+  const run = async (tool: string, args: object, abort?: AbortSignal, call?: object) => {
+    const { output } = Object(await engine.run(tool, args, abort, call));
+    return String(output).replaceAll(`${folder}/`, "");
+  };
+  return { folder, run };
+}
+
+test("a text is found in whatever form a person's programs have saved it", async () => {
+  const words = "Kunde;Betrag\r\nMüller;5\r\nŻółć;7\r\n";
+  const { run } = await start({
+    "a.csv": words,
+    "mac.csv": words.normalize("NFD"),
+    "notes.txt": Buffer.from(`\ufeff${words}`, "utf16le"),
+    "sub/bank.csv": iconv.encode("Kunde;Betrag\r\nMüller;5\r\n", "Windows-1252"),
+    "polish.xml": iconv.encode(`<?xml version="1.0" encoding="windows-1250"?>\n${words}`, "windows-1250"),
+    "log.txt": Buffer.concat([
+      Buffer.from("Größe, Größe, Größe "),
+      Buffer.of(0xfc),
+      Buffer.from("\nBetrag \n"),
+    ]),
+    "program.bin": Buffer.from("Betrag\0M\xfcller", "latin1"),
+    ".gitignore": "",
+  });
+  const found = async (pattern: string, more: object = {}) =>
+    (await run("grep", { pattern, ...more })).match(/^\S.*(?=:$)|(?<=Line )\d+: .*/gm);
+  expect(await found("Müller")).toEqual([
+    ...["a.csv", "2: Müller;5", "mac.csv", `2: ${"Müller".normalize("NFD")};5`, "notes.txt", "2: Müller;5"],
+    ...["polish.xml", "3: Müller;5", "sub/bank.csv", "2: Müller;5"],
+  ]);
+  expect(await found("^M[äöü]ller")).toHaveLength(8);
+  expect(await found("(?i)żÓ..;", { include: "*.xml" })).toEqual(["polish.xml", "4: Żółć;7"]);
+  expect(await found("Betrag", { path: "log.txt" })).toEqual(["log.txt", "2: Betrag"]);
+  expect(await found("Betrag", { include: "*.{csv,txt}" })).toHaveLength(10);
+  expect(await run("grep", { pattern: "Meier" })).toBe("No files found");
+  await expect(run("grep", { pattern: "(" })).rejects.toThrow("unclosed group");
+});
+
+test("files are found by their names in either form, and some of many", async () => {
+  const mac = "Brief Müller.txt".normalize("NFD");
+  const many = Object.fromEntries(Array.from({ length: 101 }, (_, index) => [`many/${index}.md`, "a\na"]));
+  const { run } = await start({ [`sub/${mac}`]: "", "Müller.txt": "", ...many });
+  expect(await run("glob", { pattern: "*Müller*" })).toBe(`Müller.txt\nsub/${mac}`);
+  expect(await run("glob", { pattern: "*.txt", path: "sub" })).toBe(`sub/${mac}`);
+  expect((await run("glob", { pattern: "*.md" })).split("\n")).toHaveLength(102);
+  expect(await run("grep", { pattern: "a" })).toMatch(/^Found 100 matches\n[\s\S]*\n\(Results truncated/);
+});
+
+test("a search asks about other folders, and ends with its turn", async () => {
+  const elsewhere = await temporaryFolder();
+  const program = join(elsewhere, "rg");
+  const started = join(elsewhere, "started");
+  await writeFile(program, `#!/bin/sh\necho $$ >> ${started}\nexec sleep 600\n`, { mode: 0o700 });
+  const { run, folder } = await start({}, program);
+  await symlink(elsewhere, join(folder, "link"));
+  const asked: unknown[] = [];
+  const ask = async (request: object) => void asked.push(request);
+  const stop = new AbortController();
+  const search = run("grep", { pattern: "a", path: "link" }, stop.signal, { ask });
+  const pids = () =>
+    readFile(started, "utf8").then(
+      (text) => text.trim().split("\n").map(Number),
+      () => [],
+    );
+  await expect.poll(pids).toHaveLength(2);
+  stop.abort();
+  await expect(search).rejects.toThrow("aborted");
+  for (const pid of await pids()) await expect.poll(() => processAlive(pid)).toBe(false);
+  expect(asked).toMatchObject([
+    { permission: "external_directory", patterns: [`${elsewhere}/*`] },
+    { permission: "grep", patterns: ["a"], metadata: { pattern: "a", path: "link" } },
+  ]);
+});

@@ -1,0 +1,181 @@
+// Writes into files where they lie on the disk. A new file in place of the old one would be missed by whatever holds
+// that one: a container that has it mounted, its other names, colleagues with whom it is shared. Until all is written,
+// the old texts lie in the app's own folder, as a way back after a crash.
+import { constants } from "node:fs";
+import { type FileHandle, open, readdir, readFile, rm, stat } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
+import { realTarget } from "@tidewell/base/contain.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
+import { changedMeanwhile, isSameContent, writeFileAtomic } from "@tidewell/base/files.ts";
+import { removeLeftOverFiles } from "@tidewell/base/left-over-files.ts";
+import { ensureDir } from "@tidewell/base/own-files.ts";
+import { ranSince } from "@tidewell/base/process-alive.ts";
+import { notRegularFile, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
+import { unfinishedChangesDir } from "@tidewell/paths";
+
+export interface FileWrite {
+  /** The file's real path. A link that has appeared there since is never followed. */
+  path: string;
+  /** The file as it was found. Undefined if there was none. */
+  before: Buffer | undefined;
+  content: Buffer;
+  /** The mode of a new file. */
+  mode?: number;
+}
+
+/** Matches a name with the id of the writing process. */
+const KEPT = /^(\d+)-/;
+
+/** Writes all files, or none if one fails or was changed meanwhile. */
+export async function changeInPlace(writes: readonly FileWrite[]): Promise<void> {
+  // New files come first: they are the ones that may fail, and easy to take back.
+  const ordered = [...writes].sort((one, other) => Number(!!one.before) - Number(!!other.before));
+  const kept = await keep(ordered);
+  const begun: FileWrite[] = [];
+  try {
+    for (const write of ordered) await (write.before ? overwrite(write, begun) : create(write, begun));
+  } catch (error) {
+    try {
+      await takeAllBack(begun);
+      await rm(kept, { force: true });
+    } catch {
+      // On some full disks, not even the old text finds room. The next start tries again.
+    }
+    throw error;
+  }
+  await rm(kept, { force: true });
+}
+
+/** Takes back what a process has begun to write that was ended meanwhile. */
+export async function undoInterruptedChanges(): Promise<void> {
+  const folder = unfinishedChangesDir();
+  await removeLeftOverFiles([folder]);
+  for (const name of await readdir(folder).catch(() => [])) {
+    const kept = join(folder, name);
+    const [, pid] = KEPT.exec(name) ?? [];
+    const info = pid && (await stat(kept).catch(() => undefined));
+    if (!info || ranSince(Number(pid), info.mtimeMs)) continue;
+    const writes = readKept(await readFile(kept));
+    const answers = await Promise.all(writes.map(({ path }) => askFolder(dirname(path))));
+    if (answers.some(({ isSilent }) => isSilent)) continue;
+    // If all is written, only this file was left to be removed.
+    const isDone = (await Promise.all(writes.map(isWritten))).every(Boolean);
+    if (!isDone) await takeAllBack(writes);
+    await rm(kept, { force: true });
+  }
+}
+
+async function isWritten({ path, content }: FileWrite): Promise<boolean> {
+  const now = await readBoundedRegularFile(path, { maxBytes: content.length }).catch(() => undefined);
+  return isSameContent(content, now);
+}
+
+/** Saves all that is needed to take the writes back: a line with their paths and sizes, and then the texts. */
+async function keep(writes: readonly FileWrite[]): Promise<string> {
+  const sizes = writes.map(({ path, before, content }) => [path, before?.length ?? null, content.length]);
+  const texts = writes.flatMap(({ before, content }) => (before ? [before, content] : [content]));
+  const kept = join(unfinishedChangesDir(), `${process.pid}-${crypto.randomUUID()}`);
+  const all = Buffer.concat([Buffer.from(`${JSON.stringify(sizes)}\n`), ...texts]);
+  await writeFileAtomic(kept, all, { mode: 0o600, dirMode: 0o700 });
+  return kept;
+}
+
+function readKept(bytes: Buffer): FileWrite[] {
+  let place = bytes.indexOf("\n") + 1;
+  const take = (size: number) => {
+    place += size;
+    return bytes.subarray(place - size, place);
+  };
+  const sizes: [string, number | null, number][] = JSON.parse(bytes.subarray(0, place).toString());
+  return sizes.map(([path, before, content]) => ({
+    path,
+    before: before === null ? undefined : take(before),
+    content: take(content),
+  }));
+}
+
+async function create(write: FileWrite, begun: FileWrite[]): Promise<void> {
+  const { path, content, mode } = write;
+  const folder = dirname(path);
+  await ensureDir(folder);
+  if ((await realTarget(folder)) !== folder) throw changedMeanwhile(path);
+  const file = await open(path, "wx").catch((error) => {
+    throw errorCode(error) === "EEXIST" ? changedMeanwhile(path) : error;
+  });
+  begun.push(write);
+  try {
+    if (mode !== undefined) await file.chmod(mode & 0o7777).catch(() => {});
+    await writeWhole(file, content);
+  } finally {
+    await file.close();
+  }
+}
+
+async function overwrite(write: FileWrite, begun: FileWrite[]): Promise<void> {
+  const { path, before, content } = write;
+  const file = await openThere(path);
+  try {
+    if (!isSameContent(before, await file.readFile())) throw changedMeanwhile(path);
+    begun.push(write);
+    await writeWhole(file, content);
+  } finally {
+    await file.close();
+  }
+}
+
+/** Begins with the last one: on a full disk, each step back finds the room that the step itself had taken. */
+async function takeAllBack(writes: readonly FileWrite[]): Promise<void> {
+  for (const write of [...writes].reverse()) await takeBack(write);
+}
+
+/** Leaves a file alone that somebody else has saved since. */
+async function takeBack({ path, before, content }: FileWrite): Promise<void> {
+  const file = await openThere(path).catch(() => undefined);
+  if (!file) return;
+  try {
+    const now = await file.readFile();
+    if (isSameContent(before, now) || !isBetween(now, before ?? Buffer.alloc(0), content)) return;
+    if (before) await writeWhole(file, before);
+    else await rm(path);
+  } finally {
+    await file.close();
+  }
+}
+
+/** Whether a file's bytes come from one of the two texts. A power cut leaves zeros where nothing was written yet. */
+function isBetween(now: Buffer, before: Buffer, content: Buffer): boolean {
+  return (
+    now.length <= Math.max(before.length, content.length) &&
+    now.every((byte, at) => byte === before[at] || byte === content[at] || byte === 0)
+  );
+}
+
+/**
+ * Opens an existing file, and nothing else. Without the flag to make a missing one: Linux refuses that for a
+ * colleague's file in a shared folder.
+ */
+async function openThere(path: string): Promise<FileHandle> {
+  const { O_RDWR, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants;
+  const file = await open(path, O_RDWR | O_NOFOLLOW | O_NONBLOCK).catch((error) => {
+    throw ["ELOOP", "ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "") ? changedMeanwhile(path) : error;
+  });
+  try {
+    const [opened, present] = [await file.stat(), await stat(path)];
+    if (!opened.isFile()) throw notRegularFile(path);
+    // A link may have taken the place of a folder on the way.
+    if (opened.ino !== present.ino || (await realTarget(path)) !== path) throw changedMeanwhile(path);
+    return file;
+  } catch (error) {
+    await file.close();
+    throw error;
+  }
+}
+
+async function writeWhole(file: FileHandle, content: Buffer): Promise<void> {
+  for (let at = 0; at < content.length; ) {
+    at += (await file.write(content, at, content.length - at, at)).bytesWritten;
+  }
+  await file.truncate(content.length);
+  await file.sync();
+}
