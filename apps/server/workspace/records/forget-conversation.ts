@@ -4,11 +4,13 @@ import { errorMessage } from "@tidewell/base/errors.ts";
 import { asText, isRecord } from "@tidewell/base/values.ts";
 import { readDocumentsDir } from "@tidewell/paths";
 import { KeptPdfs } from "@tidewell/pdf-attachments/kept-pdfs.ts";
+import { readEngineRequest } from "../../engine/calls/path.ts";
 import { createWorkspaceOpencodeClient, type EngineClient } from "../../engine/proxy/client.ts";
+import { proxyOpencodeRequest } from "../../engine/proxy/forward.ts";
 import type { OnSessionRemoval } from "../../engine/proxy/session-removal.ts";
 import { forgetThreadApprovals } from "../../engine/sync/thread-approval-store.ts";
 import type { ServerLogger } from "../../platform/log/logger.ts";
-import type { ServerConfig } from "../../platform/model/types.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import {
   databaseFileExists,
   runtimeDb,
@@ -21,6 +23,8 @@ import { unassignSession } from "./session-groups.ts";
 
 const LONGEST_WAIT_MS = 5000;
 const HELPERS_MS = 2000;
+/** More conversations than anybody has. */
+const ALL = 1_000_000;
 
 export function forgetConversations(config: ServerConfig, logger: ServerLogger): OnSessionRemoval {
   return async (workspace, kind, sessionId) => {
@@ -38,7 +42,8 @@ export function forgetConversations(config: ServerConfig, logger: ServerLogger):
     const removeFiles = async () => {
       if (files.length === 0) return;
       const engine = createWorkspaceOpencodeClient(config, workspace);
-      for (const path of await filesOfNobody(files, workspace, engine)) {
+      const others = await listConversations(config, workspace);
+      for (const path of await filesOfNobody(files, workspace, engine, others)) {
         // The person's work isn't deleted with the conversation.
         if (changed.has(path)) await moveOutOfInbox(workspace.path, path);
         else await removeFromInbox(workspace.path, path);
@@ -57,6 +62,14 @@ export function forgetConversations(config: ServerConfig, logger: ServerLogger):
       for (const step of done) if (step.status === "rejected") warn(step.reason);
     };
   };
+}
+
+/** Asks as clients do, who get the folder's conversations from all its repositories and former places. */
+async function listConversations(config: ServerConfig, workspace: WorkspaceInfo): Promise<unknown> {
+  const url = new URL(`http://localhost/session?limit=${ALL}`);
+  const facts = readEngineRequest("GET", url.pathname);
+  const list = { config, workspace, facts, url, request: new Request(url) };
+  return (await proxyOpencodeRequest(list)).json();
 }
 
 /** Finds the conversations that the agent has held with helper agents for this one. They are deleted with it. */

@@ -38,9 +38,8 @@ test("conversations are searched to their beginning, in pages that are not too l
     info: { role: "user" },
     parts: index === 0 ? [file(pathToFileURL(path).href)] : [],
   }));
-  const engine = (others: string[]) => ({
+  const engine = {
     async get(asked: string, { query }: EngineCallOptions = {}) {
-      if (asked === "/session") return { data: others.map((id) => ({ id })) };
       if (asked.includes("broken")) return { response: { ok: false, status: 500, headers: new Headers() } };
       const end = Number(query?.before ?? messages.length);
       const start = Math.max(0, end - Number(query?.limit));
@@ -48,10 +47,12 @@ test("conversations are searched to their beginning, in pages that are not too l
       const data = end - start > 300 ? undefined : messages.slice(start, end);
       return { data, response: { ok: true, status: 200, headers } };
     },
-  });
-  const files = await filesOfConversation("ses_1", { path: root }, engine([]));
+  };
+  const files = await filesOfConversation("ses_1", { path: root }, engine);
   expect(files).toEqual(["first.txt"]);
-  expect(await filesOfNobody(files, { path: root }, engine([]))).toEqual(files);
-  expect(await filesOfNobody(files, { path: root }, engine(["ses_2"]))).toEqual([]);
-  await expect(filesOfNobody(files, { path: root }, engine(["broken"]))).rejects.toThrow("can't be read");
+  const ofNobody = (others: unknown) => filesOfNobody(files, { path: root }, engine, others);
+  expect(await ofNobody([])).toEqual(files);
+  expect(await ofNobody([{ id: "ses_2" }])).toEqual([]);
+  for (const broken of [[{ id: "broken" }], { message: "no" }])
+    await expect(ofNobody(broken)).rejects.toThrow("can't be read");
 });

@@ -19,8 +19,6 @@ const PAGE = 2000;
 const SEARCH_MS = 10_000;
 /** Longest time for which a message may still copy its files after it was made. */
 const COPYING_MS = 5000;
-/** More conversations than anybody has. */
-const ALL = "100000";
 
 /** Returns the files that were attached to a conversation. `changed` gets those that were changed since. */
 export async function filesOfConversation(
@@ -56,21 +54,21 @@ async function wasChanged(path: string, { info, parts }: JsonRecord): Promise<bo
 }
 
 /**
- * Returns those of the files that belong to no conversation. Throws if a conversation can't be read, as it may have any
- * of them.
+ * Returns those of the files that belong to no conversation. `conversations` is the engine's list of the folder. Throws
+ * if something can't be read, as each conversation may have any of the files.
  */
 export async function filesOfNobody(
   files: readonly string[],
   workspace: Folder,
   engine: Engine,
+  conversations: unknown,
 ): Promise<string[]> {
   const inbox = (await listInbox(workspace.path)).filter(({ path }) => files.includes(path));
   const left = new Set(inbox.map(({ path }) => path));
   if (left.size === 0) return [];
   const folders = inboxNames(workspace);
-  const { data } = await engine.get("/session", { query: { limit: ALL } });
-  if (!Array.isArray(data)) throw new Error("The conversations can't be read");
-  for (const { id } of recordsIn(data)) {
+  if (!Array.isArray(conversations)) throw new Error("The conversations can't be read");
+  for (const { id } of recordsIn(conversations)) {
     for await (const message of promptsOf(asText(id), engine)) {
       for (const file of filesOf(message, folders, inbox)) left.delete(file);
       if (left.size === 0) return [];
