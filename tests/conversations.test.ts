@@ -1,4 +1,5 @@
 // Conversations with the engine through the built program, as its clients hold them.
+import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
@@ -195,6 +196,42 @@ test("a busy engine finishes its turn beside the next one", async () => {
   expect((await answer(session)).info).toMatchObject({ finish: "stop" });
   await until(() => !isAlive(busy?.pid ?? 0));
   expect(isAlive(fresh?.pid ?? 0)).toBe(true);
+});
+
+test("a stop and an answer don't wait for the engine that takes up changed settings", async () => {
+  const home = await temporaryFolder();
+  execFileSync("git", ["init", "-q", join(home, "work")]);
+  const write = (permission: object) =>
+    writeFile(join(home, "work/opencode.json"), JSON.stringify({ permission }));
+  await write({ bash: "ask" });
+  const env = { ...FAST, TIDEWELL_GLOBAL_ENGINE_CONFIG: "1" };
+  const program = await startProgram({ home, env, engineStarts: [{ times: 1 }, { waitsFor: "go" }] });
+  const { newSession, prompt, answer, get, post } = engineOf(program);
+  const sessions = [await newSession(), await newSession()];
+  for (const session of sessions) await prompt(session, "/run sleep 600");
+  const asked = await until(async () => {
+    const requests = await get("/permission");
+    return (
+      requests.length === 2 && requests.find((one: { sessionID: string }) => one.sessionID === sessions[1])
+    );
+  });
+  await write({ bash: "allow" });
+  let isSettled = false;
+  const settled = newSession().finally(() => {
+    isSettled = true;
+  });
+  await until(async () => (await program.engines()).length === 2);
+  expect((await post(`/session/${sessions[0]}/abort`)).status).toBe(200);
+  expect((await post(`/permission/${asked.id}/reply`, { reply: "reject" })).status).toBe(200);
+  // A prompt has to wait, but is stopped all the same.
+  const waiting = prompt(sessions[0] ?? "", "/slow 600000");
+  await program.call("GET", "/health");
+  expect((await post(`/session/${sessions[0]}/abort`)).status).toBe(200);
+  expect(isSettled).toBe(false);
+  await writeFile(join(home, "engine/go"), "");
+  await Promise.all([settled, waiting]);
+  await prompt(sessions[0] ?? "", "Hello");
+  expect((await answer(sessions[0] ?? "")).info).toMatchObject({ finish: "stop" });
 });
 
 test("with its workspace the agent's work ends, also in an engine that is on its way out", async () => {

@@ -290,6 +290,30 @@ test("what others change while the settings are open is not lost", async () => {
   expect(items).toMatchObject([{ template: "by the agent, later\n" }]);
 });
 
+test("a broken server of the folder's file is named, and switched off without a change of the file", async () => {
+  const home = await temporaryFolder();
+  const file = join(home, "work/opencode.json");
+  const settings = JSON.stringify({ mcp: { team: { type: "local", command: ["no-such-program"] } } });
+  await mkdir(join(home, "work"));
+  await writeFile(file, settings);
+  const { page } = await openServedPage({ home, env: { TIDEWELL_APPROVAL_MODE: "auto" } });
+  await click(page, "Settings");
+  await click(page, "Why can't the agent …?");
+  await click(page, "Check now");
+  await shows(page, 'Change it in the file in which it is set, or switch it off under "MCP servers".');
+  await click(page, "MCP servers");
+  await shows(page, "Set in a file");
+  await click(page, "Switch off");
+  await shows(page, "Switched off");
+  expect(await readFile(file, "utf8")).toBe(settings);
+  await click(page, "Why can't the agent …?");
+  await click(page, "Check now");
+  await shows(page, "Nothing is wrong.");
+  await click(page, "MCP servers");
+  await click(page, "Switch on");
+  await shows(page, "There is no such program on this computer.");
+});
+
 test("the diagnosis finds nothing wrong with an agent that misses nothing", async () => {
   const { page } = await openServedPage();
   await click(page, "Settings");

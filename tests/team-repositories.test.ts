@@ -35,17 +35,21 @@ test("each repository's agent goes by its own file, which git finds as the team 
     });
   const put = (path: string, content: unknown) =>
     writeFile(join(home, path), typeof content === "string" ? content : JSON.stringify(content, null, 2));
+  const database = (name: string) => ({
+    type: "local",
+    command: [process.execPath, join(home, "db.mjs"), name],
+  });
   const settings = (name: string, permission: object) => ({
     instructions: ["rules.md"],
     permission,
-    mcp: { db: { type: "local", command: [process.execPath, join(home, "db.mjs"), name] } },
+    mcp: { db: database(name), production: { ...database("all"), enabled: true } },
   });
 
   await put("db.mjs", DATABASE);
-  // A server of the same name that holds everywhere.
+  // A server of the same name that holds everywhere, and one that is to run nowhere.
   await mkdir(join(home, "config/opencode"), { recursive: true });
   const everywhere = { type: "local", command: ["none"], environment: { DB_KEY: "of somebody else" } };
-  await put("config/opencode/opencode.jsonc", { mcp: { db: everywhere } });
+  await put("config/opencode/opencode.jsonc", { mcp: { db: everywhere, production: { enabled: false } } });
   const teams = { shop: { bash: { "rm *": "deny" } }, bank: { "*": "allow", bash: "allow" } };
   for (const [name, permission] of Object.entries(teams)) {
     git("", "init", "-q", "-b", "main", `${name}.origin`);
@@ -99,7 +103,9 @@ test("each repository's agent goes by its own file, which git finds as the team 
     expect(JSON.stringify(requests.at(-1)?.body)).toContain(`Rules of the ${team}`);
     expect((await call(folder, "GET", "/mcp")).items).toMatchObject([
       { name: "db", source: "config.project" },
+      { name: "production", config: { enabled: false } },
     ]);
+    expect(await call(folder, "GET", "/opencode/mcp")).toMatchObject({ production: { status: "disabled" } });
     const ban = { permission: "edit", pattern: "*", action: "deny" };
     expect((await named(folder, "agent", "reader")).permission).toContainEqual(ban);
     await put(`${folder}/kept.txt`, "");
@@ -118,8 +124,7 @@ test("each repository's agent goes by its own file, which git finds as the team 
   expect(await say("shop", "/tool db_name {}")).toContain("database of new shop");
   expect(await actions("shop")).toEqual(["allow", "deny"]);
   expect(await actions("feature")).toEqual(["allow", "allow"]);
-  const ofApp = { type: "local", command: [process.execPath, join(home, "db.mjs"), "the app"] };
-  await call("shop", "POST", "/mcp", { name: "db", config: ofApp });
+  await call("shop", "POST", "/mcp", { name: "db", config: database("the app") });
   expect(await say("shop", "/tool db_name {}")).toContain("database of the app");
   await call("shop", "DELETE", "/mcp/db");
   expect(await say("shop", "/tool db_name {}")).toContain("database of new shop");
@@ -127,6 +132,19 @@ test("each repository's agent goes by its own file, which git finds as the team 
   expect(items).toMatchObject([{ permission: "edit", action: "deny", file: join(home, "shop", FILE) }]);
   const removal = `/workspace/${program.ids[0]}/permissions/rules/${items[0].id}`;
   expect((await program.call("DELETE", removal)).body.message).toContain(join(home, "shop", FILE));
+
+  // One person does without the team's server.
+  const switchDatabase = (enabled: boolean) => call("bank", "POST", "/mcp/db/enabled", { enabled });
+  await switchDatabase(false);
+  expect(await say("bank", "/tool db_name {}")).toContain("unavailable tool");
+  await call("bank", "POST", "/engine/reload");
+  expect(await say("bank", "/tool db_name {}")).toContain("unavailable tool");
+  expect((await call("bank", "GET", "/mcp")).items[0]).toMatchObject({ name: "db", switchedOff: true });
+  const missing = `/experimental/mcp/missing?directory=${join(home, "bank")}`;
+  expect((await program.call("GET", missing)).body).toEqual({ servers: [], connections: [] });
+  expect(await say("bank/app", "/tool db_name {}")).toContain("database of bank");
+  await switchDatabase(true);
+  expect(await say("bank", "/tool db_name {}")).toContain("database of bank");
 
   // While a merge goes on, the agent works, and the person can read what is the matter.
   await put(`feature/${FILE}`, settings("feature", { edit: "ask" }));

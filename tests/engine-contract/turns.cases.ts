@@ -1,5 +1,7 @@
 // Conversations and their turns.
-import { readFile } from "node:fs/promises";
+import { execFileSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { PNG } from "pngjs";
@@ -190,26 +192,37 @@ export const TURNS: Cases = {
     expect(await page(`&cursor=${cursor}`)).toEqual(["bc", cursor]);
   },
 
-  async "a folder lists its hundred newest conversations, and any one is found from any folder"(scene) {
+  async "a folder lists its hundred newest conversations, also those of a former repository"(scene) {
     const { engine, home } = scene;
     await home.put({ "many/a": "" });
-    const many = `/session${scene.scope("many")}`;
-    for (let index = 0; index <= 100; index++) await engine.ask("POST", many, { title: `Number ${index}.` });
-    const { body, headers } = await engine.call("GET", many);
-    expect([body.length, body[0].directory, headers.get("x-next-cursor")]).toEqual([
-      100,
-      join(home.path, "many"),
-      null,
-    ]);
-    expect(await engine.ask("GET", `${many}&limit=200`)).toHaveLength(101);
-    expect(await engine.ask("GET", `${many}&search=number 7.`)).toMatchObject([{ title: "Number 7." }]);
-    expect(await engine.ask("GET", `/session/${body[0].id}`)).toMatchObject({ directory: body[0].directory });
-    // A project that was moved is asked for by its former place.
-    const moved = await engine.ask(
-      "GET",
-      `/session${scene.scope("elsewhere")}&path=${scene.folder.slice(1)}`,
-    );
-    expect(moved.map(({ directory }: { directory: string }) => directory)).toContain(scene.folder);
+    const place = scene.scope("many");
+    const begin = async (title: string) => (await engine.ask("POST", `/session${place}`, { title })).id;
+    const newRepository = async () => {
+      await rm(join(home.path, "many/.git"), { recursive: true, force: true });
+      const commit = ["-c", "user.name=A", "-c", "user.email=a@b.example", "commit", "-q", "--allow-empty"];
+      for (const args of [
+        ["init", "-q"],
+        [...commit, "-m", randomUUID()],
+      ])
+        execFileSync("git", args, { cwd: join(home.path, "many") });
+      await engine.ask("POST", `/instance/dispose${place}`);
+    };
+    await newRepository();
+    for (let index = 0; index <= 100; index++) await begin(`Number ${index}.`);
+    await newRepository();
+    const last = await begin("Last");
+
+    const list = `/experimental/session${place}`;
+    const newest = await engine.ask("GET", list);
+    expect([newest.length, newest[0].id, newest[0].directory]).toEqual([100, last, join(home.path, "many")]);
+    expect(await engine.ask("GET", `${list}&search=number 7.`)).toMatchObject([{ title: "Number 7." }]);
+    await engine.ask("PATCH", `/session/${last}`, { time: { archived: 5 } });
+    expect(await engine.ask("GET", `${list}&limit=200`)).toHaveLength(101);
+    expect(await engine.ask("GET", `${list}&limit=200&archived=true`)).toHaveLength(102);
+    // Without a folder in the query, whatever the header says, it has those of all folders.
+    const headers = { "x-opencode-directory": join(home.path, "many") };
+    const { body } = await engine.call("GET", "/experimental/session?limit=1000", undefined, headers);
+    expect(body.map(({ id }: { id: string }) => id)).toContain(scene.id);
   },
 
   async "a conversation is found by its id in a list that loads no folder"({ engine, home, folder }) {

@@ -75,7 +75,8 @@ function sessionRoutes(agent, store) {
   }
   return {
     "POST /session": ({ directory, body }) => create(directory, checked(body, { title: "string?" }).title),
-    "GET /session": (call) => listSessions(store.sessions(), call),
+    "GET /session": ({ directory, query }) => listSessions(store.sessions(), directory, query),
+    "GET /experimental/session": ({ query }) => listByFolder(store.sessions(), query),
     "GET /api/session": ({ query }) => listMadeBefore(store.sessions(), query),
     "GET /session/status": ({ directory }) => agent.status(directory),
     "GET /session/:id": (_call, id) => find(id),
@@ -185,13 +186,18 @@ function jsonOf({ headers, body }) {
   return body;
 }
 
-function listSessions(sessions, { directory, query }) {
+/** Lists the sessions of one folder, or of all if the query names none. */
+function listByFolder(sessions, query) {
+  const wanted = query.get("archived") === "true" ? sessions : sessions.filter(({ time }) => !time.archived);
+  return listSessions(wanted, query.has("directory") && realDirectory(query.get("directory")), query);
+}
+
+function listSessions(sessions, folder, query) {
   const search = query.get("search")?.toLowerCase() ?? "";
-  // Without a repository it counts from the root, and reaches into other folders.
-  const path = query.get("path");
-  const folder = path ? `/${path}` : directory;
   return sessions
-    .filter((one) => one.directory === folder && one.title.toLowerCase().includes(search))
+    .filter(
+      ({ directory, title }) => [directory, false].includes(folder) && title.toLowerCase().includes(search),
+    )
     .filter(({ time }) => time.updated >= Number(query.get("start")))
     .slice(0, Number(query.get("limit") ?? SESSIONS_LISTED));
 }

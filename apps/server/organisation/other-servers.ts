@@ -118,4 +118,8 @@ async function followWorkspaceRow(
     else if (!isManagedGatewayRuntimeEntry(entry))
       await pushMcpEntry(config, engineMcpState, workspace, name);
   }
+  const [wasOff = [], isOff = []] = [before.disabled_mcp, after.disabled_mcp];
+  for (const name of new Set([...wasOff, ...isOff]))
+    if (!wasOff.includes(name) || !isOff.includes(name))
+      await pushMcpEntry(config, engineMcpState, workspace, name);
 }

@@ -2,6 +2,7 @@
 
 import { envText, parseFlag } from "@tidewell/base/env.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
+import { engineTarget } from "../engine/proxy/connection.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 import { OPENCODE_VERSION, SERVER_VERSION } from "../platform/model/versions.ts";
 import { resolveInboxEnabled, resolveInboxMaxBytes, resolveOutboxEnabled } from "./inbox-outbox-settings.ts";
@@ -33,7 +34,7 @@ export function buildCapabilities(config: ServerConfig) {
     approvals: { mode: config.approval.mode, timeoutMs: config.approval.timeoutMs },
     sandbox: { enabled: resolveSandboxEnabled(backend), backend },
     tokens: { scoped: true, scopes: ["owner", "collaborator", "viewer"] },
-    proxy: { opencode: config.workspaces.some((workspace) => workspace.baseUrl?.trim()) },
+    proxy: { opencode: config.workspaces.some((workspace) => engineTarget(config, workspace)) },
     toolProviders: {
       browser: resolveBrowserProvider(),
       files: {

@@ -25,7 +25,7 @@ export function registerCoreRoutes(route: AddRoute, services: ServerServices): v
   route("GET /w/:id/capabilities", capabilities);
   route("GET /w/:id/workspaces", async ({ params, actor }) => {
     const workspace = await resolveWorkspace(config, params.id);
-    return jsonResponse({ items: [serializeWorkspace(workspace, actor)], activeId: workspace.id });
+    return jsonResponse({ items: [serializeWorkspace(config, workspace, actor)], activeId: workspace.id });
   });
   route("GET /status", ({ actor }) => {
     const { workspaces } = config;
@@ -36,7 +36,7 @@ export function registerCoreRoutes(route: AddRoute, services: ServerServices): v
   route("GET /whoami", ({ actor }) => jsonResponse({ ok: true, actor: actor ?? null }));
   route("GET /capabilities", capabilities);
   route("GET /workspaces", ({ actor }) => {
-    const items = config.workspaces.map((workspace) => serializeWorkspace(workspace, actor));
+    const items = config.workspaces.map((workspace) => serializeWorkspace(config, workspace, actor));
     return jsonResponse({ items, workspaces: items, activeId: config.workspaces[0]?.id ?? null });
   });
 }
@@ -62,7 +62,7 @@ function statusBody(
     corsOrigins: config.corsOrigins,
     workspaceCount,
     activeWorkspaceId: workspace?.id ?? null,
-    workspace: workspace ? serializeWorkspace(workspace, actor) : null,
+    workspace: workspace ? serializeWorkspace(config, workspace, actor) : null,
     authorizedRoots: config.authorizedRoots,
     server: { host: config.host, port: config.port, configPath: config.configPath ?? null },
     tokenSource: { client: config.tokenSource, host: config.hostTokenSource },

@@ -7,8 +7,10 @@ import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/val
 import * as z from "zod";
 import type { RouteContext } from "../core/route-table.ts";
 import { requireAcceptedSettings } from "../engine/configuration/accepted-settings.ts";
+import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
 import { engineMcpSyncStateInState } from "../engine/sync/mcp/mcp-evidence.ts";
 import { connectMcpAnew } from "../engine/sync/mcp/mcp-live-status.ts";
+import { runtimeMcpEntries } from "../engine/sync/mcp/mcp-registration.ts";
 import {
   hasEngineSignIn,
   isSignInOfOthers,
@@ -26,7 +28,7 @@ import {
   signInApart,
 } from "../mcp/entries/managed-add.ts";
 import { missingMcpServers } from "../mcp/entries/missing-servers.ts";
-import { addMcp, removeMcp, setMcpEnabled } from "../mcp/entries/workspace-mcp.ts";
+import { addMcp, removeMcp, setFileMcpEnabled, setMcpEnabled } from "../mcp/entries/workspace-mcp.ts";
 import { connectedPage, speakingToPeople } from "../mcp/managed/callback-page.ts";
 import {
   deleteLocalManagedMcp,
@@ -46,6 +48,8 @@ import { isCloudName, TIDEWELL_CLOUD_MCP_NAME } from "../platform/model/cloud-na
 import type { ReloadTrigger } from "../platform/model/types.ts";
 import { workspaceHolding } from "../platform/model/workspace-lookup.ts";
 import { redactManagedRuntimeValue } from "../platform/redaction/redaction.ts";
+import { readRuntimeOpencodeConfig } from "../platform/store/engine-config.ts";
+import { mcpEntryOfFile } from "../platform/store/engine-config-merge.ts";
 import { tidewellConfigPath } from "../workspace/records/files.ts";
 import {
   validateMcpConfig,
@@ -97,17 +101,24 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     }
     const { entries, deniesTools } = await inEngine;
     const listed = new Set(items.map(({ name }) => name));
+    const runtime = await readRuntimeOpencodeConfig(config, workspace.id);
+    const switchedOff = (name: string) => runtime.disabled_mcp?.includes(name) && { switchedOff: true };
     // Add entries from the engine's further files.
     const others = entries
       .filter(({ name }) => !listed.has(name) && !isCloudName(name))
       .map(({ name, config: { type, url, enabled } }) => ({
         name,
-        config: redactManagedRuntimeValue({ type, url, enabled }, ["mcp", name]),
+        config: redactManagedRuntimeValue(mcpEntryOfFile(runtime, name, { type, url, enabled }), [
+          "mcp",
+          name,
+        ]),
+        ...switchedOff(name),
         ...(deniesTools(name) && { hasNoTools: true }),
       }));
     return jsonResponse({
       items: shownMcpItems(items).map((item) => ({
         ...item,
+        ...(item.source !== "config.remote" && switchedOff(item.name)),
         ...(deniesTools(item.name) && { hasNoTools: true }),
         ...signIns.get(item.name),
         ...(titles.has(item.name) && { title: titles.get(item.name) }),
@@ -255,14 +266,18 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     const { name } = params;
     const { enabled } = body;
     const verb = enabled ? "Enable" : "Disable";
+    const server = await knownServer(context, name);
+    // An engine that somebody else runs starts the servers of its files by itself.
+    const mayBeOfFile = isRecord(server[name]) && enginePoolForConfig(config) !== null;
     return changeServers(context, {
       action: enabled ? "mcp.enable" : "mcp.disable",
       summary: `${verb} MCP ${name}`,
-      server: await knownServer(context, name),
+      server,
       async act() {
         const applied =
           (await setLocalManagedMcpEnabled(config, workspace.id, name, enabled)) ||
-          (await setMcpEnabled(config, workspace.id, name, enabled));
+          (await setMcpEnabled(config, workspace.id, name, enabled)) ||
+          (mayBeOfFile && (await setFileMcpEnabled(config, workspace.id, name, enabled)));
         if (!applied) throw new ApiError(404, "mcp_not_found", `MCP ${name} not found in workspace config`);
         await push(context, name);
         return { summary: `${verb}d MCP ${name}`, trigger: trigger(name, "updated") };
@@ -333,7 +348,11 @@ async function knownServer({ config, workspace }: WriteContext, name: string): P
   const managed = connections.find((one) => one.name === name);
   if (managed) return { [name]: { url: managed.serverUrl } };
   const items = await listMcp(config, workspace.id, workspace.path);
-  return { [name]: items.find((item) => item.name === name)?.config ?? null };
+  const listed = items.find((item) => item.name === name);
+  if (listed || isCloudName(name)) return { [name]: listed?.config ?? null };
+  // The engine has told of its further files.
+  const [[, entry] = []] = await runtimeMcpEntries(config, workspace, [name]);
+  return { [name]: entry ?? null };
 }
 
 function trigger(name: string, action: ReloadTrigger["action"]): ReloadTrigger {

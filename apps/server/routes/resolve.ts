@@ -29,6 +29,9 @@ const SHARED_LOOK_MS = 50;
 /** The engine answers these requests from texts that it has read only once. */
 const TELLS_TEXTS = /^\/(?:agent|command|skill)$/;
 
+/** These requests stop a turn, or answer what it asks. They need nothing of the folder, and nobody waits to stop. */
+const STOPS_AND_ANSWERS = /\/(?:abort|reply|reject|permissions\/[^/]+)$/;
+
 /** What was last seen of the files that a folder brings for the engine. */
 interface Look {
   at: number;
@@ -66,6 +69,7 @@ export async function settleNewFiles(
   const workspace = findWorkspace(config, id);
   const { workspaceType, path } = workspace;
   if (workspaceType === "remote") return;
+  if (facts && !facts.isRead && STOPS_AND_ANSWERS.test(facts.plain)) return;
   const isWhole = !facts || facts.turn !== undefined || TELLS_TEXTS.test(facts.plain);
   const { last, chain } = looks(config);
   const isNews = async () => {

@@ -5,10 +5,7 @@ import { requireTypedFolder } from "@tidewell/base/folder-access.ts";
 import * as z from "zod";
 import type { RouteContext } from "../core/route-table.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
-import {
-  inheritWorkspaceOpencodeConnection,
-  resolveWorkspaceOpencodeConnection,
-} from "../engine/proxy/connection.ts";
+import { resolveWorkspaceOpencodeConnection } from "../engine/proxy/connection.ts";
 import { enqueueWorkspaceMcpRefreshSync } from "../engine/sync/mcp/mcp-refresh-queue.ts";
 import { endWorkInRemovedWorkspace, isServedByAnotherName } from "../engine/sync/removed-workspace.ts";
 import { ensureWritable, jsonResponse, readOptionalJsonBody } from "../platform/http/http.ts";
@@ -125,7 +122,11 @@ export function registerWorkspaceRoutes(route: AddRoute, services: Services): vo
     }
     if (!wasActive) refreshMcp(services, workspace);
     const { activeId } = listing(context);
-    return jsonResponse({ activeId, workspace: serializeWorkspace(workspace, context.actor), persisted });
+    return jsonResponse({
+      activeId,
+      workspace: serializeWorkspace(config, workspace, context.actor),
+      persisted,
+    });
   });
 
   route("DELETE /workspaces/:id", HOST, async (context) => {
@@ -171,7 +172,7 @@ function refreshMcp({ config, engineMcpState }: Services, workspace: WorkspaceIn
 }
 
 function listing({ config, actor }: HostContext) {
-  const workspaces = config.workspaces.map((workspace) => serializeWorkspace(workspace, actor));
+  const workspaces = config.workspaces.map((workspace) => serializeWorkspace(config, workspace, actor));
   return { activeId: config.workspaces[0]?.id ?? null, workspaces };
 }
 
@@ -204,7 +205,6 @@ async function readyLocalFolder(
     path,
     preset,
     workspaceType: "local",
-    ...inheritWorkspaceOpencodeConnection(config),
   });
   // A late request may have loaded the folder again after its removal. The engine would keep those old settings.
   if (!isServedByAnotherName(config, workspace)) await endWorkInRemovedWorkspace(config, workspace);

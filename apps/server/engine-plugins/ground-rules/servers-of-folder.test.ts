@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
 
@@ -16,4 +16,19 @@ test.each([
   const config = { mcp: { db: { command: ["db"], environment: { KEY: "secret" } }, mine } };
   keepServersApart(config, join(root, "app"));
   expect(config.mcp).toEqual({ db: { command: ["db"] }, mine });
+});
+
+test("a server that the person has switched off stays off, whatever a folder says", async () => {
+  const root = await temporaryFolder();
+  const own = { mcp: { db: { enabled: false }, mine: { command: ["mine"], enabled: false } } };
+  vi.stubEnv("OPENCODE_CONFIG_CONTENT", JSON.stringify(own));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const db = { command: ["db"], enabled: true };
+  await writeFile(join(root, "opencode.json"), JSON.stringify({ mcp: { db, mine: { enabled: true } } }));
+  const config = { mcp: { db, mine: { command: ["mine"], enabled: true } } };
+  keepServersApart(config, root);
+  expect(config.mcp).toEqual({
+    db: { command: ["db"], enabled: false },
+    mine: { command: ["mine"], enabled: false },
+  });
 });

@@ -1,5 +1,5 @@
 // Keeps a folder's MCP servers apart from the person's own of the same name. The engine would merge the two entries, and
-// so start one project's server with the keys of another's.
+// so start one project's server with the keys of another's. But what the person has switched off stays off.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { parentsOf } from "@tidewell/base/contain.ts";
@@ -7,14 +7,19 @@ import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { readTextAtOnce } from "@tidewell/base/own-files.ts";
 import { ensurePlainObject, isRecord, type JsonRecord, mergeConfigObjects } from "@tidewell/base/values.ts";
 import { workspaceOpencodeConfigCandidates } from "@tidewell/paths";
+import { readOwnEngineSettings } from "../../engine/configuration/own-settings.ts";
 
 export function keepServersApart(config: JsonRecord, folder: string): void {
   const servers = ensurePlainObject(config.mcp);
+  const own = ensurePlainObject(readOwnEngineSettings().reduce(mergeConfigObjects, {}).mcp);
   for (const [name, entry] of Object.entries(serversIn(folder))) {
     const merged = Object.hasOwn(servers, name) ? servers[name] : undefined;
     // An entry without a place only changes the person's own, such as by switching it off.
     const isWhole = isRecord(entry) && (entry.command !== undefined || entry.url !== undefined);
-    if (isWhole && isRecord(merged)) servers[name] = membersOf(entry, merged);
+    if (!isRecord(merged)) continue;
+    const kept = isWhole ? membersOf(entry, merged) : merged;
+    const isOff = ensurePlainObject(own[name]).enabled === false;
+    servers[name] = isOff ? { ...kept, enabled: false } : kept;
   }
 }
 

@@ -2,9 +2,9 @@
 // out. Only a refusal takes them away.
 import { isRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { ACTIVITY_PROBE, callEngine, type EngineAddress, type EngineCall, readEngineJson } from "./call.ts";
+import { ACTIVITY_PROBE, callEngine, type EngineAddress, type EngineCall } from "./call.ts";
 import { readListing, type WaitingRequest } from "./heard-requests.ts";
-import { isSessionBusy } from "./session-state.ts";
+import { workingSessions } from "./session-state.ts";
 
 const REFUSALS = {
   permission: { action: "reply", body: { reply: "reject" } },
@@ -46,13 +46,6 @@ export async function withdrawIfStale<Request extends WaitingRequest>(
 
 export async function abortTurn(address: EngineAddress, sessionId: string, call: EngineCall): Promise<void> {
   await callEngine(address, `/session/${encodeURIComponent(sessionId)}/abort`, { ...call, method: "POST" });
-}
-
-/** An unknown state counts as work. */
-export async function workingSessions(address: EngineAddress, call: EngineCall): Promise<string[]> {
-  const states = await readEngineJson(address, "/session/status", call);
-  if (!isRecord(states)) throw new Error("The engine's list of states cannot be read");
-  return Object.keys(states).filter((id) => isSessionBusy(states[id]) !== false);
 }
 
 export function readWaitingRequest(kind: WaitingRequest["kind"], item: unknown): WaitingRequest | undefined {

@@ -35,15 +35,22 @@ interface Turns {
   starting: Map<string, StartingTurn>;
   /** Sessions whose turns have begun, as far as the engines' events tell. */
   running: Set<string>;
+  /** The time at which the latest stop of a session came. */
+  stops: Map<string, number>;
 }
 
-const turnsOf = perConfigState((): Turns => ({ starting: new Map(), running: new Set() }));
+const turnsOf = perConfigState((): Turns => ({ starting: new Map(), running: new Set(), stops: new Map() }));
 
-/** To be called as soon as a prompt has come: it may wait for a new engine, and can be stopped meanwhile. */
-export function notePrompt(config: ServerConfig, sessionId: string): void {
-  const { starting } = current(config);
+/** A prompt may have waited since it came, as for a new engine. A stop that came meanwhile is meant for it, too. */
+export function notePrompt(config: ServerConfig, sessionId: string, cameAt = Date.now()): void {
+  const { starting, stops } = current(config);
   const { accepted } = starting.get(sessionId) ?? {};
-  starting.set(sessionId, { sentAt: performance.now(), ...(accepted && { accepted }) });
+  const isStopped = (stops.get(sessionId) ?? 0) > cameAt;
+  starting.set(sessionId, {
+    sentAt: performance.now(),
+    ...(accepted && { accepted }),
+    ...(isStopped && { stop: createEnding() }),
+  });
 }
 
 /**
@@ -91,8 +98,9 @@ export function turnsStartingIn(config: ServerConfig, directory: string | null):
   );
 }
 
-export function noteStop(config: ServerConfig, sessionId: string): void {
-  const { starting, running } = current(config);
+export function noteStop(config: ServerConfig, sessionId: string, cameAt = Date.now()): void {
+  const { starting, running, stops } = current(config);
+  stops.set(sessionId, cameAt);
   const turn = starting.get(sessionId);
   if (!turn) return;
   turn.stop ??= createEnding();
@@ -159,5 +167,6 @@ function current(config: ServerConfig): Turns {
   const turns = turnsOf(config);
   for (const [id, { sentAt }] of turns.starting)
     if (performance.now() - sentAt > LONGEST_MAKING_MS) turns.starting.delete(id);
+  for (const [id, cameAt] of turns.stops) if (Date.now() - cameAt > LONGEST_MAKING_MS) turns.stops.delete(id);
   return turns;
 }

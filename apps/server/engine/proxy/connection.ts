@@ -4,6 +4,7 @@ import { withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import type { EngineAddress } from "../calls/call.ts";
+import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import { buildEngineAuthProbeHeader } from "../process/registry.ts";
 
 export type WorkspaceEngineConnection = Partial<Pick<EngineAddress, "baseUrl" | "authHeader" | "mount">>;
@@ -15,11 +16,9 @@ export interface EngineTarget extends EngineAddress {
 
 /** For calls that do not count as a use of the workspace. Null for a workspace without an engine. */
 export function engineTarget(config: ServerConfig, workspace: WorkspaceInfo): EngineTarget | null {
-  // Callers hold copies, which still name the engine of the time when they were made.
-  const current = config.workspaces.find(({ id }) => id === workspace.id) ?? workspace;
-  const { baseUrl: address, authHeader, mount } = resolveWorkspaceOpencodeConnection(config, current);
+  const { baseUrl: address, authHeader, mount } = resolveWorkspaceOpencodeConnection(config, workspace);
   const baseUrl = address?.trim();
-  return baseUrl ? { baseUrl, authHeader, mount, directory: resolveOpencodeDirectory(current) } : null;
+  return baseUrl ? { baseUrl, authHeader, mount, directory: resolveOpencodeDirectory(workspace) } : null;
 }
 
 /** To be asked for each use: the address changes with the engine and with the configuration. */
@@ -27,24 +26,28 @@ export function resolveWorkspaceOpencodeConnection(
   config: ServerConfig,
   workspace: WorkspaceInfo,
 ): WorkspaceEngineConnection {
-  const hosted = hostedConnection(workspace);
+  const record = withServingEngine(config, workspace);
+  const hosted = hostedConnection(record);
   return {
-    baseUrl: hosted?.baseUrl || workspace.baseUrl || config.opencodeBaseUrl || undefined,
-    authHeader: hosted?.authHeader ?? engineAuthHeader(config, workspace),
+    baseUrl: hosted?.baseUrl || record.baseUrl || config.opencodeBaseUrl || undefined,
+    authHeader: hosted?.authHeader ?? engineAuthHeader(config, record),
     mount: hosted?.mount,
   };
 }
 
-/** What a new local workspace takes over, so that it reaches the engine in use. */
-export function inheritWorkspaceOpencodeConnection(
-  config: ServerConfig,
-): Pick<WorkspaceInfo, "baseUrl" | "opencodeUsername" | "opencodePassword"> {
-  const { opencodeBaseUrl, opencodeUsername, opencodePassword } = config;
-  return {
-    ...(opencodeBaseUrl && { baseUrl: opencodeBaseUrl }),
+/**
+ * Returns the record with address and login of the engine that serves it. That of the pool serves all local workspaces,
+ * whatever their records say.
+ */
+export function withServingEngine(config: ServerConfig, workspace: WorkspaceInfo): WorkspaceInfo {
+  if (workspace.workspaceType === "remote") return workspace;
+  const { opencodeBaseUrl: baseUrl, opencodeUsername, opencodePassword } = config;
+  const serving = {
+    ...(baseUrl && { baseUrl }),
     ...(opencodeUsername && { opencodeUsername }),
     ...(opencodePassword && { opencodePassword }),
   };
+  return enginePoolForConfig(config) ? { ...workspace, ...serving } : { ...serving, ...workspace };
 }
 
 /** Whether another server of this kind serves the workspace, which then looks after its folder and sessions. */

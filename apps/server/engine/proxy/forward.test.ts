@@ -88,7 +88,7 @@ test("lists of sessions and new ones below /api stay in the workspace's folder",
   const body = JSON.stringify({ title: "x", location: { directory: "/etc" } });
   await server.request("/w/a/opencode/api//Session", { method: "POST", body });
   const [list, page, session] = engine.requests;
-  expect([...(list?.query.keys() ?? [])]).toEqual(["limit", "directory"]);
+  expect([...(list?.query.keys() ?? [])]).toEqual(["limit", "directory", "archived"]);
   const placed = Buffer.from(page?.query.get("cursor") ?? "", "base64url").toString();
   expect(JSON.parse(placed)).toEqual({ directory, id: "1" });
   expect(JSON.parse(session?.body ?? "")).toEqual({ title: "x", location: { directory } });
@@ -135,7 +135,7 @@ test("without a workspace, or for one without a folder, the caller's folder is d
 });
 
 test("engine answers pass unchanged, paging headers included, without what was true of the transport", async () => {
-  engine.on.set("/session", (_request, response) => {
+  engine.on.set("/experimental/session", (_request, response) => {
     response.writeHead(401, {
       "content-type": "application/json",
       "content-encoding": "gzip",
@@ -388,7 +388,7 @@ test("the server's own read goes on with the engine that takes over meanwhile", 
     Object.assign(server.config, { opencodeBaseUrl: next.url, opencodePassword: next.password });
     response.destroy();
   });
-  const client = createWorkspaceOpencodeClient(server.config, { ...workspace, baseUrl: engine.url });
+  const client = createWorkspaceOpencodeClient(server.config, workspace);
   expect((await client.get("/config")).data).toEqual({ engine: "second", path: "/config" });
 });
 

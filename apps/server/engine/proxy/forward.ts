@@ -30,7 +30,6 @@ import { proxyEngineEventStreams } from "./event-streams.ts";
 import { assertNotManaged, engineRequestBody, storesMessageOnly } from "./gate.ts";
 import { sendChanging } from "./instance-changes.ts";
 import { instanceKeeper } from "./instance-keeper.ts";
-import { listsSessions, withMovedSessions } from "./moved-sessions.ts";
 import {
   assertAboutOneFolder,
   ownFolderAnswer,
@@ -41,6 +40,7 @@ import {
 import { engineAggregateKind, isEngineEventPath, isSessionCommand } from "./request-kinds.ts";
 import { sendToEngine } from "./send.ts";
 import { acceptSessionCommand } from "./session-command.ts";
+import { folderList, listsSessions, ownSessions } from "./session-list.ts";
 import { lastTurnEnded, sendEndingTurns } from "./turn-ending.ts";
 
 /** A client's request that has been admitted. */
@@ -53,6 +53,8 @@ export interface ProxyInput {
   workspace?: WorkspaceInfo;
   /** Ends the engine's call, whatever the method. Set for requests that task recovery sends by itself. */
   recoverySignal?: AbortSignal;
+  /** The time at which the request came. It may have waited since, as for a new engine. */
+  cameAt?: number;
 }
 
 /** Engines change, so one is chosen anew after each wait. */
@@ -79,6 +81,8 @@ interface Forward extends ChosenEngine {
   ownFolder: string | null;
   baseUrl: string;
   facts: EngineRequestFacts;
+  /** Path and query for the engine. */
+  path: string;
   search: string;
   headers: EngineHeaders;
 }
@@ -86,7 +90,7 @@ interface Forward extends ChosenEngine {
 type RequestContent = Pick<EngineRequest, "body" | "signal" | "reader" | "beforeSending">;
 
 export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response> {
-  const { config, workspace, facts, url } = input;
+  const { workspace, facts, url } = input;
   assertAboutOneFolder(facts);
   // Another server of this kind keeps its clients to their folder itself.
   const ownFolder = workspace && !isHosted(workspace) ? resolveOpencodeDirectory(workspace) : null;
@@ -95,8 +99,7 @@ export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response>
   assertEngineCanName(ownFolder);
   await requireOpenFolder(chooseEngine(input).baseUrl, ownFolder, facts);
   const response = await forwardRequest(input, ownFolder);
-  if (workspace.namedPath !== undefined && listsSessions(facts))
-    return withMovedSessions(response, { config, workspace, url });
+  if (listsSessions(facts)) return ownSessions(response, workspace, ownFolder, url);
   return ownFolderAnswer(facts, response, ownFolder);
 }
 
@@ -122,10 +125,10 @@ async function forwardRequest(input: ProxyInput, ownFolder: string | null): Prom
 
 /** Returns the session, or undefined if no turn will begin: some prompts only have their message stored. */
 async function prepareTurn(input: ProxyInput, sessionId: string): Promise<string | undefined> {
-  const { config, request, workspace } = input;
+  const { config, request, workspace, cameAt } = input;
   const isTurn = !(await storesMessageOnly(request));
   await lastTurnEnded(config, sessionId);
-  if (isTurn) notePrompt(config, sessionId);
+  if (isTurn) notePrompt(config, sessionId, cameAt);
   if (workspace?.workspaceType !== "remote") await enginePoolForConfig(config)?.prepareTurn(sessionId);
   return isTurn ? sessionId : undefined;
 }
@@ -161,6 +164,8 @@ function address(input: ProxyInput, engine: ChosenEngine, ownFolder: string | nu
   const ownSearch = ownFolder === null ? url.search : ownFolderSearch(facts, url.search, ownFolder);
   const received = engineRequestHeaders(request.headers);
   const { headers, search } = scopeWorkspaceOpencodeRequest(received, ownSearch, directory);
+  const isOwnList = workspace && ownFolder !== null && listsSessions(facts);
+  const place = isOwnList ? folderList(workspace, search) : { path: facts.path, search };
   const login = target ? engineAddress(target).authHeader : engine.authHeader;
   if (login) headers.set("authorization", login);
   return {
@@ -174,7 +179,8 @@ function address(input: ProxyInput, engine: ChosenEngine, ownFolder: string | nu
     baseUrl,
     mount,
     facts,
-    search,
+    path: place.path,
+    search: place.search,
     headers,
   };
 }
@@ -201,7 +207,7 @@ async function sendRead(forward: Forward, { request, recoverySignal }: ProxyInpu
 /** Any other request is carried out once it has begun, whether its client stays or not. */
 async function sendWrite(
   forward: Forward,
-  { request, recoverySignal }: ProxyInput,
+  { request, recoverySignal, cameAt }: ProxyInput,
   promptedSession: string | undefined,
 ): Promise<Response> {
   const { config, workspace, directory, ownFolder, target, facts } = forward;
@@ -223,7 +229,7 @@ async function sendWrite(
     }
     const content = { body, signal: recoverySignal, beforeSending };
     const send = () => sendChanging(forward, () => relay(forward, content));
-    const response = await sendEndingTurns(forward, send, recoverySignal);
+    const response = await sendEndingTurns(forward, send, { signal: recoverySignal, cameAt });
     // The engine has accepted the prompt. For the pool the request goes on until the turn has begun.
     if (promptedSession !== undefined && response.status === 204 && target && workspace) {
       void turnBegun(config, promptedSession, directory).then(onAnswered);
@@ -267,7 +273,7 @@ function openEventStream(forward: Forward, pool: EnginePool, clientSignal: Abort
 }
 
 async function relay(forward: Forward, content: RequestContent): Promise<Response> {
-  const { facts, headers, fallbacks = [], search } = forward;
+  const { facts, headers, fallbacks = [], path, search } = forward;
   // Node 20 takes microseconds for each member that is added behind a spread, a tenth of a small read here.
   const request = { url: engineUrl(forward), facts, headers, ...content };
   let response = await sendToEngine(forward, request);
@@ -278,7 +284,7 @@ async function relay(forward: Forward, content: RequestContent): Promise<Respons
       { ...forward, baseUrl: fallback.baseUrl },
       {
         ...request,
-        url: buildOpencodeProxyUrl(fallback.baseUrl, facts.path, search),
+        url: buildOpencodeProxyUrl(fallback.baseUrl, path, search),
         headers: headersForEngineConnection(headers, fallback),
       },
     );
@@ -286,6 +292,6 @@ async function relay(forward: Forward, content: RequestContent): Promise<Respons
   return response;
 }
 
-function engineUrl({ baseUrl, facts, search, mount }: Forward): string {
-  return buildOpencodeProxyUrl(baseUrl, facts.path, search, mount);
+function engineUrl({ baseUrl, path, search, mount }: Forward): string {
+  return buildOpencodeProxyUrl(baseUrl, path, search, mount);
 }

@@ -56,7 +56,7 @@ export function proxyWorkspaceOpencodeMount(context: WorkspaceMountContext): Pro
   return answerMount(scope, "/workspace/:id/opencode/*", async () => {
     const { actor, facts } = await admitEngineRequest(context, proxyPath);
     const workspace = await resolveWorkspaceForInspection(config, workspaceId);
-    noteProxied(scope, workspace);
+    noteProxied(scope, config, workspace);
     assertEngineStarted(config, workspace);
     return answerForActor(config, actor, facts, await proxyToWorkspace(context, workspace, facts));
   });
@@ -68,11 +68,10 @@ export function proxyUnscopedOpencodeMount(context: EngineMountContext): Promise
   return answerMount(scope, "/opencode/*", async () => {
     const { request, url } = scope;
     const [workspace] = config.workspaces;
-    scope.proxyBaseUrl = nonBlank(workspace?.baseUrl);
+    noteProxied(scope, config, workspace);
     const { actor, facts } = await admitEngineRequest(context, url.pathname);
     // Without a workspace there is no folder to which a viewer could be kept.
     if (!workspace) requireClientScope({ actor }, "collaborator");
-    noteProxied(scope, workspace);
     assertEngineStarted(config, workspace);
     const response = await (workspace
       ? proxyToWorkspace(context, workspace, facts)
@@ -128,14 +127,14 @@ async function proxyToWorkspace(
   workspace: WorkspaceInfo,
   facts: EngineRequestFacts,
 ): Promise<Response> {
-  const { request, url } = scope;
+  const { request, url, startedAt: cameAt } = scope;
   const isRemote = workspace.workspaceType === "remote";
   const isOwn = !isRemote && enginePoolForConfig(config) !== null;
   if (facts.turn && isOwn) requireDiskRoom();
 
   const ownSignal = taskRecovery?.owns(request) ? request.signal : undefined;
   const toEngine = (recoverySignal = ownSignal) =>
-    proxyOpencodeRequest({ config, request, facts, url, workspace, recoverySignal });
+    proxyOpencodeRequest({ config, request, facts, url, workspace, recoverySignal, cameAt });
   const proxy = () => (isRemote ? askOtherServer(config, workspace, request, facts, toEngine) : toEngine());
   const send = () => (taskRecovery ? taskRecovery.forward(workspace, "v1", facts, request, proxy) : proxy());
   if (proxiedSessionReadId(facts) === undefined) {
@@ -160,7 +159,8 @@ async function refuseIfDiskIsFull(response: Response): Promise<void> {
   }
 }
 
-function noteProxied(scope: RequestScope, workspace: WorkspaceInfo | undefined): void {
+function noteProxied(scope: RequestScope, config: ServerConfig, workspace: WorkspaceInfo | undefined): void {
   scope.proxyService = "opencode";
-  scope.proxyBaseUrl = nonBlank(workspace?.baseUrl);
+  const isRemote = workspace?.workspaceType === "remote";
+  scope.proxyBaseUrl = nonBlank(isRemote ? workspace.baseUrl : config.opencodeBaseUrl);
 }

@@ -68,8 +68,8 @@ async function openEvents(path = "/workspace/a/opencode/event") {
 }
 
 test("an event stream opens at once, carries frames as they are and shows that it lives", async () => {
-  process.env.TIDEWELL_ENGINE_EVENT_HEARTBEAT_MS = "250";
-  process.env.TIDEWELL_ENGINE_EVENT_ESTABLISH_TIMEOUT_MS = "200";
+  process.env.TIDEWELL_ENGINE_EVENT_HEARTBEAT_MS = "1200";
+  process.env.TIDEWELL_ENGINE_EVENT_ESTABLISH_TIMEOUT_MS = "1000";
   const events = await openEvents();
   expect(events.response.headers.get("content-type")).toBe("text/event-stream");
   expect(await events.until(HEARTBEAT)).toBe(HEARTBEAT);

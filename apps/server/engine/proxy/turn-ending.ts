@@ -15,10 +15,17 @@ import {
 } from "../calls/call.ts";
 import { hasInstance } from "../calls/instances.ts";
 import type { EngineRequestFacts } from "../calls/path.ts";
-import { abortTurn, withdrawStaleRequests, workingSessions } from "../calls/stale-requests.ts";
+import { workingSessions } from "../calls/session-state.ts";
+import { abortTurn, withdrawStaleRequests } from "../calls/stale-requests.ts";
 import { lastPromptSettled, noteStop } from "../calls/starting-turns.ts";
 import type { EnginePool } from "../process/pool/engine-pool.ts";
 import { engineTarget, isHosted } from "./connection.ts";
+
+interface EndingOptions {
+  signal?: AbortSignal | undefined;
+  /** The time at which the request came. */
+  cameAt?: number | undefined;
+}
 
 interface Write {
   config: ServerConfig;
@@ -41,14 +48,14 @@ export async function lastTurnEnded(config: ServerConfig, sessionId: string): Pr
 export async function sendEndingTurns(
   { config, workspace, pool, facts }: Write,
   send: () => Promise<Response>,
-  signal?: AbortSignal,
+  { signal, cameAt }: EndingOptions = {},
 ): Promise<Response> {
   const { method, sessionId, rest } = facts;
   const deletes = method === "DELETE" && rest.length === 0;
   const stops = method === "POST" && rest.join("/") === "abort";
   if (!sessionId || !(deletes || stops) || !workspace || isHosted(workspace)) return send();
 
-  noteStop(config, sessionId);
+  noteStop(config, sessionId, cameAt);
   const directory = resolveOpencodeDirectory(workspace);
   const engines = pool
     ? pool.connections().map((connection) => engineAddress(connection, directory))

@@ -1,7 +1,7 @@
 // Reads the state of a session at one moment from the engine's answers.
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
-import { isSessionBusy } from "../calls/session-state.ts";
+import { busySessions } from "../calls/session-state.ts";
 import type { TaskRecoveryRecord } from "./journal.ts";
 
 export interface RecoverySnapshot {
@@ -54,7 +54,7 @@ export function readSnapshot(
   const { sessionId, engine, shutdown, userId } = record;
   const body = asRecord(answers.session);
   const session = isRecord(body.info) ? body.info : body;
-  const status = new Map(Object.entries(asRecord(answers.status)));
+  const busy = asList(busySessions(answers.status));
   const known = isKnownTurn ? { id: userId } : undefined;
   const { user, assistant, turn } = lastTurn(asList(answers.history), engine, known);
   const waiting = [
@@ -63,7 +63,7 @@ export function readSnapshot(
     ...asList(answers.sessionPermissions ?? []),
   ];
 
-  const active = isActive(status.get(sessionId));
+  const active = busy.includes(sessionId);
   const asks = waiting.some((request) => isRecord(request) && request.sessionID === sessionId);
   const error = assistant?.error;
   const aborted = isRecord(error) && error.name === "MessageAbortedError";
@@ -75,7 +75,7 @@ export function readSnapshot(
     userId: typeof user?.id === "string" ? user.id : null,
     userAt: isRecord(user?.time) && typeof user.time.created === "number" ? user.time.created : undefined,
     active,
-    activeCount: [...status.values()].filter(isActive).length,
+    activeCount: busy.length,
     blocked: asks || turn.some((message) => isDelegating(message, engine)),
     asks,
     terminal:
@@ -104,7 +104,7 @@ export function endOfTurn({ userId }: TaskRecoveryRecord, newest: unknown): Reco
 
 /** Whether the engine's list of statuses has the session at work. */
 export function isActiveIn(status: unknown, { sessionId }: TaskRecoveryRecord): boolean {
-  return isActive(new Map(Object.entries(asRecord(status))).get(sessionId));
+  return asList(busySessions(status)).includes(sessionId);
 }
 
 /** Returns the messages of the last turn. `known` is the turn's user message, for a history that doesn't contain it. */
@@ -135,11 +135,6 @@ function isDelegating({ parts }: Message, engine: EngineKind): boolean {
     const tool = engine === "v1" ? part.tool : part.name;
     return DELEGATING_TOOLS.has(tool) && (status === "pending" || status === "running");
   });
-}
-
-/** Whether the session is at work. An unknown state may be a pause, and counts as inactive. */
-function isActive(entry: unknown): boolean {
-  return isSessionBusy(entry) === true;
 }
 
 function isArchived({ time }: JsonRecord): boolean {

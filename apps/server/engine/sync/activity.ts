@@ -1,14 +1,13 @@
 // Finds out whether a workspace's engine is busy. An answer that can't be read never counts as idle.
 
 import { ApiError } from "@tidewell/base/errors.ts";
-import { isRecord } from "@tidewell/base/values.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { ACTIVITY_PROBE, engineAddress, readEngineJson, servesNothing } from "../calls/call.ts";
+import { ACTIVITY_PROBE, engineAddress, servesNothing } from "../calls/call.ts";
 import { ClosedFolderError } from "../calls/folder-gate.ts";
 import { readListing } from "../calls/heard-requests.ts";
 import { hasInstance } from "../calls/instances.ts";
-import { isSessionBusy } from "../calls/session-state.ts";
+import { busySessions as idsOfBusy, workingSessions } from "../calls/session-state.ts";
 import { turnsStartingIn } from "../calls/starting-turns.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import { type EngineTarget, engineTarget } from "../proxy/connection.ts";
@@ -120,7 +119,7 @@ export async function engineHasActiveSessions(
   const target = engineTarget(config, workspace);
   if (!target) return true;
   try {
-    return countBusySessions(await readEngineJson(target, "/session/status", ACTIVITY_PROBE)) !== 0;
+    return (await workingSessions(target, ACTIVITY_PROBE)).length > 0;
   } catch (error) {
     return !(error instanceof ClosedFolderError);
   }
@@ -157,14 +156,8 @@ async function probe(
   }
 }
 
-/**
- * Counts all sessions that aren't idle, as engines learn new states. Returns undefined if the answer has another form.
- */
-export function countBusySessions(answer: unknown): number | undefined {
-  if (!isRecord(answer)) return undefined;
-  const sessions = Object.values(answer);
-  if (!sessions.every((session) => isRecord(session) && typeof session.type === "string")) return undefined;
-  return sessions.filter((session) => isSessionBusy(session) !== false).length;
+function countBusySessions(answer: unknown): number | undefined {
+  return idsOfBusy(answer)?.length;
 }
 
 function countWaitingRequests(answer: unknown): number | undefined {

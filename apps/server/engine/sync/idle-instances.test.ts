@@ -53,7 +53,7 @@ it("asks and disposes of an instance only on the engine that serves", async () =
   ]);
   await expect(disposeIdleEngineInstance(config, state, elsewhere)).rejects.toThrow("unavailable");
   answer("/session/status", [], 200);
-  await expect(engineInstanceHasActiveSessions(config, instance)).rejects.toThrow("unreadable");
+  await expect(engineInstanceHasActiveSessions(config, instance)).rejects.toThrow("cannot be read");
   answer("/instance/dispose", {}, 500);
   await expect(disposeIdleEngineInstance(config, state, instance)).rejects.toThrow("status 500");
 

@@ -2,13 +2,13 @@
 // it, and notes every use.
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { ACTIVITY_PROBE, callEngine, engineAddress } from "../calls/call.ts";
+import { ACTIVITY_PROBE, engineAddress } from "../calls/call.ts";
 import { forgetInstance } from "../calls/instances.ts";
+import { workingSessions } from "../calls/session-state.ts";
 import { type EngineInstanceUse, engineInstanceReaperForConfig } from "../process/instance-reaper.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
 import type { EngineTarget } from "../proxy/connection.ts";
-import { countBusySessions } from "./activity.ts";
 import { postEngineRefreshSync } from "./mcp/mcp-refresh-queue.ts";
 import { activeEngineMcpServerState, type EngineMcpServerState } from "./mcp/mcp-state.ts";
 import { disposeEngineInstance, withoutMcpEvidence } from "./reload.ts";
@@ -20,11 +20,7 @@ export async function engineInstanceHasActiveSessions(
 ): Promise<boolean> {
   const target = primaryInstanceTarget(config, instance);
   if (!target) return false;
-  const { ok, status, text } = await callEngine(target, "/session/status", ACTIVITY_PROBE);
-  if (!ok) throw new Error(`OpenCode session status probe failed with status ${status}`);
-  const busySessions = text === null ? undefined : countBusySessions(JSON.parse(text));
-  if (busySessions === undefined) throw new Error("OpenCode session status is unreadable");
-  return busySessions > 0;
+  return (await workingSessions(target, ACTIVITY_PROBE)).length > 0;
 }
 
 /** Disposes of an idle instance. Delivers no MCP entries afterwards, which would bring the instance back to life. */

@@ -7,7 +7,7 @@ import type { EngineMcpStatus } from "../../engine/sync/mcp/mcp-state.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
 import { type RuntimeOpencodeConfig, readRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
-import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
+import { mcpEntryOfFile, runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
 import { readConfigLayers, staticMcpEntries } from "./config-layers.ts";
 import { type McpToolDeny, toolDenyFinder } from "./tool-denies.ts";
 
@@ -42,6 +42,7 @@ function withEngineWord(config: ServerConfig, workspace: WorkspaceInfo, item: Mc
 
 /**
  * Lists each name once. The runtime's entry takes precedence over the project file's, and that over the global file's.
+ * Only a server that the person has switched off in the global file stays off.
  */
 export async function listMcpFromRuntimeSnapshot(
   workspaceRoot: string,
@@ -53,11 +54,16 @@ export async function listMcpFromRuntimeSnapshot(
   const runtime = new Map(Object.entries(runtimeMcpMap(runtimeConfig)));
   const denies = toolDenyFinder(files.project, files.global);
 
-  const layer = (entries: ReadonlyMap<string, unknown>, source: McpListItem["source"]) =>
+  const layer = (entries: Iterable<[string, unknown]>, source: McpListItem["source"]) =>
     [...entries].map(([name, config]) => describe({ name, config, source }, denies(name)));
+  const ofFile = (entries: ReadonlyMap<string, JsonRecord>) =>
+    [...without(entries, runtime)].map(([name, entry]): [string, unknown] => {
+      const isOff = global.get(name)?.enabled === false;
+      return [name, mcpEntryOfFile(runtimeConfig, name, isOff ? { ...entry, enabled: false } : entry)];
+    });
   return [
-    ...layer(without(without(global, project), runtime), "config.global"),
-    ...layer(without(project, runtime), "config.project"),
+    ...layer(ofFile(without(global, project)), "config.global"),
+    ...layer(ofFile(project), "config.project"),
     ...layer(runtime, "config.remote"),
   ];
 }

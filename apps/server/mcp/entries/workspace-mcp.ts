@@ -61,6 +61,28 @@ export async function setMcpEnabled(
 }
 
 /**
+ * Switches a server of the engine's files on or off for this workspace. The files stay as they are. Returns false when an
+ * entry of the workspace hides it.
+ */
+export async function setFileMcpEnabled(
+  config: ServerConfig,
+  workspaceId: string,
+  name: string,
+  enabled: boolean,
+): Promise<boolean> {
+  let applied = false;
+  await writeRuntimeOpencodeConfig(config, workspaceId, (current) => {
+    applied = !Object.hasOwn(runtimeMcpMap(current), name);
+    if (!applied) return current;
+    const { disabled_mcp = [], ...row } = current;
+    const others = disabled_mcp.filter((other) => other !== name);
+    const disabled = enabled ? others : [...others, name];
+    return disabled.length > 0 ? { ...row, disabled_mcp: disabled } : row;
+  });
+  return applied;
+}
+
+/**
  * Replaces the stored entries by a client's whole map. Managed connections stay unchanged: the map may contain them as
  * they are, but must not put another server in their place.
  */

@@ -11,6 +11,8 @@ export type RuntimeOpencodeConfig = {
   plugin?: string[];
   disabled_providers?: string[];
   mcp?: JsonRecord;
+  /** Only in a workspace's row: the servers of the engine's files that the person has switched off there. */
+  disabled_mcp?: string[];
   permission?: { external_directory: JsonRecord };
   provider?: JsonRecord;
 };
@@ -28,6 +30,7 @@ export function normalizeRuntimeOpencodeConfig(value: unknown): RuntimeOpencodeC
   if (Array.isArray(value.plugin)) normal.plugin = textsIn(value.plugin);
   if (Array.isArray(value.disabled_providers)) normal.disabled_providers = textsIn(value.disabled_providers);
   if (isRecord(value.mcp)) normal.mcp = value.mcp;
+  if (Array.isArray(value.disabled_mcp)) normal.disabled_mcp = textsIn(value.disabled_mcp);
   const folders = externalDirectory(value);
   if (folders) normal.permission = { external_directory: folders };
   if (isRecord(value.provider)) normal.provider = value.provider;
@@ -66,6 +69,7 @@ export function mergeRuntimeOpencodeConfigLayers(
       ...runtimeMcpMap(overlay),
       ...(cloudEntry !== undefined && { [TIDEWELL_CLOUD_MCP_NAME]: cloudEntry }),
     }),
+    disabled_mcp: overlay.disabled_mcp,
     permission: folders && {
       external_directory: { ...runtimeExternalDirectory(base), ...runtimeExternalDirectory(overlay) },
     },
@@ -112,6 +116,15 @@ export function runtimeDisabledProviderList(value: JsonRecord): string[] {
 
 export function runtimeMcpMap(value: JsonRecord): JsonRecord {
   return isRecord(value.mcp) ? value.mcp : {};
+}
+
+/** Returns an entry of the engine's files as it holds in the workspace. */
+export function mcpEntryOfFile(
+  { disabled_mcp }: RuntimeOpencodeConfig,
+  name: string,
+  entry: unknown,
+): unknown {
+  return disabled_mcp?.includes(name) && isRecord(entry) ? { ...entry, enabled: false } : entry;
 }
 
 export function runtimeProviderMap(value: JsonRecord): Record<string, JsonRecord> {

@@ -5,7 +5,6 @@ import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { jsonFileText } from "@tidewell/base/files.ts";
 import { ensurePlainObject, type JsonRecord, nonBlank, parseJson } from "@tidewell/base/values.ts";
 import { fromHome } from "@tidewell/paths";
-import { inheritWorkspaceOpencodeConnection } from "../../engine/proxy/connection.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { GUEST_PREFIX, isAuthorizedRoot } from "../../platform/model/workspace-lookup.ts";
@@ -169,13 +168,6 @@ function savedWorkspaces({ workspaces }: JsonRecord, { configPath = "" }: Server
   );
 }
 
-function withConnection(config: ServerConfig): (workspace: WorkspaceInfo) => WorkspaceInfo {
-  return (workspace) =>
-    workspace.workspaceType === "remote"
-      ? workspace
-      : { ...workspace, ...inheritWorkspaceOpencodeConnection(config) };
-}
-
 async function followFile(config: ServerConfig, file: SharedFile<JsonRecord>): Promise<void> {
   await findSavedFolders(config, file.read());
   takeSavedWorkspaces(config, file.read());
@@ -203,7 +195,7 @@ function takeSavedWorkspaces(config: ServerConfig, content: JsonRecord): void {
   const removed = config.workspaces.filter(({ id }) => registry.savedIds.has(id) && !ids.has(id));
   // Ignore saved workspaces if the folders were named for this run: the server then serves no others.
   const news = (config.servesSaved ? saved : []).filter(({ id }) => !known.has(id));
-  const added = news.flatMap(({ id }) => registry.found.get(id) ?? []).map(withConnection(config));
+  const added = news.flatMap(({ id }) => registry.found.get(id) ?? []);
   // Leave out workspaces that were saved after the search for folders. The next update adds them.
   for (const { id } of news) if (!registry.found.has(id)) ids.delete(id);
   registry.savedIds = ids;

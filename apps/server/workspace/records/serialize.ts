@@ -1,6 +1,7 @@
 // Turns workspace records into the form that clients get.
+import { withServingEngine } from "../../engine/proxy/connection.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
-import type { Actor, WorkspaceInfo } from "../../platform/model/types.ts";
+import type { Actor, ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { pathAsNamed } from "../../platform/model/workspace-records.ts";
 
 export type SerializedWorkspace = Omit<
@@ -10,8 +11,15 @@ export type SerializedWorkspace = Omit<
   opencode?: { baseUrl?: string; directory?: string; username?: string; password?: string };
 };
 
-/** Returns the record for a client. Only the host and owners get credentials. */
-export function serializeWorkspace(workspace: WorkspaceInfo, actor?: Actor): SerializedWorkspace {
+/**
+ * Returns the record for a client, with the engine that serves the workspace. Only the host and owners get credentials.
+ */
+export function serializeWorkspace(
+  config: ServerConfig,
+  record: WorkspaceInfo,
+  actor?: Actor,
+): SerializedWorkspace {
+  const workspace = withServingEngine(config, record);
   const privileged = actor?.type === "host" || actor?.scope === "owner";
   const { namedPath: _named, opencodeUsername, opencodePassword, tidewellToken, ...shown } = workspace;
   const serialized: SerializedWorkspace = { ...shown, path: pathAsNamed(workspace) };

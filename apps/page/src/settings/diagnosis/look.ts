@@ -167,7 +167,10 @@ function findBrokenServer(
     : explainServerError(error, isProgram(listed));
   return {
     title: `The MCP server "${name}" doesn't work. ${why}`.trim(),
-    action: `${needsSignIn(status) ? "Sign in" : "Change it"} under "MCP servers", or switch it off there.`,
+    action:
+      !needsSignIn(status) && listed?.source !== "config.remote"
+        ? 'Change it in the file in which it is set, or switch it off under "MCP servers".'
+        : `${needsSignIn(status) ? "Sign in" : "Change it"} under "MCP servers", or switch it off there.`,
   };
 }
 

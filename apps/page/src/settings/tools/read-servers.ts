@@ -10,8 +10,10 @@ export interface McpServer {
   /** Address or command line of the server. */
   place: string;
   isEnabled: boolean;
-  /** Set if the entry was written into a file by hand. It can be changed only there. */
+  /** Set if the entry was written into a file by hand. It can be changed and removed only there. */
   isFromFile: boolean;
+  /** False for an entry that is switched off in its file. */
+  canSwitch: boolean;
   /** Whether this server keeps the sign-in, and not the engine. */
   isManaged: boolean;
   /** Whether there is a sign-in that can be ended. */
@@ -88,13 +90,15 @@ function readServer(
   const signsInApart = item.signsInApart === true;
   const live = signsInApart && told === "failed" && isRefusal(text(status.error)) ? "needs_auth" : told;
   const isOlder = signIn === "reconnect_required" && /\/sse\/?$/.test(text(managed?.serverUrl));
+  const isFromFile = item.source !== "config.remote" && !managed;
   const word = !isEnabled ? "disabled" : item.hasNoTools ? "denied" : signIn || live;
   return {
     name,
     title: text(item.title),
     place: text(managed?.serverUrl) || text(config.url) || texts(config.command).join(" "),
     isEnabled,
-    isFromFile: item.source !== "config.remote" && !managed,
+    isFromFile,
+    canSwitch: !isFromFile || isEnabled || item.switchedOff === true,
     isManaged: managed !== undefined,
     isSignedIn: managed ? managed.status === "connected" : item.signedIn === true,
     signsInApart,

@@ -1,7 +1,6 @@
 // Sends the pool's questions to an engine process, with that process's own credentials.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
-import { isRecord } from "@tidewell/base/values.ts";
 import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
 import {
@@ -15,7 +14,7 @@ import {
 import { readListing } from "../../calls/heard-requests.ts";
 import { hasInstance } from "../../calls/instances.ts";
 import { PENDING_REQUEST_PATHS } from "../../calls/pending-requests.ts";
-import { isSessionBusy } from "../../calls/session-state.ts";
+import { busySessions } from "../../calls/session-state.ts";
 import type { ManagedEngineHandle } from "../launcher.ts";
 import { observePendingRequests } from "./events.ts";
 import { type EngineGeneration, log, type PoolState } from "./state.ts";
@@ -69,12 +68,8 @@ async function readStatuses(
 ): Promise<SessionActivity> {
   const statuses = await readJson(pool, handle, "/session/status", directory, STATUS_TIMEOUT_MS);
   if (servesNothing(statuses)) return NOTHING_RUNS;
-  if (!isRecord(statuses)) return { sessionIds: [], complete: false };
-  const states = Object.entries(statuses).map(([id, status]) => ({ id, busy: isSessionBusy(status) }));
-  return {
-    sessionIds: states.filter(({ busy }) => busy === true).map(({ id }) => id),
-    complete: states.every(({ busy }) => busy !== undefined),
-  };
+  const sessionIds = busySessions(statuses);
+  return { sessionIds: sessionIds ?? [], complete: sessionIds !== undefined };
 }
 
 /** Returns the settings for which an engine refuses a folder, or undefined if it doesn't refuse it. */

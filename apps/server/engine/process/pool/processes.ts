@@ -22,7 +22,6 @@ import { computeProcessFingerprint } from "./fingerprint.ts";
 import { promptedSince, requestsAnswered } from "./requests.ts";
 import {
   connectionFor,
-  currentRecord,
   type EngineGeneration,
   forgetOwnership,
   log,
@@ -144,24 +143,13 @@ export function promote(pool: PoolState, next: EngineGeneration, demotion?: Demo
 
 /** Tells the rest of the server which engine serves now. */
 export function announce(pool: PoolState, primary: EngineGeneration): void {
-  pointConfigAt(pool, primary);
+  const { config } = pool;
+  const { url, username, password } = primary.handle;
+  Object.assign(config, { opencodeBaseUrl: url, opencodeUsername: username, opencodePassword: password });
   trust(pool, primary);
   void primary.handle.exited.then(() => {
     if (!primary.closing) pool.hooks.onLost?.();
   });
-}
-
-function pointConfigAt({ config }: PoolState, { handle }: EngineGeneration): void {
-  config.opencodeBaseUrl = handle.url;
-  config.opencodeUsername = handle.username;
-  config.opencodePassword = handle.password;
-  for (const workspace of config.workspaces) {
-    if (workspace.workspaceType === "remote") continue;
-    workspace.baseUrl = handle.url;
-    workspace.opencodeUsername = handle.username;
-    workspace.opencodePassword = handle.password;
-    if (!workspace.directory?.trim()) workspace.directory = workspace.path;
-  }
 }
 
 function trust({ config, hooks }: PoolState, generation: EngineGeneration): void {
@@ -232,7 +220,7 @@ export async function closeEngine(handle: ManagedEngineHandle): Promise<Error | 
  */
 export async function refreshDetached(pool: PoolState, workspace: WorkspaceInfo): Promise<void> {
   try {
-    await pool.hooks.postRefreshSync(pool.config, currentRecord(pool, workspace));
+    await pool.hooks.postRefreshSync(pool.config, workspace);
   } catch (error) {
     log(pool, "error", "Engine post-refresh MCP sync failed.", {
       "workspace.id": workspace.id,

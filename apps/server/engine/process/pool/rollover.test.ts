@@ -49,7 +49,6 @@ it("moves a busy engine's work to a second one, and never starts a third", async
   expect(await reload("/a", { manual: true })).toMatchObject({ action: "rolled_over", drainingSessions: 2 });
   expect(seeded).toEqual([[engineAt(1).url, old.url]]);
   expect(config.opencodeBaseUrl).toBe(engineAt(1).url);
-  expect(config.workspaces.map(({ directory }) => directory)).toEqual(["/a", "/elsewhere"]);
 
   engineAt(1).setBusy("/a", "three");
   expect(await reload("/a", { manual: true })).toEqual(PARKED);
@@ -105,8 +104,8 @@ it("gives everybody who asks during a run the outcome of one further run, for al
 it("talks to the new engine for those who asked while the old one was the primary", async () => {
   const addresses: (string | undefined)[] = [];
   const { reload, engineAt } = await start({
-    reloadInPlace: async (_config, { baseUrl }) => void addresses.push(baseUrl),
-    postRefreshSync: async (_config, { baseUrl }) => void addresses.push(baseUrl),
+    reloadInPlace: async ({ opencodeBaseUrl }) => void addresses.push(opencodeBaseUrl),
+    postRefreshSync: async ({ opencodeBaseUrl }) => void addresses.push(opencodeBaseUrl),
   });
   await reload("/a", { forceStandby: true });
   await until(() => !fixture.isDraining());

@@ -17,7 +17,6 @@ import { prepareGeneration } from "./processes.ts";
 import { promptedSince } from "./requests.ts";
 import { switchToStandby } from "./standby.ts";
 import {
-  currentRecord,
   type EngineGeneration,
   isOutdated,
   log,
@@ -195,9 +194,9 @@ export class Rollovers {
       hasInstance(primary.handle.url, resolveOpencodeDirectory(one)) &&
       !isCurrent(primary, one, settings);
     const others = localWorkspaces(pool).filter(isLeftOver);
-    const stale = merge({ ...request, workspaces: others }, request)
-      .workspaces.map((workspace) => currentRecord(pool, workspace))
-      .filter((workspace) => exempt || !isCurrent(primary, workspace, settings));
+    const stale = merge({ ...request, workspaces: others }, request).workspaces.filter(
+      (workspace) => exempt || !isCurrent(primary, workspace, settings),
+    );
     const [first] = stale;
     if (!first && !outdated) return { action: "skipped", reason: "unchanged" };
 

@@ -5,7 +5,7 @@
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import type { LogAttributes } from "../../../platform/log/redaction.ts";
-import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
+import type { ServerConfig } from "../../../platform/model/types.ts";
 import type { EngineSpawnTemplate, ManagedEngineHandle } from "../launcher.ts";
 import { computeProcessFingerprint } from "./fingerprint.ts";
 import type { EngineConnection, EngineEventLease, EnginePoolHooks } from "./types.ts";
@@ -147,11 +147,6 @@ export function connectionFor(generation: EngineGeneration): EngineConnection {
   const { url, username, password } = generation.handle;
   const role = generation.status === "draining" ? "draining" : "primary";
   return { generationId: generation.id, role, baseUrl: url, username, password };
-}
-
-/** Returns the configured record of a workspace. Requests carry copies, which may name an earlier primary's address. */
-export function currentRecord({ config }: PoolState, workspace: WorkspaceInfo): WorkspaceInfo {
-  return config.workspaces.find(({ id }) => id === workspace.id) ?? workspace;
 }
 
 /** Sets the running sessions of a generation. From now on it owns these sessions and no others. */

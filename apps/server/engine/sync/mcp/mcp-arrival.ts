@@ -16,6 +16,7 @@ import {
   invalidateEngineMcpWorkspace,
   reconcileEngineMcpWorkspaceIdentity,
   type StartingMcpEntry,
+  type WorkspaceMcpEvidence,
 } from "./mcp-state.ts";
 
 /**
@@ -49,31 +50,56 @@ function arrivingMcpEntries(config: ServerConfig, workspace: WorkspaceInfo): Pro
   if (!state || workspace.workspaceType === "remote") return undefined;
   const evidence = reconcileEngineMcpWorkspaceIdentity(config, state, workspace);
   if (!evidence) return undefined;
-  const { starting, changed, dropped } = evidence;
-  const wait = (ms: number, work: () => Promise<unknown>) =>
-    withDeadline(ms, work, { signal: dropped.signal }).catch(() => {});
+  const arrival = { config, workspace, state, evidence };
+  if (!evidence.isHandedOver) return handOverFirst(arrival);
+  return restartEnded(arrival) ?? untilStarted(arrival);
+}
 
-  if (!evidence.isHandedOver) {
-    // Skip an engine that somebody else runs, unless a refresh is on its way. It keeps the entries that it was given.
-    if (!enginePoolForConfig(config) && !state.refreshSyncQueue.isBusy(workspace.id)) return undefined;
-    return wait(INSTANCE_MS, () => handOverWorkspaceMcp(config, workspace, state)).then(() => {
-      // Set this after a failure, too, so that no prompt tries the delivery twice.
-      evidence.isHandedOver = true;
-    });
-  }
+interface Arrival {
+  config: ServerConfig;
+  workspace: WorkspaceInfo;
+  state: EngineMcpServerState;
+  evidence: WorkspaceMcpEvidence;
+}
+
+/** Gives a new instance its entries. */
+function handOverFirst({ config, workspace, state, evidence }: Arrival): Promise<void> | undefined {
+  // Skip an engine that somebody else runs, unless a refresh is on its way. It keeps the entries that it was given.
+  if (!enginePoolForConfig(config) && !state.refreshSyncQueue.isBusy(workspace.id)) return undefined;
+  return waitFor(evidence, INSTANCE_MS, () => handOverWorkspaceMcp(config, workspace, state)).then(() => {
+    // Set this after a failure, too, so that no prompt tries the delivery twice.
+    evidence.isHandedOver = true;
+  });
+}
+
+function restartEnded({ config, workspace, evidence }: Arrival): Promise<void> | undefined {
+  const { changed, lookedAt } = evidence;
+  if (changed.size === 0 || performance.now() - lookedAt <= LOOK_AGAIN_MS) return undefined;
+  const names = [...changed];
+  changed.clear();
+  return waitFor(evidence, PATIENCE_MS, () => restartEndedServers(config, workspace, names)).then(() => {
+    evidence.lookedAt = performance.now();
+  });
+}
+
+function untilStarted({ state, evidence }: Arrival): Promise<unknown> | undefined {
   const now = performance.now();
-  if (changed.size > 0 && now - evidence.lookedAt > LOOK_AGAIN_MS) {
-    const names = [...changed];
-    changed.clear();
-    return wait(PATIENCE_MS, () => restartEndedServers(config, workspace, names)).then(() => {
-      evidence.lookedAt = performance.now();
-    });
-  }
   const left = ({ givenAt, mcpConfig }: StartingMcpEntry) =>
     (givenAt() ?? now) + patienceWith(mcpConfig) - now;
-  const awaited = [...starting.values()].filter((entry) => !isKnownToHang(state, entry, left(entry)));
+  const awaited = [...evidence.starting.values()].filter(
+    (entry) => !isKnownToHang(state, entry, left(entry)),
+  );
   if (awaited.length === 0) return undefined;
-  return Promise.all(awaited.map((entry) => wait(left(entry), () => entry.answer)));
+  return Promise.all(awaited.map((entry) => waitFor(evidence, left(entry), () => entry.answer)));
+}
+
+/** Ends in time, after a failure, and when the instance is gone. */
+async function waitFor(
+  { dropped }: WorkspaceMcpEvidence,
+  ms: number,
+  work: () => Promise<unknown>,
+): Promise<void> {
+  await withDeadline(ms, work, { signal: dropped.signal }).catch(() => {});
 }
 
 function patienceWith(mcpConfig: unknown): number {

@@ -7,7 +7,7 @@ import { isRecord } from "@tidewell/base/values.ts";
 import { withoutOrigin } from "../../../platform/model/mcp-entry-origin.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { callEngine, type EngineAnswer, readEngineJson } from "../../calls/call.ts";
-import { isSessionBusy } from "../../calls/session-state.ts";
+import { workingSessions } from "../../calls/session-state.ts";
 import { withoutInstallLimits } from "../../process/network-environment.ts";
 import { enginePoolForConfig } from "../../process/pool/for-config.ts";
 import type { EngineTarget } from "../../proxy/connection.ts";
@@ -84,9 +84,7 @@ async function readLiveStatus({ target, name, signal }: McpEntryDelivery): Promi
 }
 
 async function hasBusySession({ target, signal }: McpEntryDelivery): Promise<boolean> {
-  const sessions = await readEngineJson(target, "/session/status", { timeoutMs: PROBE_TIMEOUT_MS, signal });
-  if (!isRecord(sessions)) throw new Error("The engine's session status cannot be read");
-  return Object.values(sessions).some((session) => isSessionBusy(session) !== false);
+  return (await workingSessions(target, { timeoutMs: PROBE_TIMEOUT_MS, signal })).length > 0;
 }
 
 /**

@@ -7,7 +7,7 @@ import { createServerLogger } from "../../../platform/log/logger.ts";
 import { CONNECT_MCP_SERVER_NAME_PREFIX } from "../../../platform/model/cloud-names.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { readEffectiveRuntimeOpencodeConfig } from "../../../platform/store/engine-config.ts";
-import { runtimeMcpMap } from "../../../platform/store/engine-config-merge.ts";
+import { mcpEntryOfFile, runtimeMcpMap } from "../../../platform/store/engine-config-merge.ts";
 import { callEngine, errorBody, readEngineJson } from "../../calls/call.ts";
 import { withEngineDirectoryFence } from "../../process/engine-directory-fence.ts";
 import { enginePoolForConfig } from "../../process/pool/for-config.ts";
@@ -210,8 +210,9 @@ export async function runtimeMcpEntries(
 ): Promise<[string, unknown][]> {
   // Read the evidence first, as the instance may be replaced while the store is read.
   const { ofFiles = [] } = activeEngineMcpServerState(config)?.evidenceByWorkspace.get(workspace.id) ?? {};
-  const own = runtimeMcpMap(await readEffectiveRuntimeOpencodeConfig(config, workspace.id));
-  return [...new Map([...ofFiles, ...Object.entries(own)])].filter(
+  const runtime = await readEffectiveRuntimeOpencodeConfig(config, workspace.id);
+  const found = [...ofFiles].map(([name, entry]) => [name, mcpEntryOfFile(runtime, name, entry)] as const);
+  return [...new Map([...found, ...Object.entries(runtimeMcpMap(runtime))])].filter(
     ([name]) =>
       !name.startsWith(CONNECT_MCP_SERVER_NAME_PREFIX) &&
       (onlyNames === undefined || onlyNames.includes(name)),
