@@ -3,14 +3,20 @@
 import { sleep } from "@tidewell/base/deadline.ts";
 import type { PageDialog } from "../shell/index.ts";
 import { originOf } from "./addresses.ts";
+import { shortened } from "./agent/piece.ts";
 import type { BrowserApprovals, Question } from "./approvals.ts";
 import { type BrowserTab, currentUrl } from "./tabs.ts";
 
 const MAX_TEXT = 2_000;
-/** How many dialogs a document may open. Further ones are answered with no, one by one, so that its scripts go on. */
-const MAX_PER_DOCUMENT = 10;
+/**
+ * How many dialogs a document may open after each press in it. Further ones are answered with no, one by one, so that
+ * its scripts go on. The question before leaving is always shown: its answer decides whether the person gets away.
+ */
+const MAX_PER_PRESS = 10;
 const SLOWER_MS = 10;
-const MAX_TOLD = 5;
+const UNSEEN = " (without the person, as the page has asked too often)";
+const MAX_TOLD = 20;
+const MAX_TOLD_TEXT = 500;
 const LEAVING = {
   title: "Leave this page?",
   message: "What you have entered there may be lost.",
@@ -18,7 +24,7 @@ const LEAVING = {
   approveLabel: "Leave",
   denyLabel: "Stay",
 };
-const asked = new WeakMap<BrowserTab, { documentId: string; count: number }>();
+const asked = new WeakMap<BrowserTab, { since: string; count: number }>();
 
 /** Shows a dialog. Returns whether the person has said yes. */
 export async function answerDialog(
@@ -26,21 +32,32 @@ export async function answerDialog(
   dialog: PageDialog,
   approvals: BrowserApprovals,
 ): Promise<boolean> {
-  const documentId = tab.page?.mainFrame.documentId ?? "";
-  const before = asked.get(tab);
-  const count = before?.documentId === documentId ? before.count + 1 : 1;
-  asked.set(tab, { documentId, count });
-  if (count > MAX_PER_DOCUMENT) {
+  const card = cardOf(tab, dialog);
+  const tell = (allowed: boolean, how = "") => {
+    const says = shortened(card.detail || card.title, MAX_TOLD_TEXT);
+    const answer = `${allowed ? card.approveLabel : (card.denyLabel ?? card.approveLabel)}${how}`;
+    tab.dialogs = [...tab.dialogs, { says, answer }].slice(-MAX_TOLD);
+  };
+  if (dialog.kind !== "beforeunload" && isTooMany(tab)) {
     await sleep(SLOWER_MS);
+    tell(false, UNSEEN);
     dialog.answer(false);
     return false;
   }
-  const card = cardOf(tab, dialog);
   const { allowed, text } = await approvals.ask({ tabId: tab.tabId, isPatient: true, ...card });
-  const answer = String(allowed ? card.approveLabel : card.denyLabel);
-  tab.dialogs = [...tab.dialogs, { says: card.detail || card.title, answer }].slice(-MAX_TOLD);
+  tell(allowed);
   dialog.answer(allowed, dialog.kind === "prompt" ? text : undefined);
   return allowed;
+}
+
+/** Counts one more dialog of the page. */
+function isTooMany(tab: BrowserTab): boolean {
+  const { page } = tab;
+  const since = `${page?.mainFrame.documentId} ${page?.presses}`;
+  const before = asked.get(tab);
+  const count = before?.since === since ? before.count + 1 : 1;
+  asked.set(tab, { since, count });
+  return count > MAX_PER_PRESS;
 }
 
 /** Asks before the tab closes. */
@@ -64,7 +81,7 @@ export async function maySendAgain(tab: BrowserTab, approvals: BrowserApprovals)
 }
 
 function cardOf(tab: BrowserTab, { kind, message, defaultText }: PageDialog): Omit<Question, "tabId"> {
-  const detail = message.length > MAX_TEXT ? `${message.slice(0, MAX_TEXT)}…` : message;
+  const detail = shortened(message, MAX_TEXT);
   const card = { title: `${originOf(currentUrl(tab))} says`, message: "", detail, approveLabel: "OK" };
   switch (kind) {
     case "alert":

@@ -138,7 +138,8 @@ export class BrowserPlacement {
   #open(window: AppWindow, tab: BrowserTab, page: Page) {
     const view = this.#attach(window, page, {
       tabId: tab.tabId,
-      takesKeyboard: !tab.isUnasked || this.#seen.has(tab),
+      // After a question of the agent, the keyboard is where the agent writes.
+      takesKeyboard: !tab.working && (!tab.isUnasked || this.#seen.has(tab)),
       onPress: ({ x, y }) => {
         this.lastPress = { x, y };
         this.#needs.onPress(tab);

@@ -50,6 +50,13 @@ export function createBrowserSession(needs: SessionNeeds): BrowserSession {
 }
 
 const SIZE = { width: 1024, height: 768 };
+/** What runs in each tab, in this order. */
+const TAB_SCRIPTS = [
+  ...["tried-paste", "reading", "calm", "places", "input", "typing", "keyboard"].map(
+    (name) => `tab-agent/${name}`,
+  ),
+  ...["tab-icon", "tab-entries", "tab-fields", "tab-reader"],
+];
 
 class Session extends Emitter<SessionEvents> implements BrowserSession {
   readonly #needs: SessionNeeds;
@@ -73,7 +80,7 @@ class Session extends Emitter<SessionEvents> implements BrowserSession {
         return true;
       });
     }
-    for (const name of ["tab-agent", "tab-icon", "tab-entries", "tab-fields", "tab-reader"]) {
+    for (const name of TAB_SCRIPTS) {
       partition.setScript(name, { world: SHELL_WORLD, source: callOf(`${name}.js`) });
     }
     prepare?.(partition);

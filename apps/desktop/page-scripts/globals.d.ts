@@ -19,6 +19,8 @@ declare const shell: {
     ended: (id: string | null) => void,
     aside?: (step: number) => void,
   ): () => void;
+  /** What the scripts of `tab-agent` use of each other. */
+  agent?: any;
 };
 
 /** The way of `world.js` to the desktop process. */

@@ -143,8 +143,12 @@ export interface Page extends Notices<PageEvents> {
   readonly isLoading: boolean;
   /** Milliseconds since the page's scripts sent their last request that is still unanswered. Infinity if none is. */
   readonly waitsForDataMs: number;
+  /** True while the site owes an answer to what the page's scripts have asked of it right after a press. */
+  readonly awaitsAnswer: boolean;
   /** True if the page answered a form. Reloading it would send the form again. */
   readonly isFormAnswer: boolean;
+  /** Counts the presses of keys and of the pointer's buttons that the page has got. */
+  readonly presses: number;
   /** True for a bad certificate, also if the user wants to see the page all the same. */
   readonly hasBadCertificate: boolean;
   readonly destroyed: boolean;

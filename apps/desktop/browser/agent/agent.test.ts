@@ -606,7 +606,7 @@ describe("what the agent does", () => {
     const going = browser.ask("navigate", { url: `${site.url}/never` });
     await new Promise(setImmediate);
     panel.control.pause("one");
-    expect(await going).toMatchObject({ code: "paused", dispatched: true });
+    expect(await going).toMatchObject({ code: "paused", dispatched: false });
     panel.control.resume("one");
     await busy;
     expect(await browser.ask("observe")).toMatchObject({ url: `${site.url}/other` });

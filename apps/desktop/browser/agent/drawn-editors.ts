@@ -1,6 +1,6 @@
 // Finds editors of code. They keep the field that has the keyboard out of sight, and draw the visible part of their
 // text beside it.
-import type { Box, DrawnNode } from "./visibility.ts";
+import type { Box, DrawnNode } from "./drawn-nodes.ts";
 
 export interface DrawnEditors {
   /** The readable text of each editor, by the index of its field among the nodes. */

@@ -2,14 +2,13 @@
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
 import { type Frame, type KeyInput, type Page, SHELL_WORLD } from "../../shell/index.ts";
+import type { ElementRef } from "./element-ref.ts";
 import { TaskFailure } from "./failure.ts";
 import { keyPress } from "./keys.ts";
-import { type ElementRef, holderOf } from "./observation.ts";
+import { notePointer, type Point, pointInPage, pointOf } from "./pointer.ts";
 
 /** The point where a person would press an element, and the facts by which they would recognise it. */
-export interface Place {
-  x: number;
-  y: number;
+export interface Place extends Point {
   facts: string;
 }
 
@@ -24,6 +23,8 @@ const DATA_MS = 10_000;
  */
 const PRESS_TIMES = 5;
 const PRESS_AGAIN_MS = 100;
+/** How long a person holds a button for a click. Sites ignore shorter ones where a press can also begin a drag. */
+const HOLD_MS = 90;
 const NO_SUCH_VALUE =
   'The field does not take this. Write a value as HTML does, such as "2026-12-24", "12:30" or "#ff0000".';
 const NOT_ONCE =
@@ -38,23 +39,16 @@ const LOOK_AGAIN_MS = 50;
 
 /** Finds an element's place. Fails when the element is gone with its document, or cannot be pressed where it is. */
 export async function locate(page: Page, ref: ElementRef, scroll: boolean): Promise<Place> {
-  const { frame, element, isEditor, hour } = ref;
+  const { frame, element, isEditor, row } = ref;
   assertSameDocument(ref);
   const find = async () => {
-    const isInHour = hour !== undefined;
-    if (isInHour) await page.tell(SHELL_WORLD, "in-hour", null, frame, { element: hour });
-    return page.tell(SHELL_WORLD, "locate", { scroll, isEditor, isInHour }, frame, { element });
+    const isAtRow = row !== undefined;
+    if (isAtRow) await page.tell(SHELL_WORLD, "at-row", null, frame, { element: row });
+    return page.tell(SHELL_WORLD, "locate", { scroll, isEditor, isAtRow }, frame, { element });
   };
   const found = await find().catch(() => Promise.reject(new TaskFailure("stale_observation")));
-  let { x, y } = pointOf(found);
   const facts = String(ensurePlainObject(found).facts);
-  for (let inner: Frame = frame; inner.parent; inner = inner.parent) {
-    const holder = await holderOf(page, inner);
-    const options = { element: holder };
-    const point = await page.tell(SHELL_WORLD, "locate-in-frame", { x, y, scroll }, inner.parent, options);
-    ({ x, y } = pointOf(point));
-  }
-  return { x, y, facts };
+  return { ...(await pointInPage(page, frame, pointOf(found), scroll)), facts };
 }
 
 /** Finds an element that may have moved. Fails unless it still reads as when the person agreed. */
@@ -73,10 +67,14 @@ export async function click(page: Page, ref: ElementRef, before: Place, signal: 
       await Promise.all([
         page.input.mouse({ type: "mouseMoved", x, y }),
         page.input.mouse({ type: "mousePressed", ...at }),
-        page.input.mouse({ type: "mouseReleased", ...at }),
       ]);
+      await sleep(HOLD_MS);
+      await page.input.mouse({ type: "mouseReleased", ...at });
     });
-    if (isMet) return;
+    if (isMet) {
+      notePointer(page, ref, y);
+      return;
+    }
     if (times === PRESS_TIMES) throw new TaskFailure("stale_observation");
     await sleep(PRESS_AGAIN_MS);
   }
@@ -246,10 +244,4 @@ export async function untilCalm(page: Page, signal: AbortSignal): Promise<boolea
 
 function assertSameDocument({ frame, documentId }: ElementRef): void {
   if (frame.detached || frame.documentId !== documentId) throw new TaskFailure("stale_observation");
-}
-
-function pointOf(value: unknown): { x: number; y: number } {
-  const { x, y } = ensurePlainObject(value);
-  if (typeof x !== "number" || typeof y !== "number") throw new TaskFailure("not_usable");
-  return { x, y };
 }

@@ -1,8 +1,6 @@
 // Tells elements of the same name apart, such as the "Delete" of each row, by the text beside them.
-import type { ElementRef, Observation } from "./observation.ts";
+import type { ElementRef, ElementRefs } from "./element-ref.ts";
 import { type AccessibleNode, type FrameTree, nameOf } from "./outline.ts";
-
-type Refs = Observation["refs"];
 
 const MAX_LETTERS = 100;
 
@@ -42,8 +40,8 @@ export function tellApart({ nodes, look }: FrameTree, refs: readonly ElementRef[
  * Finds in the present page what the agent has seen. Sites build their rows anew, or reuse them for other content. So
  * the element counts that reads the same, if there is only one.
  */
-export function findNow(ref: ElementRef, before: Refs, after: Refs): ElementRef | undefined {
-  const alike = (refs: Refs, text: (beside: string) => string) =>
+export function findNow(ref: ElementRef, before: ElementRefs, after: ElementRefs): ElementRef | undefined {
+  const alike = (refs: ElementRefs, text: (beside: string) => string) =>
     [...refs.values()].filter(
       (one) => isAlike(one, ref) && one.name === ref.name && text(one.beside) === text(ref.beside),
     );

@@ -2,35 +2,16 @@
 import { randomUUID } from "node:crypto";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { type Frame, type Page, SHELL_WORLD } from "../../shell/index.ts";
+import type { ElementRef, ElementRefs } from "./element-ref.ts";
 import { tellApart } from "./neighbours.ts";
 import { type AccessibleNode, type FrameTree, outlineOf } from "./outline.ts";
 import { lookAt } from "./visibility.ts";
-
-export interface ElementRef {
-  frame: Frame;
-  /** The document in which the element was seen. */
-  documentId: string;
-  /** The browser's number of the element. */
-  element: number;
-  role: string;
-  name: string;
-  /** The text on the element, where its name doesn't contain it. The name may be for machines only. */
-  reads: string;
-  /** The text beside this element and beside no other of its name. Empty if the name is unique. */
-  beside: string;
-  /** The browser's number of the hour's row at which a calendar's day is meant. */
-  hour?: number;
-  /** True for a field whose editor draws the text elsewhere. */
-  isEditor: boolean;
-  /** True for a field whose text the agent must not learn. */
-  isSecret: boolean;
-}
 
 export interface Observation {
   id: string;
   page: Page;
   text: string;
-  refs: ReadonlyMap<string, ElementRef>;
+  refs: ElementRefs;
 }
 
 /**

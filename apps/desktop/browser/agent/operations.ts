@@ -5,6 +5,7 @@ import type { BrowserApproval, BrowserTabTask, BrowserTask } from "@tidewell/typ
 import type { Frame } from "../../shell/index.ts";
 import { AddressRefused, originOf, webAddress } from "../addresses.ts";
 import { type BrowserTab, currentUrl } from "../tabs.ts";
+import type { ElementRef, ElementRefs } from "./element-ref.ts";
 import { TaskFailure, UNTRUSTED } from "./failure.ts";
 import {
   assertHolds,
@@ -16,16 +17,15 @@ import {
   pressFor,
   readClipboard,
   type,
-  untilCalm,
 } from "./hands.ts";
 import { keyPress, pastes } from "./keys.ts";
+import { type Answer, describe, observeNow } from "./looking.ts";
 import { findNow } from "./neighbours.ts";
-import { type ElementRef, observe as look, type Observation } from "./observation.ts";
+import { observe as look } from "./observation.ts";
+import { CROSSING_ROW } from "./outline.ts";
 import { folded } from "./outline-lines.ts";
-import { pieceOf, shortened } from "./piece.ts";
+import { shortened } from "./piece.ts";
 import type { TabTask, Task } from "./task.ts";
-
-type Answer = Record<string, unknown>;
 
 export const TASKS: ReadonlyMap<string, (task: Task) => Promise<Answer>> = new Map(
   Object.entries({ tabs: listTabs, open, close } satisfies Record<BrowserTask, unknown>),
@@ -59,11 +59,11 @@ const MAX_NAME = 200;
 /** Longest wait for a page. One that is still loading can be read all the same. */
 const LOAD_MS = 10_000;
 const CLOSING_MS = 500;
-const NO_HOUR = "The hours lie over this day: say in `hour` at which one to click. Nothing was done.";
-const STILL_CHANGING =
-  "The page is still loading or changing: there may be more to see if you observe it again.";
-const FILE_DIALOG =
-  "The page has opened a file dialog, in which the person chooses. Ask them to, and observe it then.";
+/** Longest wait for what a site saves only once it can't be undone any more, and how often to look. */
+const [SAVING_MS, SAVED_AGAIN_MS] = [6_000, 1_000];
+const NO_ROW = "Rows lie across this column: say in `row` at which one to click. Nothing was done.";
+const STAYED = "The person chose to stay on the page, which may hold unsaved work.";
+const LET_GO = "The site had something unsaved there. The person was asked, and has let the tab close.";
 
 function succeeding(run: (task: TabTask) => Promise<Answer>): TabOperation["run"] {
   return async (task) => ({ ok: true, ...(await run(task)) });
@@ -91,7 +91,8 @@ async function open(task: Task): Promise<Answer> {
   host.opened(tab);
   const inTab = await task.inTab(tab);
   await load(inTab, () => host.pages.load(tab, url, signal));
-  return { tabId: tab.tabId, ...(await observeNow(inTab)) };
+  // A page that was slow to begin has been replaced meanwhile.
+  return { tabId: tab.tabId, ...(await observeNow({ ...inTab, page: tab.page ?? inTab.page })) };
 }
 
 async function navigate(task: TabTask): Promise<Answer> {
@@ -99,6 +100,9 @@ async function navigate(task: TabTask): Promise<Answer> {
   assertNoWords(task, tab);
   if (args.to === undefined) {
     const url = await allowedAddress(task, args.url);
+    if (withoutHash(url) !== withoutHash(currentUrl(tab))) await untilSaved(task, tab);
+    // The person may have begun to write meanwhile.
+    assertNoWords(task, tab);
     task.dispatched();
     await host.pages.replaceHanging(tab, signal);
     const now = { ...task, page: tab.page ?? page };
@@ -126,6 +130,10 @@ async function navigate(task: TabTask): Promise<Answer> {
   return observeNow(task);
 }
 
+function withoutHash(url: string): string {
+  return url.replace(/#.*/s, "");
+}
+
 async function observe(task: TabTask): Promise<Answer> {
   const from = Math.trunc(Number(task.args.from) || 0);
   const known = task.host.observations.get(task.tab.tabId);
@@ -139,8 +147,8 @@ async function clickElement(task: TabTask): Promise<Answer> {
   const ref = await elementNow(task);
   const place = await locate(page, ref, true).catch((error) => {
     const roles = [...elementOf(task, args.ref).seen.values()].map(({ role }) => role);
-    const isDay = /cell$/.test(ref.role) && roles.includes("hour") && args.hour === undefined;
-    throw isDay ? new TaskFailure("not_usable", NO_HOUR) : error;
+    const isColumn = /cell$/.test(ref.role) && roles.includes(CROSSING_ROW) && args.row === undefined;
+    throw isColumn ? new TaskFailure("not_usable", NO_ROW) : error;
   });
   await task.confirm({
     title: "Allow this click?",
@@ -194,13 +202,38 @@ async function pressKey(task: TabTask): Promise<Answer> {
 }
 
 async function close(task: Task): Promise<Answer> {
-  const { host, claimTab, args, dispatched } = task;
+  const { host, claimTab, confirmIn, args, dispatched } = task;
   if (args.tabId === undefined) throw new TaskFailure("invalid_request", "`tabId` is missing.");
   const tab = claimTab();
+  const isUnsaved = !(await untilSaved(task, tab));
   assertNoWords(task, tab);
+  if (isUnsaved) {
+    await confirmIn(tab, {
+      title: "Close this tab?",
+      message: `The agent wants to close it. What isn't saved on ${originOf(currentUrl(tab))} may be lost.`,
+      detail: "",
+      approveLabel: "Close",
+      denyLabel: "Keep",
+    }).catch((error) => {
+      throw error.code === "denied" ? new TaskFailure("denied", STAYED) : error;
+    });
+  }
   dispatched();
   await host.pages.close(tab);
-  return {};
+  return isUnsaved ? { note: LET_GO } : {};
+}
+
+/**
+ * Waits while the site would ask before its page goes: many send a change only when the time to undo it is over. Returns
+ * false if the site goes on asking.
+ */
+async function untilSaved({ host, signal }: Task, tab: BrowserTab): Promise<boolean> {
+  const end = performance.now() + SAVING_MS;
+  while (await host.pages.asksToStay(tab)) {
+    if (signal.aborted || performance.now() > end) return false;
+    await sleep(SAVED_AGAIN_MS);
+  }
+  return true;
 }
 
 function assertNoWords({ host }: Task, tab: BrowserTab): void {
@@ -283,7 +316,7 @@ async function load(task: TabTask, start: () => Promise<unknown>): Promise<void>
       if (one !== tab) return;
       task.dispatched(false);
       tab.dialogs.pop();
-      reject(new TaskFailure("denied", "The person chose to stay on the page, which may hold unsaved work."));
+      reject(new TaskFailure("denied", STAYED));
     });
   });
   await Promise.race([loaded, limit, stayed]).finally(() => {
@@ -291,24 +324,6 @@ async function load(task: TabTask, start: () => Promise<unknown>): Promise<void>
     signal.removeEventListener("abort", stop);
   });
   signal.throwIfAborted();
-}
-
-async function observeNow(task: TabTask): Promise<Answer> {
-  const { tab, page, signal, host } = task;
-  const isCalm = await untilCalm(page, signal);
-  signal.throwIfAborted();
-  const answer = describe(task, await host.observe(tab, page));
-  const notes = [!isCalm && STILL_CHANGING, tab.isPicking && FILE_DIALOG].filter(Boolean);
-  const dialogs = tab.dialogs.splice(0);
-  return {
-    ...(notes.length > 0 && { note: notes.join(" ") }),
-    ...(dialogs.length > 0 && { dialogs }),
-    ...answer,
-  };
-}
-
-function describe({ tab, args }: TabTask, { id, text }: Observation): Answer {
-  return pieceOf(text, { url: currentUrl(tab), title: tab.title, observation: id }, args);
 }
 
 async function allowedAddress({ host }: Task, value: unknown): Promise<string> {
@@ -327,7 +342,7 @@ async function allowedAddress({ host }: Task, value: unknown): Promise<string> {
 function elementOf(
   { host, tab, page, args }: TabTask,
   name: unknown,
-): { ref: ElementRef; seen: Observation["refs"] } {
+): { ref: ElementRef; seen: ElementRefs } {
   const observation = host.observations.get(tab.tabId);
   if (!observation || observation.id !== args.observation || observation.page !== page) {
     throw new TaskFailure("stale_observation");
@@ -342,12 +357,12 @@ function elementOf(
  * else.
  */
 async function elementNow(task: TabTask): Promise<ElementRef> {
-  const { ref, hour } = task.args;
-  const wanted = (hour === undefined ? [ref] : [ref, hour]).map((name) => elementOf(task, name));
+  const { ref, row } = task.args;
+  const wanted = (row === undefined ? [ref] : [ref, row]).map((name) => elementOf(task, name));
   const { refs } = await look(task.page);
-  const [now, hourNow] = wanted.map((one) => findNow(one.ref, one.seen, refs));
-  if (!now || (wanted.length > 1 && !hourNow)) throw new TaskFailure("stale_observation");
-  return hourNow ? { ...now, name: `${now.name}, ${hourNow.name}`, hour: hourNow.element } : now;
+  const [now, rowNow] = wanted.map((one) => findNow(one.ref, one.seen, refs));
+  if (!now || (wanted.length > 1 && !rowNow)) throw new TaskFailure("stale_observation");
+  return rowNow ? { ...now, name: `${now.name}, ${rowNow.name}`, row: rowNow.element } : now;
 }
 
 function calledBySite(

@@ -4,7 +4,7 @@
 //   - textbox "Recipe" [e3]:
 //     | Take:
 //     |   * tea
-import type { Box, ElementLook } from "./visibility.ts";
+import type { Box } from "./drawn-nodes.ts";
 
 interface Line {
   depth: number;
@@ -14,10 +14,19 @@ interface Line {
   isVerbatim: boolean;
 }
 
+/** How the page draws a text. */
+export interface TextLook {
+  /** Whether blanks and line breaks are shown as they are written, as in code. */
+  isInVerbatim: boolean;
+  /** Number of the line of text in which the node stands. A wrapped line is still one. */
+  line: number;
+  box: Box | undefined;
+}
+
 interface OpenText {
   line: Line;
   box: Box | undefined;
-  /** The line's number in `ElementLook`. Undefined until the text that follows tells. */
+  /** The line's number in `TextLook`. Undefined until the text that follows tells. */
   drawnLine: number | undefined;
   /** Where the text of that drawn line begins. */
   start: number;
@@ -52,7 +61,7 @@ export class OutlineLines {
   }
 
   /** Adds text of the page. What the page draws on another line begins another line here, too. */
-  addText(depth: number, text: string, look: Partial<ElementLook> = {}): void {
+  addText(depth: number, text: string, look: Partial<TextLook> = {}): void {
     const { isInVerbatim = false, box, line: drawnLine = this.#open?.drawnLine } = look;
     if (this.#open?.drawnLine !== undefined && drawnLine !== this.#open.drawnLine)
       this.#endLine(isInVerbatim);

@@ -2,8 +2,8 @@
 //   - heading "Prices"
 //   - text: Tea 4 €
 //   - textbox "Email" [e12]: ada@example.org
-import type { Hour } from "./calendar-hours.ts";
-import type { ElementRef } from "./observation.ts";
+import type { CrossingRow } from "./crossing-rows.ts";
+import type { ElementRef } from "./element-ref.ts";
 import { folded, hasWords, OutlineLines } from "./outline-lines.ts";
 import type { ElementLook, FrameLook } from "./visibility.ts";
 
@@ -66,6 +66,8 @@ const OFTEN_REDRAWN = new Set(["checkbox", "radio", "switch", "slider", "combobo
 const STATES = ["checked", "pressed", "selected", "expanded", "disabled", "required", "readonly"];
 /** Signs that mean something in one font only. */
 const ICON = /\p{Co}+/gu;
+/** How the outline calls a row that lies across columns. */
+export const CROSSING_ROW = "crossing row";
 const MAX_DEPTH = 400;
 const MAX_LABEL = 200;
 const MAX_LOOKED_AT = 100;
@@ -167,10 +169,10 @@ class FrameOutline {
     };
     const reference = isUsable ? ` [${refer()}]` : "";
     if (HOLDERS.has(role) && !isField) {
-      const day = look?.day ? ` (${JSON.stringify(look.day)})` : "";
-      this.#lines.addHolder(depth, role, `${reference}${day}${statesOf(node)}`, () => {
+      const column = look?.column ? ` (${JSON.stringify(look.column)})` : "";
+      this.#lines.addHolder(depth, role, `${reference}${column}${statesOf(node)}`, () => {
         this.#addHeld(node, depth + 1, isSaid, isPressable);
-        for (const hour of look?.hours ?? []) this.#addHour(hour, depth + 1);
+        for (const row of look?.crossing ?? []) this.#addCrossingRow(row, depth + 1);
       });
       return true;
     }
@@ -196,8 +198,8 @@ class FrameOutline {
   }
 
   #nameOf(node: AccessibleNode, isPressable: boolean, isNeeded: boolean): string {
-    const day = this.#lookOf(node)?.day;
-    if (day) return day;
+    const column = this.#lookOf(node)?.column;
+    if (column) return column;
     const name = (isPressable && folded(this.#textIn(node, MAX_LABEL)).slice(0, MAX_LABEL)) || nameOf(node);
     return hasWords(name) || !isNeeded ? name : this.#saidOf(node) || name;
   }
@@ -226,15 +228,15 @@ class FrameOutline {
     return this.#lookOf(node)?.className || (parent ? this.#classAround(parent) : "");
   }
 
-  #addHour({ element, name }: Hour, depth: number): void {
+  #addCrossingRow({ element, name }: CrossingRow, depth: number): void {
     const ref = this.#tree.refer(element, {
-      role: "hour",
+      role: CROSSING_ROW,
       name,
       reads: "",
       isEditor: false,
       isSecret: false,
     });
-    this.#lines.addElement(depth, `hour ${JSON.stringify(name)} [${ref}]`);
+    this.#lines.addElement(depth, `${CROSSING_ROW} ${JSON.stringify(name)} [${ref}]`);
   }
 
   /**
@@ -242,7 +244,7 @@ class FrameOutline {
    * something of its own, or it opens its row.
    */
   #isPointed(node: AccessibleNode, look: ElementLook | undefined): boolean {
-    const isOfGrid = (one: AccessibleNode) => roleOf(one) === "gridcell" || !!this.#lookOf(one)?.day;
+    const isOfGrid = (one: AccessibleNode) => roleOf(one) === "gridcell" || !!this.#lookOf(one)?.column;
     return isOfGrid(node) || (look?.isPointed === true && !this.#childrenOf(node).some(isOfGrid));
   }
 

@@ -44,6 +44,8 @@ beforeAll(async () => {
   site = await startSite({
     "/written": WRITTEN,
     "/week": WEEK,
+    "/app": "<title>App</title>",
+    "/shared": "<input aria-label=Theirs style=display:block><input aria-label=Agent>",
     "/button": `<button onclick="document.title = 'pressed'">Press</button>`,
   });
   browser = await startBrowser();
@@ -92,14 +94,38 @@ it("writes its own text into a document that the site has written, never what wa
   expect(await page.run("document.title + document.body.innerText")).not.toMatch(/sent|PIN|Dear/);
 });
 
+it("gets no key of a person who goes on writing after they have answered its question", async () => {
+  const { window } = browser;
+  await window.page.load(`${site.url}/app`);
+  const { page } = await open("/shared");
+  const written = () => page.run("[...document.querySelectorAll('input')].map(({ value }) => value)");
+  const isShown = () => window.page.run("document.querySelector('tidewell-tab') !== null");
+  const at = { x: BOUNDS.x + 20, y: BOUNDS.y + 15, button: "left", clickCount: 1 } as const;
+  const pressTheirs = async () => {
+    for (const type of ["mousePressed", "mouseReleased"] as const)
+      await window.page.input.mouse({ type, ...at });
+  };
+  const write = (key: string) => window.page.input.key({ type: "keyDown", key, text: key });
+  await expect.poll(isShown).toBe(true);
+  await pressTheirs();
+  await write("a");
+  await expect.poll(written).toEqual(["a", ""]);
+  expect(await actOnElement(browser, "type", "Agent", { text: "b" })).toMatchObject({ ok: true });
+  await expect.poll(isShown).toBe(true);
+  await write("c");
+  await pressTheirs();
+  await write("d");
+  await expect.poll(written).toEqual(["ad", "b"]);
+});
+
 it("presses a day of a calendar at an hour, wherever that is scrolled to", async () => {
   const { text, observation } = await open("/week");
-  expect(text).toContain('gridcell [e2] ("Tue")\n    - hour "8 am" [e3]');
+  expect(text).toContain('gridcell [e2] ("Tue")\n    - crossing row "8 am" [e3]');
   expect(await browser.ask("click", { observation, ref: "e2" })).toMatchObject({
     code: "not_usable",
-    error: expect.stringContaining("`hour`"),
+    error: expect.stringContaining("`row`"),
   });
-  const pressing = browser.ask("click", { observation, ref: "e2", hour: "e6" });
+  const pressing = browser.ask("click", { observation, ref: "e2", row: "e6" });
   expect((await yes()).calledBySite?.name).toBe("Tue, 11 am");
   expect(await pressing).toMatchObject({ title: "Tue 11" });
 });

@@ -14,6 +14,7 @@ let host: BrowserTaskHost;
 let tab: BrowserTab;
 let front: BrowserTab | undefined;
 let writingIn: BrowserTab | undefined;
+let isLeaving = false;
 let isAllowed: (url: string) => Promise<boolean>;
 const loaded = vi.fn(async () => {});
 const stopWaiting = vi.fn(async () => {});
@@ -32,8 +33,9 @@ beforeEach(() => {
       open: () => Promise.reject(new Error("not here")),
       load: loaded,
       restore: async () => {},
+      asksToStay: async () => false,
       replaceHanging: async () => false,
-      isLeaving: () => false,
+      isLeaving: () => isLeaving,
       stopWaiting,
       close: async (one) => tabs.remove(one),
       on: () => () => {},
@@ -68,8 +70,10 @@ class HangingPage extends Emitter<PageEvents> implements Page {
   title = "";
   isLoading = false;
   waitsForDataMs = Infinity;
+  awaitsAnswer = false;
   isFormAnswer = false;
   hasBadCertificate = false;
+  presses = 0;
   destroyed = false;
   zoom = 1;
   frames = [];
@@ -196,6 +200,33 @@ describe("the agent's door", () => {
     approvals.withdraw(other);
   });
 
+  it("takes no key from a person who writes in its own tab", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    tabs.update(tab, { page: pageWithKeyboard() });
+    writingIn = tab;
+    const pressing = run("press", { key: "Enter" });
+    await vi.advanceTimersByTimeAsync(2 * MAX_OPERATION_MS);
+    expect(tab.approval).toBeNull();
+    writingIn = undefined;
+    await vi.advanceTimersByTimeAsync(1_000);
+    approvals.answer(tab, tab.approval?.id, false);
+    expect(await pressing).toMatchObject({ code: "denied" });
+  });
+
+  it("tells that a site still works on what it was sent, and lets it", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    isLeaving = true;
+    onTestFinished(() => {
+      isLeaving = false;
+    });
+    const reading = run("observe");
+    await vi.advanceTimersByTimeAsync(MAX_OPERATION_MS);
+    expect(await reading).toMatchObject({ ok: true, note: expect.stringContaining("not answered yet") });
+    expect(stopWaiting).not.toHaveBeenCalled();
+  });
+
   it("never puts a tab in front that has closed while its turn was awaited", async () => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
@@ -215,7 +246,6 @@ describe("the agent's door", () => {
     const slow = run("observe");
     await vi.advanceTimersByTimeAsync(MAX_OPERATION_MS + 1000);
     expect(await slow).toMatchObject({ code: "timeout", dispatched: false });
-    expect(stopWaiting).toHaveBeenCalledWith(tab);
     const asking = approvals.ask({ tabId: tab.tabId, title: "", message: "", detail: "" });
     let isOver = false;
     const waiting = run("observe").finally(() => {

@@ -9,7 +9,7 @@ import type { AgentControl } from "./control.ts";
 import { failureRecord, TaskFailure } from "./failure.ts";
 import { type Observation, observe } from "./observation.ts";
 import { TAB_TASKS, TASKS } from "./operations.ts";
-import type { TabTask, Task, TaskSurroundings } from "./task.ts";
+import type { TabTask, Task, TaskQuestion, TaskSurroundings } from "./task.ts";
 
 export const MAX_OPERATION_MS = 30_000;
 const TICK_MS = 100;
@@ -49,6 +49,8 @@ class TaskHost implements BrowserTaskHost {
   readonly #surroundings: TaskSurroundings;
   readonly #observations = new Map<string, Observation>();
   readonly #busy = new Set<BrowserTab>();
+  /** Tabs that wait until the person has a moment for them. */
+  readonly #waiting = new Set<BrowserTab>();
   readonly #lingering = new Map<BrowserTab, NodeJS.Timeout>();
   #running: ReadonlySet<string> = new Set();
   /**
@@ -116,6 +118,7 @@ class TaskHost implements BrowserTaskHost {
         this.#claim(task, tab, claimed);
         return this.#inTab(task, tab, "Opening a page");
       },
+      confirmIn: (tab, question) => this.#confirm(task, tab, question),
     };
     const budget = this.#startBudget(claimed, stop);
     try {
@@ -123,9 +126,7 @@ class TaskHost implements BrowserTaskHost {
       work.catch(() => {});
       return await Promise.race([work, rejectionOf(stop.signal)]);
     } catch (error) {
-      const reason = stop.signal.aborted ? stop.signal.reason : error;
-      if (reason instanceof TaskFailure && reason.code === "timeout") this.#stopWaiting(claimed);
-      return failureRecord(reason, dispatched);
+      return failureRecord(stop.signal.aborted ? stop.signal.reason : error, dispatched);
     } finally {
       clearInterval(budget);
       caller?.removeEventListener("abort", leave);
@@ -196,10 +197,6 @@ class TaskHost implements BrowserTaskHost {
     if (tab.working && !this.isAtWork(tab)) this.#needs.tabs.update(tab, { working: null });
   }
 
-  #stopWaiting(tabs: Iterable<BrowserTab>): void {
-    for (const tab of tabs) this.#needs.pages.stopWaiting(tab).catch(() => {});
-  }
-
   async #inTab(task: Task, tab: BrowserTab, label: string): Promise<TabTask> {
     const { tabs, pages } = this.#needs;
     const before = this.#last.get(task.sessionId);
@@ -210,15 +207,14 @@ class TaskHost implements BrowserTaskHost {
     await pages.restore(tab);
     const { page } = tab;
     if (!page) throw new TaskFailure("tab_closed");
-    return { ...task, tab, page, confirm: (question) => this.#confirm(task, tab, question) };
+    return { ...task, tab, page, confirm: (question) => task.confirmIn(tab, question) };
   }
 
-  async #confirm(task: Task, tab: BrowserTab, question: Parameters<TabTask["confirm"]>[0]): Promise<void> {
+  async #confirm(task: Task, tab: BrowserTab, question: TaskQuestion): Promise<void> {
     const { approvals, isAllowed, pages, tabs } = this.#needs;
     const { signal, sessionId } = task;
-    const asked = approvals.confirm({ ...question, tabId: tab.tabId, isPatient: true, signal });
-    void this.#bringForward(tab, () => tab.approval !== null);
-    const isAgreed = await asked;
+    await this.#bringForward(tab, signal);
+    const isAgreed = await approvals.confirm({ ...question, tabId: tab.tabId, isPatient: true, signal });
     signal.throwIfAborted();
     // A question ends with the page that it was about.
     if (tabs.get(tab.tabId) !== tab) throw new TaskFailure("tab_closed");
@@ -230,8 +226,8 @@ class TaskHost implements BrowserTaskHost {
   }
 
   async #appears(tab: BrowserTab, signal: AbortSignal): Promise<boolean> {
-    const { tabs, isOnScreen } = this.#needs;
-    await this.#bringForward(tab, () => !signal.aborted && tabs.get(tab.tabId) === tab);
+    const { isOnScreen } = this.#needs;
+    await this.#bringForward(tab, signal);
     const end = performance.now() + APPEAR_MS;
     while (!isOnScreen(tab) && performance.now() < end) await sleep(TICK_MS);
     return isOnScreen(tab);
@@ -239,27 +235,30 @@ class TaskHost implements BrowserTaskHost {
 
   /**
    * Puts the tab in front of the others of its conversation, once the person has answered the question of the one that
-   * is there, and has stopped writing in it.
+   * is there, and has stopped writing in it. A question would take their next keys, also in the same tab.
    */
-  async #bringForward(tab: BrowserTab, isWanted: () => boolean): Promise<void> {
+  async #bringForward(tab: BrowserTab, signal: AbortSignal): Promise<void> {
     const { tabs, isOnScreen, isWriting, opened } = this.#needs;
+    const isWanted = () => !signal.aborted && tabs.get(tab.tabId) === tab;
     const isBusy = () => {
       const front = tabs.active(tab.ownerSessionId);
-      return !!front && front !== tab && (!!front.approval || isWriting(front));
+      return !!front && (isWriting(front) || (front !== tab && !!front.approval));
     };
+    this.#waiting.add(tab);
     while (isWanted() && isBusy()) await sleep(TICK_MS);
+    this.#waiting.delete(tab);
     if (!isWanted() || isOnScreen(tab)) return;
     tabs.select(tab);
     opened(tab);
   }
 
-  /** Starts the task's time limit, which is paused while a question waits for the person. */
+  /** Starts the task's time limit, which is paused while it waits for the person. */
   #startBudget(claimed: ReadonlySet<BrowserTab>, stop: AbortController): NodeJS.Timeout {
     let left = MAX_OPERATION_MS;
     let last = performance.now();
     const tick = () => {
       const now = performance.now();
-      if (![...claimed].some((tab) => tab.approval)) left -= now - last;
+      if (![...claimed].some((tab) => tab.approval || this.#waiting.has(tab))) left -= now - last;
       last = now;
       if (left <= 0) stop.abort(new TaskFailure("timeout"));
     };

@@ -11,7 +11,15 @@ export interface TaskSurroundings {
   tabs: BrowserTabs;
   pages: Pick<
     TabPages,
-    "open" | "load" | "close" | "restore" | "replaceHanging" | "isLeaving" | "stopWaiting" | "on"
+    | "open"
+    | "load"
+    | "close"
+    | "asksToStay"
+    | "restore"
+    | "replaceHanging"
+    | "isLeaving"
+    | "stopWaiting"
+    | "on"
   >;
   pageTools: PageTools;
   /** The last observation of each tab, by the tab's id. It ends with the document that it was made of. */
@@ -41,11 +49,15 @@ export interface Task {
   claimTab(): BrowserTab;
   /** Returns the same task, now at work in a tab that it has opened. */
   inTab(tab: BrowserTab): Promise<TabTask>;
+  /** Asks the person about a tab. Fails unless they say yes and everything still stands as it did. */
+  confirmIn(tab: BrowserTab, question: TaskQuestion): Promise<void>;
 }
+
+export type TaskQuestion = Omit<Question, "tabId" | "signal">;
 
 export interface TabTask extends Task {
   readonly tab: BrowserTab;
   readonly page: Page;
-  /** Asks the person. Fails unless they say yes and everything still stands as it did. */
-  confirm(question: Omit<Question, "tabId" | "signal">): Promise<void>;
+  /** Asks the person about this tab. */
+  confirm(question: TaskQuestion): Promise<void>;
 }

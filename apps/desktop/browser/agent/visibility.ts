@@ -1,31 +1,21 @@
 // Reads how a page looks, as far as its outline needs it: what nobody can see, and what is a secret.
 import type { Frame, Page } from "../../shell/index.ts";
-import { findCalendarHours, type Hour } from "./calendar-hours.ts";
+import { type CrossingRow, findCrossingRows } from "./crossing-rows.ts";
 import { findDrawnEditors } from "./drawn-editors.ts";
-import { hasWords } from "./outline-lines.ts";
+import { type Box, type DrawnNode, nodesOf, STYLES, type Style } from "./drawn-nodes.ts";
+import { hasWords, type TextLook } from "./outline-lines.ts";
 
-export interface Box {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
-
-export interface ElementLook {
+export interface ElementLook extends TextLook {
   isHidden: boolean;
   isPassword: boolean;
   /** Whether the field holds something. Undefined if the element is no field for text. */
   isFilled: boolean | undefined;
   /** True for a box to tick, whatever role the site gives it. */
   isTickBox: boolean;
-  /** Number of the line of text in which the node stands. A wrapped line is still one. */
-  line: number;
   /** Whether the pointer shows that the element can be pressed. */
   isPointed: boolean;
   /** Whether a press here does something of its own: the site listens here, or shows the hand here and not around. */
   isPointedApart: boolean;
-  /** Whether blanks and line breaks are shown as they are written, as in code. */
-  isInVerbatim: boolean;
   /** The visible part of an editor's text, which is drawn elsewhere than in the field. */
   drawnText: string | undefined;
   /** The text that a field shows while it is empty. */
@@ -34,34 +24,14 @@ export interface ElementLook {
   tip: string;
   /** The classes of the element, or of the one around a text. */
   className: string;
-  /** The hours beside this row of a calendar's days. */
-  hours: readonly Hour[];
-  /** What stands above this day of a calendar. Empty for any other element. */
-  day: string;
-  box: Box | undefined;
+  /** The rows that lie across the columns of this one. */
+  crossing: readonly CrossingRow[];
+  /** What stands above this column, if rows lie across it. Empty for any other element. */
+  column: string;
 }
 
 /** The looks of a frame's elements, by the browser's number of each. */
 export type FrameLook = ReadonlyMap<number, ElementLook>;
-
-const STYLES = [
-  "opacity",
-  "clip",
-  "clip-path",
-  "font-size",
-  "overflow-x",
-  "position",
-  "display",
-  "direction",
-  "cursor",
-  "color",
-  "background-clip",
-  "white-space-collapse",
-  "z-index",
-  "visibility",
-  "-webkit-user-modify",
-] as const;
-type Style = Partial<Record<(typeof STYLES)[number], string>>;
 
 /** Fields that have been password fields. They stay secret when the site shows the password in clear. */
 const passwordFields = new WeakMap<Frame, { documentId: string; elements: Set<number> }>();
@@ -96,100 +66,6 @@ function passwordsIn(frame: Frame): Set<number> {
   return elements;
 }
 
-interface SomeTexts {
-  index: number[];
-  value: number[];
-}
-
-/** The browser's lists, of the same length, with one entry for each node or box. Parents come before their children. */
-interface SnapshotDocument {
-  nodes: {
-    parentIndex: number[];
-    backendNodeId: number[];
-    nodeName: number[];
-    nodeValue: number[];
-    attributes: number[][];
-    /** For fields alone: a list of node indexes, and a list of their texts. */
-    inputValue: SomeTexts;
-    textValue: SomeTexts;
-    /** Indexes of the nodes that listen for a press themselves. */
-    isClickable: { index: number[] };
-  };
-  layout: {
-    nodeIndex: number[];
-    styles: number[][];
-    bounds: number[][];
-    scrollRects: number[][];
-    clientRects: number[][];
-  };
-}
-
-export interface DrawnNode {
-  id: number;
-  parentIndex: number;
-  name: string;
-  /** The text of a text node. Empty for any other node. */
-  text: string;
-  attributes: ReadonlyMap<string, string>;
-  /** The computed style, empty for a node without a box. A text has the style of its element. */
-  style: Style;
-  box: Box | undefined;
-  /** How far the content can be scrolled to the right, to show what lies on the left. */
-  room: number;
-  /** Whether the field holds something. Undefined if the node is no field for text. */
-  isFilled: boolean | undefined;
-  /** Whether the site listens for a press on the node. */
-  isHeard: boolean;
-}
-
-function* nodesOf({ nodes, layout }: SnapshotDocument, texts: string[]): Generator<DrawnNode> {
-  const boxes = new Map(layout.nodeIndex.map((node, box) => [node, box]));
-  const text = (index = -1) => texts[index] ?? "";
-  const fields = new Map<number, boolean>();
-  for (const { index, value } of [nodes.inputValue, nodes.textValue])
-    for (const [at, node] of index.entries()) fields.set(node, text(value[at]) !== "");
-  const heard = new Set(nodes.isClickable.index);
-  for (const [index, id] of nodes.backendNodeId.entries()) {
-    const at = boxes.get(index) ?? -1;
-    const pairs = nodes.attributes[index] ?? [];
-    const attributes = new Map<string, string>();
-    for (let pair = 0; pair < pairs.length; pair += 2)
-      attributes.set(text(pairs[pair]), text(pairs[pair + 1]));
-    const [x = 0, y = 0, width = 0, height = 0] = layout.bounds[at] ?? [];
-    const style: Style = Object.fromEntries(
-      (layout.styles[at] ?? []).map((value, place) => [STYLES[place], text(value)]),
-    );
-    const name = text(nodes.nodeName[index]).toLowerCase();
-    yield {
-      id,
-      parentIndex: nodes.parentIndex[index] ?? -1,
-      name,
-      text: text(nodes.nodeValue[index]),
-      attributes,
-      style,
-      box: at < 0 ? undefined : { x, y, width, height },
-      room: roomOf(name, style, layout.scrollRects[at], layout.clientRects[at]),
-      isFilled: fields.get(index),
-      // The browser also names whatever can be edited, and the labels of fields.
-      isHeard:
-        heard.has(index) && name !== "label" && !style["-webkit-user-modify"]?.startsWith("read-write"),
-    };
-  }
-}
-
-/**
- * Tells how far a box can be scrolled to show what lies on its left. Pages that are read from right to left go on to
- * the left.
- */
-function roomOf(name: string, style: Style, scrolled: number[] = [], shown: number[] = []): number {
-  const [moved = 0, , whole = 0] = scrolled;
-  const beyond = style.direction === "rtl" ? whole - (shown[2] ?? whole) : 0;
-  // Boxes are measured in the document, however far the document itself is scrolled.
-  if (name === "html") return beyond;
-  if (name === "body") return 0;
-  return moved + (/^(auto|scroll)$/.test(style["overflow-x"] ?? "") ? beyond : 0);
-}
-
 /** What an element means for all that it holds. */
 interface Surroundings {
   isVeiled: boolean;
@@ -222,6 +98,7 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
   let lines = 0;
   const looks = new Map<number, ElementLook>();
   const heardTexts = findHeardTexts(nodes);
+  const isMarkable = nodes.find(({ name }) => name === "body")?.style["user-select"] !== "none";
   for (const node of nodes) {
     const { id, name, attributes, style, box } = node;
     const around = surroundings[node.parentIndex] ?? page;
@@ -247,7 +124,8 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
         style.cursor === "pointer" ||
         attributes.has("aria-sort") ||
         heardTexts.has(node) ||
-        (isRow(node) && isHeardRow(nodes, node)),
+        (isRow(node) && isHeardRow(nodes, node)) ||
+        (isMarkable && isCellToPress(node)),
       isPointedApart:
         heardTexts.has(node) ||
         (style.cursor === "pointer" && nodes[node.parentIndex]?.style.cursor !== "pointer"),
@@ -256,8 +134,8 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
       hint: attributes.get("placeholder") ?? attributes.get("aria-placeholder") ?? "",
       tip: tipOf(attributes),
       className: (isText ? nodes[node.parentIndex] : node)?.attributes.get("class") ?? "",
-      hours: [],
-      day: "",
+      crossing: [],
+      column: "",
       box,
     });
   }
@@ -265,7 +143,7 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
   return looks;
 }
 
-/** Adds what only the page as a whole tells: the texts of editors of code, and the hours of calendars. */
+/** Adds what only the page as a whole tells: the texts of editors of code, and rows across columns. */
 function addToLooks(nodes: readonly DrawnNode[], looks: Map<number, ElementLook>): void {
   const change = (index: number, facts: Partial<ElementLook>) => {
     const id = nodes[index]?.id ?? 0;
@@ -273,9 +151,9 @@ function addToLooks(nodes: readonly DrawnNode[], looks: Map<number, ElementLook>
     if (look) looks.set(id, { ...look, ...facts });
   };
   const isHidden = (index: number) => looks.get(nodes[index]?.id ?? 0)?.isHidden === true;
-  const { hours, days } = findCalendarHours(nodes, isHidden);
-  for (const [index, own] of hours) change(index, { hours: own });
-  for (const [index, day] of days) change(index, { day });
+  const { rows, columns } = findCrossingRows(nodes, isHidden);
+  for (const [index, crossing] of rows) change(index, { crossing });
+  for (const [index, column] of columns) change(index, { column });
   const { texts, surfaces } = findDrawnEditors(nodes, isHidden);
   if (texts.size === 0) return;
   const drawing = new Set(surfaces);
@@ -339,6 +217,11 @@ function findHeardTexts(nodes: readonly DrawnNode[]): ReadonlySet<DrawnNode> {
 function isHeardRow(nodes: readonly DrawnNode[], node: DrawnNode | undefined): boolean {
   const isOfTable = node && (isRow(node) || /^t(body|able)$/.test(node.name));
   return isOfTable === true && (node.isHeard || isHeardRow(nodes, nodes[node.parentIndex]));
+}
+
+/** Tells whether a table keeps its text from being marked, as spreadsheets do: there, a press chooses the cell. */
+function isCellToPress({ name, style }: DrawnNode): boolean {
+  return name === "td" && style["user-select"] === "none";
 }
 
 function isVerbatim(style: Style): boolean {

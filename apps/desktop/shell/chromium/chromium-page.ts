@@ -50,6 +50,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   isLoading = false;
   isFormAnswer = false;
   hasBadCertificate = false;
+  presses = 0;
   destroyed = false;
   zoom = 1;
   readonly files = new FileAllowance();
@@ -78,7 +79,11 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.#scripts = new InstalledScripts(options.scripts);
     this.#isOutOfSight = options.isOutOfSight;
     this.#pageZoom = options.pageZoom;
-    this.input = pageInput(options.session, () => this.files.pressed());
+    this.input = pageInput(options.session, () => {
+      this.presses++;
+      this.#dataRequests.pressed();
+      this.files.pressed();
+    });
     this.follow(options.session);
     this.#followMainFrame();
     if (this.#isOutOfSight) this.#followCertificate();
@@ -90,6 +95,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   get waitsForDataMs(): number {
     return this.#dataRequests.waitedMs;
+  }
+
+  get awaitsAnswer(): boolean {
+    return this.#dataRequests.hasOfPress;
   }
 
   get mainFrame(): PageFrame {

@@ -35,14 +35,16 @@ const OPERATIONS: Record<BrowserOperation, [description: string, args: z.ZodRawS
     },
   ],
   click: [
-    "Clicks on an element.",
+    'Clicks on an element. While a notice offers to "Undo" it, many sites have not saved the change yet: observe again until the notice has gone before you call it done.',
     {
       ref,
       observation,
-      hour: z
+      row: z
         .string()
         .optional()
-        .describe("For a day in a calendar that lists its hours: the hour at which to click, by its name"),
+        .describe(
+          "For a column with crossing rows, such as a day in a calendar with its hours: the row at which to click, by its reference",
+        ),
       tabId,
     },
   ],

@@ -1,55 +1,56 @@
-// Finds the hours of a calendar's week. Calendars draw them over or beside the columns of the days, as rows of their
-// own, which they hide from programs that read a page aloud.
+// Finds rows that lie across the columns of a table, such as the hours of a calendar's week. Sites draw them over or
+// beside the columns, as rows of their own, which they hide from programs that read a page aloud. People press where a
+// row meets a column.
+import type { DrawnNode } from "./drawn-nodes.ts";
 import { folded } from "./outline-lines.ts";
-import type { DrawnNode } from "./visibility.ts";
 
-export interface Hour {
-  /** The browser's number of the row in which the hour stands. */
+export interface CrossingRow {
+  /** The browser's number of the row. */
   element: number;
   name: string;
 }
 
-export interface CalendarHours {
-  /** The hours beside a row of days, by the row's index among the nodes. */
-  hours: ReadonlyMap<number, readonly Hour[]>;
-  /** What stands above such a day, by the index of its cell. */
-  days: ReadonlyMap<number, string>;
+export interface Crossings {
+  /** The rows that lie across a row of columns, by the index of the latter among the nodes. */
+  rows: ReadonlyMap<number, readonly CrossingRow[]>;
+  /** What stands above such a column, by the index of its cell. */
+  columns: ReadonlyMap<number, string>;
 }
 
-type DrawnHour = Hour & { index: number; top: number; bottom: number };
+type DrawnRow = CrossingRow & { index: number; top: number; bottom: number };
 
 const MAX_NAME = 20;
-/** Fewer rows are no day. */
-const MIN_HOURS = 4;
+/** Fewer than these may be there for the looks. */
+const MIN_ROWS = 4;
 const NEAR_PX = 3;
 
-export function findCalendarHours(
+export function findCrossingRows(
   nodes: readonly DrawnNode[],
   isHidden: (index: number) => boolean,
-): CalendarHours {
-  const hours = new Map<number, Hour[]>();
-  const days = new Map<number, string>();
-  const drawn = findHours(nodes, isHidden);
-  if (drawn.length < MIN_HOURS) return { hours, days };
+): Crossings {
+  const rows = new Map<number, CrossingRow[]>();
+  const columns = new Map<number, string>();
+  const drawn = findUnreadRows(nodes, isHidden);
+  if (drawn.length < MIN_ROWS) return { rows, columns };
   for (const [index, node] of nodes.entries()) {
     const { box } = node;
     if (!box || !isA(node, "tr", "row") || isHidden(index)) continue;
-    const isBeside = ({ top, bottom }: DrawnHour) =>
+    const isBeside = ({ top, bottom }: DrawnRow) =>
       top >= box.y - NEAR_PX && bottom <= box.y + box.height + NEAR_PX;
     const table = tableAround(nodes, index);
     const own = drawn.filter(
-      (hour) => isBeside(hour) && isWithin(nodes, hour.index, table) && !isWithin(nodes, hour.index, index),
+      (row) => isBeside(row) && isWithin(nodes, row.index, table) && !isWithin(nodes, row.index, index),
     );
-    if (own.length < MIN_HOURS) continue;
-    hours.set(index, own);
+    if (own.length < MIN_ROWS) continue;
+    rows.set(index, own);
     for (const [cell, { parentIndex }] of nodes.entries())
-      if (parentIndex === index) days.set(cell, headingOf(nodes, cell, table));
+      if (parentIndex === index) columns.set(cell, headingOf(nodes, cell, table));
   }
-  return { hours, days };
+  return { rows, columns };
 }
 
-/** Finds the rows that hold one short text with a number, and that only eyes find. */
-function findHours(nodes: readonly DrawnNode[], isHidden: (index: number) => boolean): DrawnHour[] {
+/** Finds the rows that hold one short text, and that only eyes find. */
+function findUnreadRows(nodes: readonly DrawnNode[], isHidden: (index: number) => boolean): DrawnRow[] {
   /** The only text within each node, or null where there are several. */
   const held: (string | null | undefined)[] = nodes.map(({ text }) => text.trim() || undefined);
   for (const [index, { parentIndex }] of [...nodes.entries()].reverse()) {
@@ -61,7 +62,7 @@ function findHours(nodes: readonly DrawnNode[], isHidden: (index: number) => boo
     isUnread[index] = isUnread[parentIndex] === true || attributes.get("aria-hidden") === "true";
     const name = held[index];
     const isRow = isUnread[index] && name && held[parentIndex] === null;
-    if (!isRow || !box || name.length > MAX_NAME || !/\d/.test(name) || isHidden(index)) return [];
+    if (!isRow || !box || name.length > MAX_NAME || isHidden(index)) return [];
     return { element: id, name: folded(name), index, top: box.y, bottom: box.y + box.height };
   });
 }

@@ -1,0 +1,138 @@
+// Whether what the agent does in a page really comes about there.
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type Site, startSite } from "../../shell/shell.fixture.ts";
+import { actOnElement, answerCard, startBrowser, type TestBrowser } from "../browser.fixture.ts";
+
+/**
+ * Saves when its notice has gone, which stays for as long as the pointer is over it, and asks before it is left until
+ * then. The button ignores a press without a length.
+ */
+const NOTICE = `<div><button id=save>Save</button></div><script>
+  let since, isSaving = false;
+  onbeforeunload = (event) => { if (isSaving) event.preventDefault(); };
+  save.onmousedown = () => { since = performance.now(); };
+  save.onclick = () => {
+    if (performance.now() - since < 50) return;
+    isSaving = true;
+    const notice = document.body.appendChild(document.createElement("div"));
+    notice.style = "position:fixed;inset:0";
+    notice.textContent = "Updated";
+    notice.onmouseleave = () => setTimeout(() => {
+      isSaving = false;
+      notice.remove();
+      fetch("/saved");
+    }, 500);
+  };
+</script>`;
+
+const MENU = `<div><button id=more>More</button></div><script>
+  more.onclick = () => {
+    const menu = document.body.appendChild(document.createElement("div"));
+    menu.style = "position:fixed;inset:0";
+    menu.role = "menu";
+    menu.innerHTML = "<button role=menuitem>Rename</button>";
+    menu.onmouseleave = () => menu.remove();
+  };
+</script>`;
+
+const QUESTIONS = `<button onclick="for (let at = 0; at < 11; at++) document.title = confirm('Delete?')">Delete</button>
+  <script>onbeforeunload = (event) => event.preventDefault();</script>`;
+
+/** Puts pasted text into elements of its own, as editors of blocks do. */
+const BLOCKS = `<div id=block contenteditable aria-label=Block>Dear</div><script>
+  block.onpaste = (event) => {
+    event.preventDefault();
+    for (const line of event.clipboardData.getData("text/plain").split("\\n"))
+      document.body.appendChild(document.createElement("p")).textContent = line;
+  };
+</script>`;
+
+let site: Site;
+let browser: TestBrowser;
+let finishImport = () => {};
+
+beforeAll(async () => {
+  site = await startSite({
+    "/notice": NOTICE,
+    "/menu": MENU,
+    "/questions": QUESTIONS,
+    "/blocks": BLOCKS,
+    "/form": `<form onsubmit="return false"><input aria-label=Name></form>
+      <script>onbeforeunload = (event) => event.preventDefault();</script>`,
+    "/sheet": "<table><tr><td>Plain</table><table style=user-select:none><tr><td>Tea<td></table>",
+    "/importing": `<button onclick="fetch('/import')">Import</button>`,
+    "/import": (_request, response) => {
+      finishImport = () => response.end();
+    },
+    "/other": "<title>Other</title>",
+  });
+  browser = await startBrowser();
+});
+afterAll(async () => {
+  site.close();
+  await browser.remove();
+});
+
+const open = (path: string) => browser.ask("open", { url: site.url + path });
+const actOn = (operation: string, name: string, args?: object) =>
+  actOnElement(browser, operation, name, args);
+
+it("is saved before its tab closes, where the site saves only once the pointer has left its notice", async () => {
+  const { tabId } = await open("/notice");
+  expect((await actOn("click", "Save")).text).toContain("Updated");
+  expect(await browser.ask("close", { tabId })).toEqual({ ok: true });
+  expect(site.hits).toContain("/saved");
+});
+
+it("isn't called done while the site still works on it", async () => {
+  await open("/importing");
+  expect((await actOn("click", "Import")).note).toContain("not answered yet");
+  finishImport();
+  const { page } = browser.panel.front ?? {};
+  await expect.poll(() => page?.awaitsAnswer).toBe(false);
+  expect(await browser.ask("observe")).not.toHaveProperty("note");
+});
+
+it("leaves a menu open that has come under the pointer", async () => {
+  await open("/menu");
+  expect((await actOn("click", "More")).text).toContain('menuitem "Rename"');
+  expect((await browser.ask("observe")).text).toContain('menuitem "Rename"');
+});
+
+it("is the person's to give up, when a tab closes that holds something unsaved", async () => {
+  const { tabId } = await open("/form");
+  await actOn("type", "Name", { text: "Ada" });
+  const closing = browser.ask("close", { tabId });
+  expect((await answerCard(browser.panel, false)).title).toBe("Close this tab?");
+  expect(await closing).toMatchObject({ code: "denied", dispatched: false });
+  expect(browser.panel.tabs.get(tabId)).toBeDefined();
+});
+
+it("asks the person anew after each press, and tells the agent which questions they haven't seen", async () => {
+  await open("/questions");
+  const { panel, ask } = browser;
+  for (let press = 0; press < 2; press++) {
+    const { observation } = await ask("observe");
+    const deleting = ask("click", { observation, ref: "e1" });
+    // The card about the click comes first.
+    for (let card = 0; card < 11; card++) await answerCard(panel, true);
+    const { dialogs, title } = await deleting;
+    expect(title).toBe("false");
+    expect(dialogs).toHaveLength(11);
+    expect(dialogs.at(0)).toEqual({ says: "Delete?", answer: "OK" });
+    expect(dialogs.at(-1).answer).toMatch(/^Cancel \(without the person/);
+  }
+  const leaving = ask("navigate", { url: `${site.url}/other` });
+  expect((await answerCard(panel, true)).title).toBe("Leave this page?");
+  expect(await leaving).toMatchObject({ title: "Other" });
+});
+
+it("is known to have arrived in an editor that makes new parts of a text", async () => {
+  await open("/blocks");
+  expect((await actOn("type", "Block", { text: "Ann,\nthank you." })).text).toContain("thank you.");
+});
+
+it("can choose a cell of a spreadsheet, whose site listens at the document", async () => {
+  const { text } = await open("/sheet");
+  expect(text.match(/cell.*/gi)).toEqual(['Cell "Plain"', 'Cell "Tea" [e1]', "Cell [e2]"]);
+});

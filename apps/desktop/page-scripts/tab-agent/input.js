@@ -1,0 +1,62 @@
+// Lets input of the agent reach only the element that it is meant for.
+() => {
+  const { agent } = shell;
+  /** The element that the coming press or key is meant for. Null if the input is meant for another frame. */
+  let expected;
+  /** "waiting" for the input, then "met" or "missed". */
+  let outcome;
+  /** The text that a paste is meant to bring, or null. */
+  let pasted;
+  /** What the last click has met, and where the pointer has been since. */
+  let pressed;
+  const MENU = "[role=menu], [role=listbox], [role=tree], [role=grid], [role=dialog]";
+  /** Returns the pointer's place while it rests on what was pressed, or on a menu, which would close without it. */
+  shell.on("resting-place", () => {
+    const hit = pressed && agent.deepest(pressed.x, pressed.y);
+    return hit && (agent.isFor(hit, pressed.element) || hit.closest(MENU))
+      ? { x: pressed.x, y: pressed.y }
+      : null;
+  });
+
+  const BEGINNINGS = ["pointerdown", "keydown", "keypress", "beforeinput"];
+  const LATER = ["paste", "mousedown", "pointerup", "mouseup", "click", "auxclick", "keyup"];
+  for (const type of [...BEGINNINGS, ...LATER]) {
+    shell.listen(
+      type,
+      (event) => {
+        if (expected === undefined || !event.isTrusted) return;
+        // Once the input has met its element, the events that follow belong to it, wherever they move the keyboard.
+        if (outcome === "waiting" && BEGINNINGS.includes(type)) {
+          outcome = expected && agent.isFor(event.composedPath()[0], expected) ? "met" : "missed";
+          if (type === "pointerdown" && outcome === "met")
+            pressed = { element: expected, x: event.clientX, y: event.clientY };
+        }
+        // All tabs share one clipboard. Something else may have been copied at the last moment.
+        const isOther = () =>
+          agent.lettersOf(event.clipboardData.getData("text/plain")) !== agent.lettersOf(pasted);
+        if (type === "paste" && pasted !== null && isOther()) outcome = "missed";
+        if (outcome !== "missed") return;
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      },
+      { capture: true, passive: false },
+    );
+  }
+  agent.expect = (element, text) => {
+    expected = element ?? null;
+    outcome = "waiting";
+    pasted = text;
+  };
+  shell.on("expect", (text, element) => {
+    agent.expect(element, text);
+    if (text !== null) agent.noteWriting(element, text);
+  });
+  /**
+   * Ends the wait and returns its outcome. After "missed", the site has received nothing. A document that has come
+   * since knows no outcome.
+   */
+  shell.on("expected", () => {
+    expected = undefined;
+    return outcome;
+  });
+};
