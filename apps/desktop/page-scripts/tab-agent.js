@@ -240,20 +240,12 @@
   let outcome;
   /** The text that the element is about to get, what it read before, and whether the site has heard of new text. */
   let writing;
-  /** What a paste would bring, while one is only tried: the site hears nothing of it. */
-  let tried;
   const BEGINNINGS = ["pointerdown", "keydown", "keypress", "beforeinput"];
   const LATER = ["paste", "mousedown", "pointerup", "mouseup", "click", "auxclick", "keyup"];
   for (const type of [...BEGINNINGS, ...LATER]) {
     shell.listen(
       type,
       (event) => {
-        if (tried) {
-          if (type === "paste") tried.text = event.clipboardData.getData("text/plain");
-          if (type === "paste") event.preventDefault();
-          event.stopImmediatePropagation();
-          return;
-        }
         if (expected === undefined || !event.isTrusted) return;
         // Once the input has met its element, the events that follow belong to it, wherever they move the keyboard.
         if (outcome === "waiting" && BEGINNINGS.includes(type)) {
@@ -270,11 +262,6 @@
       { capture: true, passive: false },
     );
   }
-  shell.on("try-paste", (isTrying) => {
-    const text = tried?.text;
-    tried = isTrying ? {} : undefined;
-    return text;
-  });
   const expect = (element, text) => {
     expected = element ?? null;
     outcome = "waiting";
