@@ -6,12 +6,15 @@ import { bringForward } from "./app/main-window.ts";
 import { createRendererCrashRecovery, runDetachedTask } from "./app/process-resilience.ts";
 import type { Beginning } from "./begin.ts";
 import { type Components, composeApp } from "./composition.ts";
-import { ChromiumMissing, openPartition } from "./shell/index.ts";
+import { ChromiumFailed, ChromiumMissing, openPartition } from "./shell/index.ts";
 import { openWindow, startUp } from "./start-up.ts";
 
 const STARTUP_FAILURE =
   "Velmora hit an unexpected startup error. Quit and reopen the app. If it continues, switch to a Stable build and " +
   "share the diagnostics with support.";
+
+const CHROMIUM_ADVICE =
+  "The app draws its window with Chromium. See whether that opens by itself. If it doesn't, install it again.";
 
 /** Advice by the system's code for a file or folder that can't be used. */
 const FAULTS = new Map([
@@ -96,6 +99,7 @@ async function failToStart(components: Components, error: unknown): Promise<void
 /** Explains the failure. Returns undefined if the person can't do anything about it. */
 function explain(error: unknown, { app, identity }: Components): string | undefined {
   if (error instanceof ChromiumMissing) return error.message;
+  if (error instanceof ChromiumFailed) return `${error.message}\n\n${CHROMIUM_ADVICE}`;
   const fault = FAULTS.get(errorCode(error) ?? "");
   const place = nearestThere(nonBlank(ensurePlainObject(error).path) ?? app.path("userData"));
   return fault && `${identity.appName} needs ${place} and can't use it. ${fault}, and start the app again.`;

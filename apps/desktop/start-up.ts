@@ -66,8 +66,8 @@ export async function openWindow({ app, pageUrl, mainWindow }: Components): Prom
 }
 
 async function prepare(components: Components, config: ReadBootstrapConfig) {
-  const programsAreKnown = addShellPath();
   const { workspaceStore, runtimeManager, runtimeBoot, uiControl } = components;
+  const programsAreKnown = addShellPath(join(components.app.path("userData"), "shell-path"));
   const damaged = await putSettingsAsideIfDamaged();
   // A crash may have left copies of drafts, and of the workspace list, which contains tokens.
   const userData = components.app.path("userData");
@@ -78,10 +78,14 @@ async function prepare(components: Components, config: ReadBootstrapConfig) {
   await workspaceStore.migrateLegacyDesktopWorkspaceStateIfNeeded();
   const problem = await openFirstWorkspace(components, config);
   await orWarn("[ui-control] failed to start", () => uiControl.start());
-  await programsAreKnown;
+  const { asked } = await programsAreKnown;
   performance.mark("prepared");
   // Don't wait, as the page shows the progress.
-  void runtimeBoot.ensureRuntimeBootstrap();
+  const boot = runtimeBoot.ensureRuntimeBootstrap();
+  runDetachedTask("look for a new search path", async () => {
+    await Promise.all([asked, boot]);
+    runtimeManager.renewEngine();
+  });
   components.endPreparation();
   return { problem, damaged };
 }

@@ -38,13 +38,17 @@ interface WorkspaceCommands {
   workspaceBootstrap(): DesktopWorkspaceList;
   workspaceSetSelected(workspaceId: string): DesktopWorkspaceList;
   workspaceSetRuntimeActive(workspaceId: string | null): DesktopWorkspaceList;
-  /** A missing folder is made, unless it must exist. */
+  /**
+   * A missing folder is made, unless it must exist. If the person decides against the folder, this fails, or returns
+   * null with `mayBeRefused`.
+   */
   workspaceCreate(input: {
     folderPath: string;
     name?: string;
     preset?: string;
     mustExist?: boolean;
-  }): DesktopWorkspaceList;
+    mayBeRefused?: boolean;
+  }): DesktopWorkspaceList | null;
   workspaceCreateRemote(input: Record<string, unknown>): DesktopWorkspaceList;
   workspaceUpdateRemote(input: Record<string, unknown>): DesktopWorkspaceList;
   workspaceUpdateDisplayName(input: {

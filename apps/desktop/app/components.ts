@@ -81,6 +81,8 @@ export interface RuntimeManager {
   systemCaCertificates(): Promise<string[]>;
   /** An empty `configDir` stands for the user's own engine configuration. */
   ensureVelmoraEngineConfig(options: { configDir: string }): Promise<void>;
+  /** Starts another engine if the present one has begun with other variables than now. */
+  renewEngine(): void;
   dispose(): Promise<void>;
   /** Kills what the runtime owns, each process verified by its identity. */
   forceStop(): Promise<void>;

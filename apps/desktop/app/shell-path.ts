@@ -3,6 +3,8 @@
 import { spawn } from "node:child_process";
 import { delimiter } from "node:path";
 import { withDeadline } from "@tidewell/base/deadline.ts";
+import { writeFileAtomic } from "@tidewell/base/files.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 
 /** Some shells load much before they are ready. */
 const LIMIT_MS = 5_000;
@@ -14,16 +16,29 @@ const SEARCH_PATH = /(?:^|[\0\n])PATH=([^\0\n]*)\0/;
 const KEPT_LENGTH = 256 * 1024;
 
 /**
- * Adds the shell's search path to this process's own, once. In a terminal the own one comes first, as the person has
- * perhaps changed it there.
+ * Adds the shell's search path to this process's own. In a terminal the own one comes first, as the person has perhaps
+ * changed it there. Only the first start waits for the shell, which may be slow. It leaves the answer in `file`, with
+ * which later ones begin. `asked` settles when the shell has answered again, or won't.
  */
 export async function addShellPath(
+  file: string,
   env = process.env,
   isInTerminal = process.stdin.isTTY || process.stdout.isTTY,
-): Promise<void> {
-  const [own = "", ofShell = ""] = [env.PATH, await readShellPath(env)];
-  const paths = isInTerminal ? [own, ofShell] : [ofShell, own];
-  env.PATH = [...new Set(paths.flatMap((path) => path.split(delimiter)))].filter(Boolean).join(delimiter);
+): Promise<{ asked: Promise<void> }> {
+  const { PATH: own = "" } = env;
+  const add = (ofShell: string) => {
+    const paths = isInTerminal ? [own, ofShell] : [ofShell, own];
+    env.PATH = [...new Set(paths.flatMap((path) => path.split(delimiter)))].filter(Boolean).join(delimiter);
+  };
+  const answer = readShellPath({ ...env });
+  const last = await readBoundedRegularTextFile(file, { maxBytes: KEPT_LENGTH }).catch(() => undefined);
+  if (last) add(last);
+  const asked = answer.then(async (ofShell = last ?? "") => {
+    add(ofShell);
+    if (ofShell !== last) await writeFileAtomic(file, ofShell, { mode: 0o600 }).catch(() => {});
+  });
+  if (last === undefined) await asked;
+  return { asked };
 }
 
 async function readShellPath(env: NodeJS.ProcessEnv): Promise<string | undefined> {

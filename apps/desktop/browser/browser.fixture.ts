@@ -57,7 +57,7 @@ export async function startBrowser(options: TestBrowserOptions = {}): Promise<Te
     checkPolicy: async () => {},
     isPolicyEnforced: false,
     openExternal: async (url) => opened.push(url),
-    clipboard: { readText: async () => "", writeText: async () => {} },
+    clipboard: { writeText: async () => {} },
     downloadsFolder: () => join(host.userData, "Downloads"),
     pickFiles: async () => null,
     ...rest,

@@ -33,7 +33,7 @@ export interface BrowserPanelOptions {
   checkPolicy: CheckPolicy;
   isPolicyEnforced: boolean;
   openExternal(url: string): Promise<unknown>;
-  clipboard: Pick<Clipboard, "readText" | "writeText">;
+  clipboard: Pick<Clipboard, "writeText">;
   downloadsFolder(): string;
   /** Lets the person pick files, or a folder, for a site. Returns null if they pick nothing. */
   pickFiles(isMultiple: boolean, isFolder: boolean): Promise<string[] | null>;
@@ -116,7 +116,7 @@ export class BrowserPanel {
         openTab: (url, sessionId) => this.createTab(url, sessionId),
         openOutside: (url) => this.#openOutside(url),
         copyText: (text) => options.clipboard.writeText(text),
-        paste: async () => this.#placement.paste(await options.clipboard.readText()),
+        paste: () => this.#placement.paste(),
         closeTab: (tab) => this.closeTab(tab),
         closeOthers: async (tab) => {
           const others = tabs.ownedBy(tab.ownerSessionId).filter((one) => one !== tab);

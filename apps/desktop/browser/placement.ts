@@ -103,8 +103,8 @@ export class BrowserPlacement {
     await this.#view?.view.focus();
   }
 
-  async paste(text: string): Promise<void> {
-    await this.#view?.view.paste(text);
+  async paste(): Promise<void> {
+    await this.#view?.view.paste();
   }
 
   async pick(field: PickedField, onPick: (value: string) => void): Promise<void> {

@@ -52,9 +52,7 @@ export function createBrowserSession(needs: SessionNeeds): BrowserSession {
 const SIZE = { width: 1024, height: 768 };
 /** What runs in each tab, in this order. */
 const TAB_SCRIPTS = [
-  ...["tried-paste", "reading", "calm", "places", "input", "typing", "keyboard"].map(
-    (name) => `tab-agent/${name}`,
-  ),
+  ...["reading", "calm", "places", "input", "typing", "keyboard"].map((name) => `tab-agent/${name}`),
   ...["tab-icon", "tab-entries", "tab-fields", "tab-reader"],
 ];
 

@@ -13,6 +13,8 @@ declare const shell: {
   /** Notes that something was entered in a field. */
   noteEntry?(field: Element): void;
   pressedKeys?(event: Event): string;
+  /** Made by `clipboard.js`. */
+  clipboard?: any;
   isTab?(target: EventTarget): boolean;
   openMenu?(
     menu: { items: unknown[]; x: number; y: number; top?: number },

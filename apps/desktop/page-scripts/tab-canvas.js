@@ -50,7 +50,8 @@
    */
   const isUnnamed = (event) =>
     event.isComposing || event.keyCode === 229 || event.key < " " || event.key === "Unidentified";
-  const isClipboardKey = (event) => /^(ctrl|meta)\+(shift\+)?[cxv]$/.test(shell.pressedKeys(event));
+  const isClipboardKey = (event) =>
+    /^((ctrl|meta)\+(shift\+)?[cxv]|(ctrl|shift)\+insert|shift\+delete)$/.test(shell.pressedKeys(event));
 
   const actions = {
     pointerdown: (view, event) => view.host.setPointerCapture(event.pointerId),
@@ -97,9 +98,9 @@
       event.preventDefault();
       send(view, "edit", "cut");
     },
-    paste: (view, event) => {
+    paste: async (view, event) => {
       event.preventDefault();
-      send(view, "paste", event.clipboardData.getData("text/plain"));
+      send(view, "paste", await shell.clipboard.read(event));
     },
   };
   // Keep something selected, or the browser would not offer to copy.
@@ -278,7 +279,7 @@
     field.getBoundingClientRect();
     field.showPicker();
   });
-  shell.on("tab-copied", (text) => navigator.clipboard.writeText(text));
+  shell.on("tab-copied", shell.clipboard.write);
   shell.on("tab-hide", (id) => {
     const view = find(id);
     if (!view) return;

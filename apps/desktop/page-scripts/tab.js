@@ -26,38 +26,11 @@
     if (!event.relatedTarget) told = "";
   });
 
-  /** Text for this process's own clipboard. The next copy puts it there, in place of the user's selection. */
-  let given;
+  /** Tells of a copy. A script can't feign one: it needs the user's press. */
   const onCopy = (event) => {
-    if (given !== undefined) {
-      event.stopImmediatePropagation();
-      event.preventDefault();
-      event.clipboardData.setData("text/plain", given);
-      given = undefined;
-      return;
-    }
-    if (!event.isTrusted) return;
-    const selected = String(getSelection());
-    // The site may put something else on the clipboard, so read it after the site's own handlers.
-    window.addEventListener(
-      event.type,
-      () => {
-        const text = event.defaultPrevented ? event.clipboardData.getData("text/plain") : selected;
-        shell.send("copied", text);
-      },
-      { once: true },
-    );
+    if (event.isTrusted || navigator.userActivation.isActive) shell.send("copied");
   };
-  shell.listen("copy", onCopy, true);
-  shell.listen("cut", onCopy, true);
-  /** Returns whether the text lies on the clipboard. Otherwise that still holds what was copied last, anywhere. */
-  shell.on("clipboard", (text) => {
-    given = text;
-    document.execCommand("copy");
-    const isPut = given === undefined;
-    given = undefined;
-    return isPut;
-  });
+  for (const type of ["copy", "cut", "tidewell:copied"]) shell.listen(type, onCopy, true);
 
   // Escape gives back the whole view or the pointer that a site has taken, as in every browser.
   shell.listen(

@@ -211,6 +211,10 @@ class InProcessRuntime implements RuntimeManager {
     process.env.OPENCODE_CONFIG_DIR = configDir;
   }
 
+  renewEngine(): void {
+    if (this.#running) enginePoolForConfig(this.#running.server.config)?.renewSoon("variables");
+  }
+
   /** Ends the runtime for good. A start that is under way is cut short, and none follows. */
   dispose(): Promise<void> {
     this.#closing.abort(new Error("Velmora is closing."));
@@ -280,7 +284,11 @@ class InProcessRuntime implements RuntimeManager {
       workspaces,
       keepsRemotes: true,
       manageOpencode: true,
-      engineVariables: () => EnvService.readForInjection(),
+      // With the search path, which changes when a slow shell has told it.
+      engineVariables: async () => ({
+        PATH: process.env.PATH ?? "",
+        ...(await EnvService.readForInjection()),
+      }),
       resumeInterruptedTasks: true,
       // Log requests only on demand, as the page sends them all the time.
       logRequests: parseFlag(process.env.TIDEWELL_LOG_REQUESTS) ?? false,

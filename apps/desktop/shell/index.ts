@@ -28,8 +28,8 @@ export {
 /** The private channel between the app's page and this process. Frames and other pages have none. */
 export { type Bridge, type BridgeHandler, type BridgeOptions, createBridge, type Sender } from "./bridge.ts";
 export { installCallTrace } from "./call-trace.ts";
-/** Thrown by the first call that needs Chromium. Its message names the package to install. */
-export { ChromiumMissing } from "./chromium/chromium.ts";
+/** Thrown by the first call that needs Chromium, if that is missing or can't start. The messages are for people. */
+export { ChromiumFailed, ChromiumMissing } from "./chromium/chromium.ts";
 /** The script world in which the layer's own scripts run, for `Page.tell` and `Page.runInFrame`. */
 export { SHELL_WORLD } from "./chromium/chromium-page.ts";
 /** Dialogs, notifications, pop-up menus, opening files and addresses, clipboard, power events, secure storage. */
@@ -55,6 +55,7 @@ export type { Launch } from "./instance-lock.ts";
 export { openPartition } from "./open-partitions.ts";
 /** A web page: the content of a window (`window.page`) or a tab of the built-in browser. */
 export type {
+  Clipping,
   ContextMenuFacts,
   EditCommand,
   Frame,

@@ -52,6 +52,8 @@ export interface PageEvents {
   zoom: number;
   loading: boolean;
   loaded: undefined;
+  /** The page has copied something, which is taken off its clipboard at once. */
+  copied: Promise<Clipping | undefined>;
   /** A script in a world apart called `shell.send`. Frames of other sites run such scripts too, so check the frame. */
   message: { frame: Frame; world: string; name: string; value: unknown };
   /**
@@ -136,6 +138,24 @@ export interface PageInput {
   edit(command: EditCommand): Promise<void>;
 }
 
+/** What was copied. */
+export interface Clipping {
+  /** The texts by their types, such as "text/html". */
+  texts: Record<string, string>;
+  /** A picture as PNG, in Base64. */
+  picture?: string;
+}
+
+/** The clipboard that pages out of sight share. Pages of the app's windows have the system's instead. */
+export interface PageClipboard {
+  /** What was taken from there last. Each copy is another object. */
+  readonly last: Clipping | undefined;
+  /** Takes what lies there, and returns `last`. */
+  take(): Promise<Clipping | undefined>;
+  /** Puts something there for a press that pastes, and for no longer. */
+  paste(clipping: Clipping, press: () => Promise<void>): Promise<void>;
+}
+
 export interface Page extends Notices<PageEvents> {
   readonly id: string;
   readonly url: string;
@@ -156,6 +176,7 @@ export interface Page extends Notices<PageEvents> {
   /** All frames, the main one first, parents before their children. */
   readonly frames: readonly Frame[];
   readonly input: PageInput;
+  readonly clipboard: PageClipboard;
   /**
    * Loads an address, and settles when the page has loaded. Throws if the page can't be loaded, or if the signal fires
    * before the request.

@@ -37,6 +37,7 @@ beforeAll(async () => {
   tab = await openPartition("persist:tidewell-browser", host).createPage();
   await tab.load(pathToFileURL(site).href);
   view = attachTabView(window, tab);
+  await openPartition("app", host).setPermission("clipboard-read", "granted");
 });
 
 afterAll(() => host?.remove());
@@ -60,6 +61,8 @@ function pictureWidth(page: Page): () => number | undefined {
   });
   return () => width;
 }
+
+const clipboard = () => window.page.run("navigator.clipboard.readText()");
 
 async function click(x: number, y: number): Promise<void> {
   const at = { x, y, button: "left", clickCount: 1 } as const;
@@ -100,7 +103,9 @@ describe("a tab inside the app's window", () => {
     await expect.poll(value).toBe("日😀");
     await type("a", 2);
     await expect.poll(() => tab.run("document.querySelector('input').selectionStart")).toBe(0);
-    await view.paste("from the app");
+    await expect.poll(clipboard).toBe("hi");
+    await window.page.run('navigator.clipboard.writeText("from the app")', { userGesture: true });
+    await view.paste();
     await expect.poll(value).toBe("from the app");
 
     await window.page.input.mouse({ type: "mouseWheel", x: 300, y: 300, deltaX: 0, deltaY: 240 });
@@ -109,8 +114,6 @@ describe("a tab inside the app's window", () => {
   });
 
   it("shares the window's clipboard, whoever copies", async () => {
-    await openPartition("app", host).setPermission("clipboard-read", "granted");
-    const clipboard = () => window.page.run("navigator.clipboard.readText()");
     await type("a", 2);
     await window.page.input.edit("copy");
     await expect.poll(clipboard).toBe("from the app");
@@ -251,7 +254,7 @@ describe("a tab inside the app's window", () => {
         for (const type of ["mousePressed", "mouseReleased"] as const)
           await window.page.input.mouse({ type, x: 340, y: 310, button: "left", clickCount });
       await window.page.input.edit("copy");
-      return window.page.run("navigator.clipboard.readText()");
+      return clipboard();
     };
     await expect.poll(copied).toBe("paper");
   });

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { SHELL_WORLD } from "./chromium/chromium-page.ts";
-import type { Frame, KeyInput, MouseInput, Page } from "./page.ts";
+import type { Clipping, KeyInput, MouseInput, Page } from "./page.ts";
 import { PictureFeed, pictureAddress } from "./picture-feed.ts";
 import { RETRY_MS, Screencast } from "./screencast.ts";
 import type { AppWindow, Bounds } from "./window.ts";
@@ -14,8 +14,8 @@ export interface TabView {
   place(bounds: Bounds): Promise<void>;
   hide(): Promise<void>;
   focus(): Promise<void>;
-  /** Pastes the text into the page, as if the user had done so. */
-  paste(text: string): Promise<void>;
+  /** Pastes what lies on the system's clipboard, as if the user had pressed the keys for it. */
+  paste(): Promise<void>;
   /** Sets what a screen reader finds in place of the picture. Returns false while there is no picture. */
   speak(title: string, nodes: readonly SpokenNode[]): Promise<boolean>;
   /** Opens the window's own calendar, clock or palette for a field. `onPick` gets each choice. */
@@ -64,7 +64,8 @@ export function attachTabView(window: AppWindow, page: Page, options: TabViewOpt
 type TabInput =
   | { id: string; kind: "mouse"; input: MouseInput }
   | { id: string; kind: "key"; input: KeyInput }
-  | { id: string; kind: "text" | "compose" | "paste"; input: string }
+  | { id: string; kind: "text" | "compose"; input: string }
+  | { id: string; kind: "paste"; input: Clipping }
   | { id: string; kind: "edit"; input: "copy" | "cut" }
   | { id: string; kind: "picked"; input: string }
   | { id: string; kind: "reach"; input: number }
@@ -87,6 +88,9 @@ export class ScreencastView implements TabView {
   #lastMove: MouseInput | undefined;
   #isMoving = false;
   #onPick = (_value: string) => {};
+  /** What the page has copied, on its way to the system's clipboard. */
+  #copying: Promise<Clipping | undefined> | undefined;
+  #pasting = Promise.resolve();
 
   constructor(window: AppWindow, page: Page, options: TabViewOptions) {
     this.#window = window;
@@ -106,10 +110,10 @@ export class ScreencastView implements TabView {
         this.#pictures.show(picture);
         this.#screencast.follow();
       }),
-      page.on("message", ({ frame, world, name, value }) => {
+      page.on("copied", (copied) => void (this.#bounds && this.#copied(copied))),
+      page.on("message", ({ world, name, value }) => {
         if (world !== SHELL_WORLD || !this.#bounds) return;
         if (name === "cursor") this.#tell("tab-cursor", { id: this.#id, cursor: value });
-        if (name === "copied") this.#copied(frame, value);
         if (name === "left") this.#tell("tab-left", { id: this.#id, isBackwards: value === "backwards" });
       }),
       page.on("destroyed", () => void this.detach()),
@@ -141,11 +145,9 @@ export class ScreencastView implements TabView {
     await this.#window.page.tell(SHELL_WORLD, "tab-focus", this.#id);
   }
 
-  async paste(text: string): Promise<void> {
-    // Paste through the clipboard of the tab's own process, so that the site sees an ordinary paste.
-    const isThere = await this.page.tell(SHELL_WORLD, "clipboard", text, undefined, { userGesture: true });
-    if (isThere) await this.page.input.edit("paste");
-    else await this.page.input.text(text);
+  async paste(): Promise<void> {
+    await this.focus();
+    await this.#window.page.input.edit("paste");
   }
 
   async speak(title: string, nodes: readonly SpokenNode[]): Promise<boolean> {
@@ -199,10 +201,30 @@ export class ScreencastView implements TabView {
     });
   }
 
-  #copied({ parent }: Frame, text: unknown): void {
-    if (text) this.#tell("tab-copied", text);
-    // The frame of a PDF has no selection of its own. The viewer around it knows what is selected.
-    else if (parent) this.page.tell(SHELL_WORLD, "copy", null, parent).catch(() => {});
+  async #copy(command: "copy" | "cut"): Promise<Clipping | undefined> {
+    const { clipboard, input } = this.page;
+    const { last } = clipboard;
+    await input.edit(command);
+    const taken = await clipboard.take();
+    return taken === last ? undefined : taken;
+  }
+
+  /** Puts what the page copies on the system's clipboard. */
+  async #copied(copied: Promise<Clipping | undefined>): Promise<void> {
+    const copying = copied.then(async (clipping) => {
+      const gesture = { userGesture: true };
+      if (clipping) await this.#window.page.tell(SHELL_WORLD, "tab-copied", clipping, undefined, gesture);
+      return clipping;
+    });
+    this.#copying = copying;
+    await copying.catch(() => {});
+    if (this.#copying === copying) this.#copying = undefined;
+  }
+
+  async #paste(read: Clipping): Promise<void> {
+    // Pressed at once after a copy, the keys have read what lay on the system's clipboard before.
+    const copied = await this.#copying?.catch(() => undefined);
+    await this.page.clipboard.paste(copied ?? read, () => this.page.input.edit("paste"));
   }
 
   #tell(name: string, value: unknown): void {
@@ -211,6 +233,11 @@ export class ScreencastView implements TabView {
 
   async #input(message: TabInput): Promise<void> {
     const { input } = this.page;
+    // What follows a paste waits for it.
+    const earlier = this.#pasting;
+    if (message.kind === "paste")
+      this.#pasting = earlier.then(() => this.#paste(message.input).catch(() => {}));
+    await earlier;
     if (["key", "text", "compose", "paste"].includes(message.kind)) this.#options.onWrite?.();
     switch (message.kind) {
       case "mouse":
@@ -223,10 +250,8 @@ export class ScreencastView implements TabView {
         return input.text(message.input);
       case "compose":
         return input.compose(message.input);
-      case "paste":
-        return this.paste(message.input);
       case "edit":
-        return input.edit(message.input);
+        return this.#copied(this.#copy(message.input));
       case "picked":
         return this.#onPick(message.input);
       case "reach":

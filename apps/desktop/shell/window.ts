@@ -113,6 +113,7 @@ interface Dress {
 function windowScripts(dress: Dress): Record<string, PageScript> {
   return {
     window: windowScript(dress),
+    clipboard: { world: SHELL_WORLD, source: `shell.clipboard = ${callOf("clipboard.js")}` },
     tab: { world: SHELL_WORLD, source: callOf("tab-canvas.js") },
     question: { world: SHELL_WORLD, source: callOf("question.js") },
     menu: { world: SHELL_WORLD, source: callOf("menu.js") },

@@ -1,4 +1,5 @@
 // Commands of the page for the person's workspaces.
+import { errorCode } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import type { WorkspaceStore } from "../app/components.ts";
 import { type CommandHandlers, textOf } from "../bridge/command-table.ts";
@@ -35,7 +36,12 @@ export function workspaceCommands(
     workspaceSetSelected: (_, id) => store.setSelectedWorkspace(typeof id === "string" ? id : ""),
     workspaceSetRuntimeActive: (_, id) =>
       store.setRuntimeActiveWorkspace(typeof id === "string" && nonBlank(id) ? id : null),
-    workspaceCreate: adding(store.createWorkspace),
+    workspaceCreate: adding((input) =>
+      store.createWorkspace(input).catch((error) => {
+        if (input.mayBeRefused === true && errorCode(error) === "folder_refused") return null;
+        throw error;
+      }),
+    ),
     workspaceCreateRemote: adding(store.createRemoteWorkspace),
     workspaceUpdateRemote: (_, input) => store.updateRemoteWorkspace(ensurePlainObject(input)),
     workspaceUpdateDisplayName: (_, input) => store.updateWorkspaceDisplayName(ensurePlainObject(input)),

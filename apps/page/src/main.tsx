@@ -39,7 +39,7 @@ function start(): void {
   const store = createStore();
   const onKept = (isKept: boolean) =>
     isKept === store.get().isForgetful && store.set({ isForgetful: !isKept });
-  const memory = createMemory(kept ? desktopStorage(kept, localStorage, onKept) : localStorage);
+  const memory = createMemory(kept ? desktopStorage(kept, onKept) : localStorage);
   const workbench = createWorkbench(host, store, memory);
   // A failure means that there is no server yet. The sign-in is checked again once there is one.
   const afterConnect = () => requireSignIn(settings).catch(() => {});

@@ -1,7 +1,7 @@
 // The agent's clicks, texts and keys. Each reaches exactly the element that the person has agreed to, or nothing.
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
-import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
-import { type Frame, type KeyInput, type Page, SHELL_WORLD } from "../../shell/index.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
+import { type Clipping, type Frame, type KeyInput, type Page, SHELL_WORLD } from "../../shell/index.ts";
 import type { ElementRef } from "./element-ref.ts";
 import { TaskFailure } from "./failure.ts";
 import { keyPress } from "./keys.ts";
@@ -119,11 +119,10 @@ async function write(page: Page, ref: ElementRef, { text, part }: Writing): Prom
   // Paste instead of typing: editors of code would complete and indent typed text, and editors of documents make
   // paragraphs only of pasted text.
   const isBetterPasted = place === "editor" || (place !== "field" && text.includes("\n"));
-  const isOnClipboard =
-    isBetterPasted && (await page.tell(SHELL_WORLD, "clipboard", text, frame, { userGesture: true }));
   const put = async () => {
     if (place === "end") await press(page, keyPress("Control+End") ?? []);
-    if (isOnClipboard) await page.input.edit("paste");
+    if (isBetterPasted)
+      await page.clipboard.paste({ texts: { "text/plain": text } }, () => page.input.edit("paste"));
     else await page.input.text(text);
     if (place === "field") await page.input.key(END_OF_TYPING);
   };
@@ -165,22 +164,17 @@ export async function assertSameKeyboard(page: Page, { frame, documentId }: Keyb
   if (!isSame) throw new TaskFailure("stale_observation");
 }
 
-/** Returns what a key would paste: the text that was copied last, in whatever tab and by whomever. */
-export async function readClipboard(page: Page, { frame }: Keyboard): Promise<string> {
-  await page.tell(SHELL_WORLD, "try-paste", true, frame);
-  await page.input.edit("paste").catch(() => {});
-  return asText(await page.tell(SHELL_WORLD, "try-paste", false, frame));
-}
-
-/** Presses keys. If they paste something else than `pasted`, the site gets nothing. */
+/** Presses keys, which paste `pasted`. If the page puts something else in its place, the site gets nothing. */
 export async function pressFor(
   page: Page,
   { frame }: Keyboard,
   keys: KeyInput[],
-  pasted: string | null,
+  pasted?: Clipping,
 ): Promise<void> {
-  const expect = (one: Frame) => page.tell(SHELL_WORLD, "expect-keyboard", pasted, one);
-  const isMet = await guarded(page, frame, expect, () => press(page, keys));
+  const text = pasted ? (pasted.texts["text/plain"] ?? "") : null;
+  const expect = (one: Frame) => page.tell(SHELL_WORLD, "expect-keyboard", text, one);
+  const act = () => press(page, keys);
+  const isMet = await guarded(page, frame, expect, pasted ? () => page.clipboard.paste(pasted, act) : act);
   if (!isMet) throw new TaskFailure("stale_observation");
 }
 

@@ -15,7 +15,6 @@ import {
   findKeyboard,
   locate,
   pressFor,
-  readClipboard,
   type,
 } from "./hands.ts";
 import { keyPress, pastes } from "./keys.ts";
@@ -190,12 +189,15 @@ async function pressKey(task: TabTask): Promise<Answer> {
   const keys = typeof args.key === "string" ? keyPress(args.key) : undefined;
   if (!keys) throw new TaskFailure("invalid_request", '`key` is a key such as "Enter" or "Control+A".');
   const keyboard = await findKeyboard(page);
-  const pasted = pastes(keys) ? await readClipboard(page, keyboard) : null;
+  // What was copied last, in whatever tab and by whomever. The page gets it only after the yes.
+  const pasted = pastes(keys) ? await page.clipboard.take() : undefined;
+  const text = pasted?.texts["text/plain"];
+  const what = text ? "the text below" : "what was copied last";
   await task.confirm({
     title: "Allow this key?",
-    message: `Press “${args.key}” on ${siteOf(tab, keyboard.frame)}${pasted ? ", which pastes the text below" : ""}?`,
+    message: `Press “${args.key}” on ${siteOf(tab, keyboard.frame)}${pasted ? `, which pastes ${what}` : ""}?`,
     ...calledBySite(keyboard.isField ? "the field" : "this", keyboard),
-    detail: pasted ?? "",
+    detail: text ?? "",
   });
   await assertSameKeyboard(page, keyboard);
   return act(task, () => pressFor(page, keyboard, keys, pasted));

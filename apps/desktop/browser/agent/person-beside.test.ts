@@ -69,7 +69,7 @@ it("writes its own text into a document that the site has written, never what wa
   const type = (name: string, args: object = {}) =>
     actOnElement(browser, "type", name, { text: "Dear Ann,\n\nthank you.", ...args });
   const copied: unknown[] = [];
-  page.on("message", ({ name, value }) => name === "copied" && copied.push(value));
+  page.on("copied", async (clipping) => copied.push((await clipping)?.texts["text/plain"]));
   const copy = async () => {
     await page.input.edit("copy");
     await expect.poll(() => copied.shift()).toBe("PIN 4711");

@@ -87,6 +87,7 @@ class HangingPage extends Emitter<PageEvents> implements Page {
     documentId: "",
   };
   input = { mouse: never, key: never, text: never, compose: never, edit: never };
+  clipboard = { last: undefined, take: never, paste: never };
   setScript = () => {};
   load = never;
   reload = never;

@@ -60,6 +60,8 @@ it.each([
 ])("gives an %s proxy the login, and nobody else", async (scheme, start) => {
   const site = await startSite({ "/a?b": "hello" });
   onTestFinished(site.close);
+  // The name must reach the other proxy, as only that may know it.
+  const url = site.url.replace("127.0.0.1", "localhost");
   const port = await listen(start());
   let given: { host: string; port: number } | null = null;
   const env = { TIDEWELL_BROWSER_PROXY_OFFICE_EAST: `${scheme}://ada:s%3Acret@127.0.0.1:${port}` };
@@ -82,7 +84,7 @@ it.each([
     const options = {
       host: "127.0.0.1",
       port: forwarder.port,
-      path: `${site.url}/a?b`,
+      path: `${url}/a?b`,
       headers: { host: "x" },
     };
     request(options, async (answer) => resolve(Buffer.concat(await answer.toArray()).toString()))
@@ -90,7 +92,7 @@ it.each([
       .end();
   });
   expect(plain).toBe("hello");
-  const target = new URL(site.url).host;
+  const target = new URL(url).host;
   const tunnelled = await new Promise<string>((resolve, reject) => {
     request({ host: "127.0.0.1", port: forwarder.port, method: "CONNECT", path: target })
       .on("connect", (_, socket) => {

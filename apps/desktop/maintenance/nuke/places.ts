@@ -77,6 +77,7 @@ const PROFILE_FILES = [
   "organisation-session.bin",
   "trusted-folders.json",
   "missing-programs.json",
+  "shell-path",
   "brand-icon.png",
   "brand-icon.ico",
   "brand-icon.json",

@@ -1,7 +1,7 @@
 // One page of a partition, driven through a session with each process that draws a part of it.
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { Emitter } from "../emitter.ts";
-import type { Frame, Page, PageEvents, PageInput, PageScript } from "../page.ts";
+import type { Clipping, Frame, Page, PageClipboard, PageEvents, PageInput, PageScript } from "../page.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import { DataRequests, hearNetwork } from "./data-requests.ts";
 import { type ContextPlace, evaluate, tellContext } from "./evaluation.ts";
@@ -22,6 +22,7 @@ export interface ChromiumPageOptions {
   isOutOfSight: boolean;
   /** The zoom, which all pages of the process share. */
   pageZoom: PageZoom;
+  clipboard: PageClipboard;
 }
 
 /** The script world that belongs to this layer. Scripts that a page must neither see nor imitate run there. */
@@ -45,6 +46,7 @@ const ROUNDED_PX = 1;
 export class ChromiumPage extends Emitter<PageEvents> implements Page {
   readonly id: string;
   readonly input: PageInput;
+  readonly clipboard: PageClipboard;
   readonly session: Session;
   title = "";
   isLoading = false;
@@ -79,6 +81,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.#scripts = new InstalledScripts(options.scripts);
     this.#isOutOfSight = options.isOutOfSight;
     this.#pageZoom = options.pageZoom;
+    this.clipboard = options.clipboard;
     this.input = pageInput(options.session, () => {
       this.presses++;
       this.#dataRequests.pressed();
@@ -458,7 +461,21 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     if (world === SHELL_WORLD && frame === this.mainFrame && this.#hearGuard(name, value)) return;
     // This message can be trusted: only the layer's own scripts run in that world.
     if (world === SHELL_WORLD && name === "context-menu") this.emit("context-menu", value);
+    if (world === SHELL_WORLD && name === "copied") this.emit("copied", this.#takeCopied(frame));
     this.emit("message", { frame, world, name, value });
+  }
+
+  async #takeCopied(frame: Frame): Promise<Clipping | undefined> {
+    const { last } = this.clipboard;
+    // The page tells of a copy just before it is made. The frame answers once that is done. The frame of a PDF copies
+    // nothing: the viewer around it knows what is selected.
+    for (const one of [frame, frame.parent]) {
+      if (!one) break;
+      await withDeadline(SETTLE_MS, () => this.tell(SHELL_WORLD, "copy", null, one)).catch(() => {});
+      const taken = await this.clipboard.take().catch(() => last);
+      if (taken !== last) return taken;
+    }
+    return undefined;
   }
 
   #hearGuard(name: string, value: unknown): boolean {

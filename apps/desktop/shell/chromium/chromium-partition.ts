@@ -26,8 +26,9 @@ import { Documents } from "./documents.ts";
 import { followDownloads } from "./downloads.ts";
 import { PAGE_WORLD } from "./frames.ts";
 import { HelperExtension } from "./helper-extension.ts";
-import { APP_PARTITION, dataFolder, keepWindowOpen, launchChromium, requestPage } from "./launch.ts";
+import { APP_PARTITION, dataFolder, launchChromium, requestPage } from "./launch.ts";
 import { PageZoom, SETTINGS_PAGE } from "./page-zoom.ts";
+import { ProcessClipboard } from "./process-clipboard.ts";
 import type { ProtocolEvents, TargetInfo } from "./protocol.ts";
 import { RequestGate } from "./request-gate.ts";
 
@@ -38,6 +39,7 @@ interface Process {
   chromium: Chromium;
   helper: HelperExtension;
   pageZoom: PageZoom;
+  clipboard: ProcessClipboard;
   /** The gate, if somebody decides on every request. */
   gate: RequestGate | undefined;
 }
@@ -227,6 +229,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       chromium,
       helper: new HelperExtension(chromium),
       pageZoom: new PageZoom(chromium),
+      clipboard: new ProcessClipboard(chromium),
       gate,
     };
     void chromium.exited.then(() => this.#ended());
@@ -247,7 +250,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       await gate?.load();
       if (this.#proxy) await applyProxy(running.helper, this.#proxy);
       if (this.#blockedPorts.length > 0) await applyBlockedPorts(running.helper, this.#blockedPorts);
-      if (!this.#isApp) await keepWindowOpen(chromium, this.#keptUrl);
+      if (!this.#isApp) await running.clipboard.open(this.#keptUrl);
     } catch (error) {
       // Without the gate, the proxy and the blocked ports there is no browsing.
       await chromium.close();
@@ -311,7 +314,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   }
 
   #pageAttached(running: Process, session: Session, target: TargetInfo): void {
-    const { chromium, pageZoom } = running;
+    const { chromium, pageZoom, clipboard } = running;
     // Opened by this process. No page can open these addresses.
     if (target.url.startsWith("devtools://") || [SETTINGS_PAGE, this.#keptUrl].includes(target.url)) {
       void session.send("Runtime.runIfWaitingForDebugger");
@@ -335,6 +338,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       scripts: [...this.#scripts, ...Object.entries(expected?.options.scripts ?? {})],
       isOutOfSight: !this.#isApp,
       pageZoom,
+      clipboard,
     });
     this.#pages.set(page.id, page);
     this.wasLost = false;

@@ -66,7 +66,7 @@ const CONSOLE_EVENTS = ["consoleAPICalled", "exceptionThrown"].map((name) =>
 );
 
 /** Chromium ended before it answered. */
-class ChromiumFailed extends Error {
+export class ChromiumFailed extends Error {
   /**
    * True if another Chromium runs with the same data folder. The new process hands its work over to that one and ends.
    */

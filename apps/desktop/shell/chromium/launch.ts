@@ -124,14 +124,6 @@ export async function requestPage(
 }
 
 /**
- * Opens an empty window that stays. When its last window closes, Chromium drops the cookies without a date of expiry,
- * and people would be signed out of sites.
- */
-export async function keepWindowOpen(chromium: Chromium, url: string): Promise<void> {
-  await chromium.send("Target.createTarget", { url, newWindow: true, background: true });
-}
-
-/**
  * Starts again without the DevTools port if another program has taken the port meanwhile. Pages matter more than the
  * port.
  */

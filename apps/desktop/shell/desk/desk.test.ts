@@ -113,14 +113,19 @@ describe("dialogs on a display", () => {
     await expect(desk().notify({ title: "Done" })).rejects.toThrow("no service");
   });
 
-  it("tell by a notification what no box can, as without zenity and Chromium", async () => {
+  it.each([
+    ["is missing", undefined, "Chromium is not installed"],
+    ["can't start", "echo 'chromium: error: no libnss3.so' >&2; exit 127", "no libnss3.so"],
+  ])("tell by a notification what no box can, as without zenity when Chromium %s", async (_, run, reason) => {
     const { PATH } = process.env;
     onTestFinished(() => void vi.stubEnv("PATH", PATH));
     const shown = await fakeTool("notify-send", "echo 1");
     await rm(join(folder, "bin/zenity"), { force: true });
+    if (run) await fakeTool("chromium", run);
+    onTestFinished(() => rm(join(folder, "bin/chromium"), { force: true }));
     vi.stubEnv("PATH", join(folder, "bin"));
     const box = { title: "It could not start", message: "Something is missing" };
-    await expect(desk().messageBox(box)).rejects.toThrow("Chromium is not installed");
+    await expect(desk().messageBox(box)).rejects.toThrow(reason);
     expect((await shown()).slice(-3)).toEqual(["It could not start", "Something is missing", ""]);
   });
 

@@ -1,7 +1,7 @@
 // The desktop around the windows: dialogs, notifications, menus, clipboard, power, secure storage.
 import { dirname, resolve } from "node:path";
 import type { App } from "../app.ts";
-import { ChromiumMissing } from "../chromium/chromium.ts";
+import { ChromiumFailed, ChromiumMissing } from "../chromium/chromium.ts";
 import { SHELL_WORLD } from "../chromium/chromium-page.ts";
 import { Emitter, type Notices } from "../emitter.ts";
 import { openPartition } from "../open-partitions.ts";
@@ -154,7 +154,8 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
       return await showOwnBox(box, this.#app);
     } catch (error) {
       // Nobody can be asked, but they can be told.
-      if (error instanceof ChromiumMissing) await showNotification(asNotice(box), this.#app.appName);
+      if (error instanceof ChromiumMissing || error instanceof ChromiumFailed)
+        await showNotification(asNotice(box), this.#app.appName);
       throw error;
     }
   }

@@ -45,11 +45,8 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
     },
 
     async openFolder(folderPath) {
-      const folder = { folderPath, mustExist: true };
-      const list = await desktop.invokeDesktop("workspaceCreate", folder).catch((error: unknown) => {
-        if (!reason(error).endsWith(" was not opened.")) throw error;
-      });
-      // No list means that the person has decided against it.
+      const folder = { folderPath, mustExist: true, mayBeRefused: true };
+      const list = await desktop.invokeDesktop("workspaceCreate", folder);
       if (!list) return undefined;
       const created = list.workspaces.find(({ id }) => id === list.selectedId);
       await start(created?.path ?? folderPath, list);

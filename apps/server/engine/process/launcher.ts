@@ -190,8 +190,8 @@ async function closeDataToOthers(env: NodeJS.ProcessEnv): Promise<void> {
  */
 function withOwnSearchPath(variables: Record<string, string> = {}): Record<string, string> {
   if (variables.PATH === undefined) return variables;
-  const folders = [variables.PATH, process.env.PATH].filter(Boolean);
-  return { ...variables, PATH: folders.join(delimiter) };
+  const folders = new Set([variables.PATH, process.env.PATH].filter(Boolean));
+  return { ...variables, PATH: [...folders].join(delimiter) };
 }
 
 function randomSecret(): string {
