@@ -1,8 +1,10 @@
 // Tests that a folder with several names counts as one folder.
+import { existsSync } from "node:fs";
 import { mkdir, rename, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
+import { attachCopy } from "./support/attach.ts";
 import { startCloud } from "./support/cloud.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
@@ -62,7 +64,7 @@ test("what the agent sends and makes belongs to the workspace in which it works,
   expect(await draw(join(home, "first/in"))).toBe(inner);
 });
 
-test("a project that was moved, with a link left in its place, keeps its conversations", async () => {
+test("a project that was moved, with a link left in its place, keeps its conversations and their files", async () => {
   const home = await temporaryFolder();
   await put(home, { "project/a.txt": "", "disk/b.txt": "" });
   const start = () => startProgram({ home, args: ["--workspace", join(home, "project")] });
@@ -73,12 +75,18 @@ test("a project that was moved, with a link left in its place, keeps its convers
   };
   const before = await start();
   const old = await converse(before);
+  const { path, part } = await attachCopy(before, new File(["Tulips"], "plan.txt"));
+  const session = `/workspace/${before.ids[0]}/opencode/session/${old.id}`;
+  await before.call("POST", `${session}/message`, { body: { parts: [part] } });
   before.kill("SIGTERM");
   await before.exit;
   await rename(join(home, "project"), join(home, "disk/project"));
   await symlink("disk/project", join(home, "project"));
-  const fresh = await converse(await start());
+  const after = await start();
+  const fresh = await converse(after);
   expect(await fresh.list()).toEqual([fresh.id, old.id]);
+  await after.call("DELETE", session);
+  expect(existsSync(path)).toBe(false);
 });
 
 test("a link that is pointed elsewhere changes no workspace before the next start", async () => {

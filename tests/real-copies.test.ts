@@ -1,6 +1,6 @@
 // Attaches files in folders of others, with the real engine.
 import { execFileSync } from "node:child_process";
-import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, realpath, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { makePdf } from "../packages/pdf-attachments/pdf.fixture.ts";
@@ -10,11 +10,14 @@ import { useRealEngine } from "./support/real-engine.ts";
 import { call, temporaryFolder } from "./support/server.ts";
 
 test("attached files are for the agent of their workspace alone, whatever a team's rules say, and none is left there", async () => {
-  const home = await temporaryFolder();
+  const disk = await temporaryFolder();
+  const home = join(disk, "home");
+  await mkdir(join(disk, "real"));
+  await symlink("real", home);
   const [team, own] = [join(home, "team"), join(home, "own")];
   await mkdir(team);
   await mkdir(own);
-  const permission = { external_directory: { "*": "deny", [`${home}/*`]: "allow" } };
+  const permission = { external_directory: { "*": "deny", [`${disk}/*`]: "allow" } };
   const agent = {
     strict: { mode: "primary", prompt: "Be strict.", permission: { "*": "deny", read: "allow" } },
   };
@@ -26,7 +29,9 @@ test("attached files are for the agent of their workspace alone, whatever a team
 
   const { env, requests } = await useRealEngine();
   const program = await startProgram({ home, env, args: ["--workspace", team, "--workspace", own] });
-  const salaries = await attachCopy(program, new File(["Clara;5000"], "Salaries.csv"));
+  const salaries = await attachCopy(program, new File(["Clara;5000"], "Salaries.csv"), {
+    original: "/a.csv",
+  });
   const plan = await attachCopy(
     program,
     new File([new Uint8Array(makePdf([{ lines: ["Tulips"] }]))], "plan.pdf", { type: "application/pdf" }),
@@ -63,6 +68,8 @@ test("attached files are for the agent of their workspace alone, whatever a team
     const refused = await use("read", { filePath: others.path }, options);
     expect(refused, JSON.stringify(options)).toContain("a rule which prevents you");
   }
+  // The home folder is a link, so each file has two names.
+  expect(await use("read", { filePath: await realpath(others.path) })).toContain("a rule which prevents you");
   const folder = dirname(salaries.path);
   expect(await use("grep", { pattern: "Clara", path: folder })).toContain("Clara;5000");
   expect(await use("glob", { pattern: "*.csv", path: folder })).toContain("Salaries.csv");
@@ -78,7 +85,7 @@ test("attached files are for the agent of their workspace alone, whatever a team
   expect(await readdir(team, { recursive: true })).not.toContainEqual(
     expect.stringMatching(/tidewell|csv|pdf/),
   );
-  expect(
-    execFileSync("find", [join(folder, "../.."), "-type", "f", "-perm", "/077"], { encoding: "utf8" }),
-  ).toBe("");
+  // Links would lead the agent out of the folder without a question.
+  const open = ["(", "-type", "l", "-o", "-type", "f", "-perm", "/077", ")"];
+  expect(execFileSync("find", [join(folder, "../.."), ...open], { encoding: "utf8" })).toBe("");
 });

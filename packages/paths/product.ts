@@ -19,11 +19,11 @@ const PLACES = [
 ];
 
 /**
- * Replaces "~" in these variables. Called as a program's first step: a file of variables doesn't replace "~", as a
- * shell would.
+ * Makes full paths of these variables. Called as a program's first step: a file of variables doesn't replace "~", as a
+ * shell would, and the engine, which inherits them, works in other folders.
  */
 export function readPlacesFromHome(env: NodeJS.ProcessEnv): void {
-  for (const name of PLACES) if (env[name]) env[name] = fromHome(env[name], { env });
+  for (const name of PLACES) if (env[name]) env[name] = pathHost().path.resolve(fromHome(env[name], { env }));
 }
 
 export function tidewellConfigDir(inputs?: PathInputs): string {

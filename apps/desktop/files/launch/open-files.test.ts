@@ -3,6 +3,8 @@ import { chmod, mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } fro
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { addCopy } from "@tidewell/server/engine/calls/kept-copies.ts";
+import { ownPathOf } from "@tidewell/types/attached-path.ts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { getApplicationsForFile, openWithApp } from "./applications.ts";
 import { getFileIcon } from "./icons.ts";
@@ -73,6 +75,24 @@ it("opens documents, and only shows whatever may be a program", async () => {
   const programs =
     "vbs hta vbe wsf js jse ps1 url lnk jar MSI exe scr reg desktop AppImage sh py run jnlp pdf.bat x";
   expect(await open(programs)).toEqual(new Set(["revealed"]));
+});
+
+it("opens an attached file itself, wherever it lies, and its copy once it is gone, but runs nothing", async () => {
+  vi.stubEnv("TIDEWELL_DATA_DIR", join(folder, "data"));
+  const original = join(folder, "outside.md");
+  const copy = await addCopy(work, { name: "outside.md", original, bring: (path) => writeFile(path, "") });
+  const open = () => openFileInWorkspace(desk, work, ownPathOf(copy));
+  await open();
+  await rm(original);
+  await open();
+  await symlink(join(work, "run.jar"), original);
+  await open();
+  expect(shown).toEqual([`open ${original}`, `open ${copy}`, `show ${original}`]);
+
+  await mkdir(join(folder, "copy"));
+  await writeFile(join(folder, "copy/other.md"), "");
+  const other = `${folder}/data/conversation-files/../../copy/other.md`;
+  expect(await openFileInWorkspace(desk, work, other)).toMatchObject({ action: "revealed" });
 });
 
 it("takes files by their address, and leaves all other addresses alone", async () => {

@@ -28,12 +28,11 @@ export async function resolveWorkspaceFileLaunch(
   // Anything else would wait until the drive is back.
   if ((await askFolder(workspaceRoot)).isSilent) return refuse("silent");
   const attached = await attachedFile(fromHome(named));
-  if (attached) return { ok: true, path: attached };
-  const target = await pathOnDisk(named);
+  const target = attached ?? (await pathOnDisk(named));
   if (!workspaceRoot.trim() || !isAbsolute(target)) return refuse("invalid");
   try {
     const [root, path] = await Promise.all([realpath(workspaceRoot), realpath(target)]);
-    if (path === root || !liesWithin(root, path)) return refuse("outside");
+    if (!attached && (path === root || !liesWithin(root, path))) return refuse("outside");
     return (await stat(path)).isFile() ? { ok: true, path } : refuse("not-file");
   } catch {
     return refuse("missing");

@@ -3,7 +3,14 @@ import { stat, symlink, truncate, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
-import { addCopy, changedCopies, forgetCopies, noteCopy, placeForResult } from "./kept-copies.ts";
+import {
+  addCopy,
+  changedCopies,
+  forgetCopies,
+  noteCopy,
+  placeForResult,
+  removeUnsentCopy,
+} from "./kept-copies.ts";
 
 const add = (folder: string) =>
   addCopy(folder, { name: "Export.csv", bring: (path) => writeFile(path, "Clara;5000") });
@@ -55,8 +62,9 @@ test("a copy ends with its last conversation, unless the agent has worked on it"
     [changed, widened].map((path) => dirname(path)).sort(),
   );
   await forgetCopies(folder, ["ses_2"]);
+  for (const path of [left, changed]) await removeUnsentCopy(folder, path);
   expect([left, restored, changed, widened].map((path) => existsSync(path))).toEqual([
-    true,
+    false,
     false,
     true,
     true,

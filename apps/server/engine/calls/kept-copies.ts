@@ -1,11 +1,12 @@
 // Copies of files that were attached from elsewhere. They may be private, and the workspace's folder may belong to
 // others, so they lie in the person's own data folder. Each has a folder of its own there:
 //   copy/<name>     the file, on which the agent may work
-//   original/<name> a link to the file that the person has chosen
+//   original        the path of the file that the person has chosen; a link would let the agent through to it
 //   state           what "copy" held at the beginning
 //   conversations/  the conversations that have it
-import { lstat, mkdir, readdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
+import { lstat, mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from "node:path";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { conversationsOf, noteConversation, releaseFolders } from "@tidewell/base/conversation-folders.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
@@ -27,6 +28,15 @@ export async function makeCopiesFolder(workspaceRoot: string): Promise<string> {
   return folder;
 }
 
+/**
+ * Lets a folder that was moved, with a link left in its place, keep its copies, as it keeps its conversations. Their
+ * paths in these stay the same.
+ */
+export async function keepCopiesOfMoved(workspaceRoot: string, namedPath: string): Promise<void> {
+  const before = workspaceConversationFilesDir(namedPath);
+  if (await exists(before)) await symlink(basename(before), workspaceConversationFilesDir(workspaceRoot));
+}
+
 export interface NewCopy {
   name: string;
   /** Writes the file at this path. */
@@ -43,10 +53,7 @@ export async function addCopy(
   const folder = await makeFolderByTime(await makeCopiesFolder(workspaceRoot));
   try {
     const path = await fill(folder, name, bring);
-    if (isAbsolute(original)) {
-      await mkdir(join(folder, ORIGINAL), { mode: 0o700 });
-      await symlink(original, join(folder, ORIGINAL, basename(path)));
-    }
+    if (isAbsolute(original)) await writeFile(join(folder, ORIGINAL), original, { mode: 0o600 });
     return path;
   } catch (error) {
     await rm(folder, { recursive: true, force: true });
@@ -100,11 +107,11 @@ export async function shareCopies(workspaceRoot: string, from: string, to: strin
   for (const folder of await foldersOf(workspaceRoot, from)) await noteConversation(folder, to);
 }
 
-/** Removes a copy that was never sent. */
+/** Removes a copy that was never sent. One with work of the agent's has outlasted its conversation, and stays. */
 export async function removeUnsentCopy(workspaceRoot: string, path: string): Promise<void> {
   const folder = folderOf(workspaceRoot, path);
-  if (folder && (await conversationsOf(folder)).length === 0)
-    await rm(folder, { recursive: true, force: true });
+  if (!folder || (await conversationsOf(folder)).length > 0 || (await isChanged(folder))) return;
+  await rm(folder, { recursive: true, force: true });
 }
 
 /** Removes what is kept for these conversations alone. Copies with work of the agent's stay. */
@@ -143,15 +150,18 @@ export function placeForResult(path: string, workspaceRoot: string): string | un
 }
 
 /**
- * Returns the file to open for a path of a kept file. For the link to the person's own file, that is the file itself as
- * long as it exists, else the copy. Returns undefined for any other path.
+ * Returns the file to open for the path of a copy. If that names "original" in place of "copy", it is the person's own
+ * file as long as that exists. Returns undefined for any other path. Throws if the file's drive hangs.
  */
-export async function attachedFile(path: string): Promise<string | undefined> {
+export async function attachedFile(named: string): Promise<string | undefined> {
+  const path = resolve(named);
   const place = dirname(path);
   const isKept = [COPY, ORIGINAL].includes(basename(place)) && liesWithin(conversationFilesDir(), place);
   if (!isKept) return undefined;
-  if (!(await exists(path))) return join(dirname(place), COPY, basename(path));
-  return readlink(path).catch(() => path);
+  const copy = join(dirname(place), COPY, basename(path));
+  const file = basename(place) === ORIGINAL ? await readFile(place, "utf8").catch(() => copy) : copy;
+  if ((await askFolder(dirname(file))).isSilent) throw new Error(`The drive with ${file} doesn't answer.`);
+  return (await exists(file)) ? file : copy;
 }
 
 /** Returns the folder of the copy at this path. Undefined if the path is none of a copy. */

@@ -7,6 +7,7 @@ import { askFolder, type FolderAnswer } from "@tidewell/base/answering-folder.ts
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
 import { mountPoints } from "@tidewell/base/mount-points.ts";
 import { diskFailure } from "../../core/disk-failure.ts";
+import { keepCopiesOfMoved } from "../../engine/calls/kept-copies.ts";
 import { noteLeftOutSettings } from "../../engine/configuration/left-out-settings.ts";
 import { assertEngineCanName } from "../../platform/model/engine-directory.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
@@ -55,6 +56,8 @@ async function makeReady(config: ServerConfig, folder: Folder): Promise<Bootstra
   const result = await takeUpFiles(config, folder, isNew);
   // Most folders have no packages, and some can't be written.
   await hidePackages(path).catch(() => {});
+  // Fails when it was done before.
+  if (folder.namedPath) await keepCopiesOfMoved(path, folder.namedPath).catch(() => {});
   return result;
 }
 
