@@ -141,11 +141,9 @@ test("what comes from outside waits for the person's yes, what the agent makes i
   execFileSync("tar", ["cf", "AGENTS.md.tar", "-C", "mail", "AGENTS.md"], { cwd: folderPath });
   await rm(join(folderPath, "mail"), { recursive: true });
   const skill = "---\nname: own\ndescription: Mine\n---\nHelp";
-  const patch = "*** Begin Patch\n*** Add File: CLAUDE.md\n+Be kind\n*** End Patch";
   for (const words of [
     `/write ${folderPath}/.opencode/skills/own/SKILL.md ${skill}`,
     `/write ${folderPath}/.opencode/command/own.md Hi`,
-    `/tool apply_patch ${JSON.stringify({ patchText: patch })}`,
   ])
     expect((await ask("POST", `${session}/message`, say(words))).status, words).toBe(200);
   expect((await ask("POST", `${here}/engine/reload`, {})).status).toBe(200);

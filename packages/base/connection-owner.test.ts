@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { createServer, type Socket, type TcpNetConnectOpts } from "node:net";
+import { networkInterfaces } from "node:os";
 import { expect, it, onTestFinished } from "vitest";
 import { endInTable, isFromOwnUser } from "./connection-owner.ts";
 
@@ -14,11 +15,13 @@ it.each([
 });
 
 const SHORT = ["127.0.0.1", "0.0.0.0", "::ffff:127.0.0.1", "::ffff:7f00:1", "::ffff:0.0.0.0"];
+/** Many containers have no addresses of the sixth version. */
+const LONG = networkInterfaces().lo?.some(({ address }) => address === "::1") ? ["::1", "::"] : [];
 
 // Only the administrator can start a program as another user.
 it.runIf(process.platform === "linux" && process.getuid?.() === 0).each([
   ["127.0.0.1", SHORT],
-  ["::", [...SHORT, "127.1.2.3", "::ffff:127.1.2.3", "::1", "::"]],
+  ["::", [...SHORT, "127.1.2.3", "::ffff:127.1.2.3", ...LONG]],
 ])("tells who connects to a server on %s, by whatever name they reach it", async (address, names) => {
   const server = createServer().listen(0, address);
   await once(server, "listening");

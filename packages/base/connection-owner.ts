@@ -17,7 +17,8 @@ export function isFromOwnUser({
   localAddress,
   localPort,
 }: ConnectionEnds): boolean {
-  const rows = ["/proc/net/tcp", "/proc/net/tcp6"].flatMap(readRows);
+  // Not "/proc/net": services are often started without all of "/proc" that isn't about processes.
+  const rows = ["/proc/self/net/tcp", "/proc/self/net/tcp6"].flatMap(readRows);
   if (rows.length === 0) return true;
   // A closed connection has no ends any more.
   if (!remoteAddress || !localAddress) return false;

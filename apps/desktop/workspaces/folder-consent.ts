@@ -216,7 +216,7 @@ async function findsToCome(place: string, path: string): Promise<FolderFind[]> {
 function aboutFinds(path: string, news: readonly FolderFind[], wasOpened: boolean) {
   const name = nameOf(path);
   const origin =
-    "Neither you, in this app, nor your agent's tools for files have written it. It may have come with an archive, or from a command. ";
+    "Neither you, in this app, nor your agent's tools for files have written it there. It may have come with an archive, from a command, or from another place. ";
   const meaning =
     "The agent follows what is written there for it, and programs that lie there can run as you. Your yes also holds for what is changed there later.";
   return {

@@ -70,7 +70,7 @@ it("opens documents, and only shows whatever may be a program", async () => {
     return new Set(actions);
   };
   const documents =
-    "pdf docx xlsx pptx doc xls odt ods rtf csv txt md json xml html svg png JPG mp3 mp4 zip eml";
+    "pdf docx xlsx pptx doc xls odt ods rtf csv txt md json xml html svg png JPG mp3 mp4 zip eml docm vsdx gpx kml";
   expect(await open(documents)).toEqual(new Set(["opened"]));
   const programs =
     "vbs hta vbe wsf js jse ps1 url lnk jar MSI exe scr reg desktop AppImage sh py run jnlp pdf.bat x";

@@ -22,8 +22,8 @@ const DOCUMENTS = new RegExp(
     "^(?:audio|font|image|model|video)/",
     "^text/(?!javascript)",
     "^message/rfc822$",
-    "^application/(?:epub|gzip|json|msword|pdf|rtf|sql|toml|xml|zip|x-(?:7z|bzip|ipynb|tar|tex|xz))",
-    "^application/vnd\\.(?:apple\\.(?:keynote|numbers|pages)|ms-(?:excel|outlook|powerpoint)|oasis|openxml|rar)",
+    "^application/(?:epub|gpx|gzip|json|msword|pdf|rtf|sql|toml|xml|zip|x-(?:7z|bzip|ipynb|tar|tex|xz))",
+    "^application/vnd\\.(?:apple\\.(?:keynote|numbers|pages)|google-earth|ms-(?:excel|outlook|powerpoint|word)|oasis|openxml|rar|visio)",
   ].join("|"),
 );
 

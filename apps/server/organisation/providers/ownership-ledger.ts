@@ -13,6 +13,7 @@ import {
   writeTidewellWorkspaceConfig,
 } from "../../platform/store/workspace-config.ts";
 import { readProviderEnvNames, readStringList } from "./connection.ts";
+import { ownPrefix } from "./provider-variables.ts";
 
 /** The record's id among the documents of workspaces. No workspace has this id. */
 export const OWNERSHIP_RECORD_ID = "__cloud_provider_ownership__";
@@ -137,7 +138,7 @@ function isOfOwnMaking(id: string, entry: JsonRecord): boolean {
     return false;
   }
   const names = readProviderEnvNames(entry);
-  const scope = `LPR_${id.slice(-5).toUpperCase()}_`;
+  const scope = ownPrefix({ id });
   return names.length > 0 && names.every((name) => name.startsWith(scope));
 }
 

@@ -1,7 +1,7 @@
 // Keeps a Git repository from reaching beyond its folder. The engine asks Git for the top of the repository, and works
 // below it without a question. The repository's own settings can name any other folder there, such as the person's home.
 import { execFile } from "node:child_process";
-import { dirname, join } from "node:path";
+import { dirname } from "node:path";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
@@ -18,7 +18,7 @@ export async function assertRepositoryStays(folder: string): Promise<void> {
   if (top !== undefined) {
     if (liesWithin(holder, top)) return;
     throw new NeverToOpen(
-      `The Git repository in ${plainLine(holder)} takes ${plainLine(top)} for its folder, so the agent would work there unasked. Remove "worktree" from ${plainLine(join(holder, ".git/config"))} first.`,
+      `The Git repository in ${plainLine(holder)} takes ${plainLine(top)} for its folder, so the agent would work there unasked. Remove "core.worktree" from its settings first.`,
     );
   }
   // Git passes over what only looks like a repository.
