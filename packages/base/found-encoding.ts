@@ -41,6 +41,8 @@ const MARKUP = /^\s*<(?:\?xml|!doctype html|html|head|meta)\b/i;
 const DECLARATION =
   /^\s*<\?xml[^>]*?\sencoding\s*=\s*["']([\w:.-]+)|<meta[^>]*?\bcharset\s*=\s*["']?([\w:.-]+)/i;
 const SAMPLE_BYTES = 64 * 1024;
+/** The library needs time for each byte, and a search may meet thousands of files. */
+const ANALYSED_BYTES = 2048;
 /** With fewer letters than this, the library takes short German notes for Hebrew. */
 const MIN_LETTERS = 12;
 /** In percent. */
@@ -65,7 +67,8 @@ export function likelyEncoding(bytes: string): string {
       places.split(" ").some((place) => locale.toLowerCase().startsWith(place)),
     )?.[0] ?? WESTERN;
   const start = bytes.search(/[\x80-\xff]/);
-  const sample = bytes.slice(start, start + SAMPLE_BYTES);
+  const lines = bytes.slice(start, start + SAMPLE_BYTES).match(/.*[\x80-\xff].*/g) ?? [];
+  const sample = lines.join("\n").slice(0, ANALYSED_BYTES);
   if ((sample.match(/[\x80-\xff]/g) ?? []).length < MIN_LETTERS) return usual;
   const found = analyse(Buffer.from(sample, "latin1"))
     .filter(({ name }) => !/^(?:UTF|ASCII|ISO-2022)/.test(name))

@@ -104,7 +104,8 @@ const REASONS: readonly (readonly [signs: RegExp, words: string])[] = [
   [/^Could not find oldString/, "This place isn't in the file."],
   [/^Found multiple matches for oldString/, "This place is in the file more than once."],
   [/^No changes to apply/, "There was nothing to change."],
-  [/ has changed since you last read or wrote it\./, "The file has changed since the agent read it."],
+  [/ has changed since you last read or wrote it: /, "The file has changed since the agent read it."],
+  [/ exists already, and you haven't read all of it: /, "The agent hadn't read all of this file."],
   [/^(EACCES|EPERM|EROFS)\b/, "This place is protected."],
   [/^ENOSPC\b/, "The disk is full. Nothing was changed."],
   [

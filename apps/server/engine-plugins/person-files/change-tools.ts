@@ -105,8 +105,9 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
         const filepath = await placeOf(filePath);
         return inTurn(call, [filepath], async () => {
           const before = await readFileNow(filepath);
-          if (before?.length) await seen.requireKnown(call.sessionID, filepath);
-          const text = before?.length ? withEndOf(textOf(filepath, before), unifyLineEnds(content)) : content;
+          const old = before && textOf(filepath, before);
+          if (old) await seen.requireKnown(call.sessionID, filepath);
+          const text = old ? withEndOf(old, unifyLineEnds(content)) : content;
           const { files, versions } = await change(call, [{ path: filepath, before, text }]);
           return {
             title: asText(files[0]?.relativePath),
@@ -165,7 +166,7 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
     if (movedTo && (await exists(movedTo))) throw new Error(`${movedTo} exists already.`);
     if (kind === "Add") {
       // Also after the patch has deleted or moved it: its text would be gone all the same.
-      if (before?.length) await seen.requireKnown(call.sessionID, path);
+      if (before && textOf(path, before)) await seen.requireKnown(call.sessionID, path);
       if (earlier?.movedTo)
         throw new Error(`The patch moves ${path}. Make a new file there in another patch.`);
       return { path, before, text: addedText(patch) };

@@ -6,7 +6,7 @@ import { delimiter, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { opencodeCacheDirs } from "@tidewell/paths";
 
-const ALWAYS = ["--no-config", "--no-messages", "--color=never", "--hidden", "--glob=!.git"];
+const ALWAYS = ["--no-config", "--no-messages", "--color=never"];
 
 /** Returns undefined if it is missing. The engine then fetches it with its first search. */
 export function searchProgram(): string | undefined {

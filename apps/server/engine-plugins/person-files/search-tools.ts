@@ -101,20 +101,23 @@ interface Place {
 /** Returns some more matches than are shown, if there are so many. */
 async function findText(pattern: string, { cwd, target, names, call: { signal } }: Place): Promise<Match[]> {
   const find = async (...args: string[]): Promise<Match[]> => {
-    const form = ["--line-number", "--with-filename", "--null", "--no-heading"];
+    const form = ["--hidden", "--line-number", "--with-filename", "--null", "--no-heading"];
     const width = [`--max-columns=${SHOWN.characters}`, "--max-columns-preview"];
     const most = 10 * MOST;
     const lines = await search({ cwd, args: [...form, ...width, "-e", pattern, ...args], signal, most });
     // Without a line, the program only says that it has left out the rest of a file.
     return lines.filter((line) => line.includes("\0")).map(matchOf);
   };
+  // Unlike a list of names, counts leave out programs, pictures and the like.
+  const count = ["--hidden", "--count", "--with-filename", "--null", ...names, "-e", OTHER_ENCODING];
   const [matches, others] = await Promise.all([
     find(...names, "--", target),
-    search({ cwd, args: ["-l", "--null", ...names, "-e", OTHER_ENCODING, "--", target], signal, end: "\0" }),
+    search({ cwd, args: [...count, "--", target], signal }),
   ]);
   const byEncoding = new Map<string, string[]>();
-  for (const file of others.map(letters)) {
+  for (const record of others) {
     signal.throwIfAborted();
+    const file = letters(record.slice(0, record.indexOf("\0")));
     const path = join(cwd, file);
     const bytes = await readFileNow(path).catch(() => undefined);
     const { encoding } = (bytes && decodeFile(path, bytes)) ?? {};
@@ -154,8 +157,8 @@ function bothForms(pattern: string): string {
   });
 }
 
-/** Names are compared byte by byte, so each form is a pattern of its own. */
-function globs(pattern: string | undefined): string[] {
-  if (!pattern) return [];
-  return [...new Set([pattern.normalize("NFC"), pattern.normalize("NFD")])].map((one) => `--glob=${one}`);
+/** Names are compared byte by byte, so each form is a pattern of its own. The last pattern that fits a name wins. */
+function globs(pattern = ""): string[] {
+  const forms = new Set([pattern.normalize("NFC"), pattern.normalize("NFD")]);
+  return [...forms, "!.git"].filter(Boolean).map((one) => `--glob=${one}`);
 }

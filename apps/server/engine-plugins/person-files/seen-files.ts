@@ -51,10 +51,11 @@ export class SeenFiles {
     const version = await versionOf(path);
     const notes = await this.#notesOf(sessionID, path);
     const wasChanged = notes.length > 0 && notes.every((note) => note.version !== version);
+    const reason = wasChanged
+      ? "has changed since you last read or wrote it"
+      : "exists already, and you haven't read all of it";
     throw new Error(
-      wasChanged
-        ? `${path} has changed since you last read or wrote it. Read it again, so that nothing is lost.`
-        : `${path} exists already, and you haven't read all of it: nothing was changed. Give a new text another name. To replace this file, read it to its end first, or change only a part of it.`,
+      `${path} ${reason}: nothing was changed. Give a new text another name. To replace this file, read it to its end first. If its lines are too long for that, or it changes all the time, change only a part of it.`,
     );
   }
 

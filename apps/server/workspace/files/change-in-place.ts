@@ -2,11 +2,12 @@
 // that one: a container that has it mounted, its other names, colleagues with whom it is shared. Until all is written,
 // the old texts lie in the app's own folder, as a way back after a crash.
 import { constants } from "node:fs";
-import { type FileHandle, open, readdir, readFile, rm, stat } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { type FileHandle, open, readdir, readFile, rename, rm, stat, utimes } from "node:fs/promises";
+import { dirname, join, parse } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { realTarget } from "@tidewell/base/contain.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
+import { portableFileName } from "@tidewell/base/file-name.ts";
 import { changedMeanwhile, isSameContent, writeFileAtomic } from "@tidewell/base/files.ts";
 import { removeLeftOverFiles } from "@tidewell/base/left-over-files.ts";
 import { ensureDir } from "@tidewell/base/own-files.ts";
@@ -24,8 +25,10 @@ export interface FileWrite {
   mode?: number;
 }
 
-/** Matches a name with the id of the writing process. */
-const KEPT = /^(\d+)-/;
+/** Matches a name with the id of the writing process, and the time. */
+const KEPT = /^(\d+)-(\d+)-/;
+/** A file that was saved later than this after the time of a change was saved by somebody else. */
+const LONGEST_CHANGE_MS = 10_000;
 
 /** Writes all files, or none if one fails or was changed meanwhile. */
 export async function changeInPlace(writes: readonly FileWrite[]): Promise<void> {
@@ -36,48 +39,71 @@ export async function changeInPlace(writes: readonly FileWrite[]): Promise<void>
   try {
     for (const write of ordered) await (write.before ? overwrite(write, begun) : create(write, begun));
   } catch (error) {
-    try {
-      await takeAllBack(begun);
-      await rm(kept, { force: true });
-    } catch {
-      // On some full disks, not even the old text finds room. The next start tries again.
-    }
+    // A full disk may have no room for an old text, or the drive is gone. The next start tries again.
+    if (await takeAllBack(begun)) await rm(kept, { force: true });
     throw error;
   }
   await rm(kept, { force: true });
 }
 
-/** Takes back what a process has begun to write that was ended meanwhile. */
+/** Mends files in which a process was writing when it was ended. */
 export async function undoInterruptedChanges(): Promise<void> {
   const folder = unfinishedChangesDir();
   await removeLeftOverFiles([folder]);
   for (const name of await readdir(folder).catch(() => [])) {
-    const kept = join(folder, name);
-    const [, pid] = KEPT.exec(name) ?? [];
-    const info = pid && (await stat(kept).catch(() => undefined));
-    if (!info || ranSince(Number(pid), info.mtimeMs)) continue;
-    const writes = readKept(await readFile(kept));
-    const answers = await Promise.all(writes.map(({ path }) => askFolder(dirname(path))));
-    if (answers.some(({ isSilent }) => isSilent)) continue;
-    // If all is written, only this file was left to be removed.
-    const isDone = (await Promise.all(writes.map(isWritten))).every(Boolean);
-    if (!isDone) await takeAllBack(writes);
-    await rm(kept, { force: true });
+    // What can't be mended now, as its drive is away, waits for the next start.
+    await undo(folder, name).catch(() => {});
   }
 }
 
-async function isWritten({ path, content }: FileWrite): Promise<boolean> {
-  const now = await readBoundedRegularFile(path, { maxBytes: content.length }).catch(() => undefined);
-  return isSameContent(content, now);
+async function undo(folder: string, name: string): Promise<void> {
+  const [, pid = 0, time = 0] = KEPT.exec(name)?.map(Number) ?? [];
+  const kept = join(folder, name);
+  if (!pid || ranSince(pid, (await stat(kept)).mtimeMs)) return;
+  // Only one of several that start at once gets it under its own name, and then counts as the one that is writing.
+  const own = join(folder, nameOfKept(time));
+  await utimes(kept, new Date(), new Date());
+  await rename(kept, own);
+  for (const write of readKept(await readFile(own))) await mend(write, time);
+  await rm(own);
 }
+
+/**
+ * Puts the old text back if the file surely holds what was cut short. If somebody has saved, moved or deleted it since,
+ * the old text comes to lie beside it.
+ */
+async function mend(write: FileWrite, time: number): Promise<void> {
+  const { path, before, content } = write;
+  const folder = dirname(path);
+  if ((await askFolder(folder)).realPath !== folder) throw changedMeanwhile(folder);
+  const maxBytes = Math.max(before?.length ?? 0, content.length);
+  const now = await readBoundedRegularFile(path, { maxBytes }).catch(() => undefined);
+  if (isSameContent(before, now) || isSameContent(content, now)) return;
+  const isOwn = now && Math.abs((await stat(path)).mtimeMs - time) < LONGEST_CHANGE_MS;
+  if (isOwn && (await takeBack(write).catch(() => false))) return;
+  if (before) await writeFileAtomic(placeBeside(path, time), before, { mode: 0o600 });
+}
+
+function placeBeside(path: string, time: number): string {
+  const { dir, name, ext } = parse(path);
+  // Swedish dates are those of ISO 8601, in local time.
+  const date = new Date(time).toLocaleString("sv").replaceAll(":", "");
+  return join(dir, portableFileName(`${name} (before ${date})${ext}`));
+}
+
+const nameOfKept = (time: number) => `${process.pid}-${time}-${crypto.randomUUID()}`;
 
 /** Saves all that is needed to take the writes back: a line with their paths and sizes, and then the texts. */
 async function keep(writes: readonly FileWrite[]): Promise<string> {
   const sizes = writes.map(({ path, before, content }) => [path, before?.length ?? null, content.length]);
   const texts = writes.flatMap(({ before, content }) => (before ? [before, content] : [content]));
-  const kept = join(unfinishedChangesDir(), `${process.pid}-${crypto.randomUUID()}`);
+  const kept = join(unfinishedChangesDir(), nameOfKept(Date.now()));
   const all = Buffer.concat([Buffer.from(`${JSON.stringify(sizes)}\n`), ...texts]);
   await writeFileAtomic(kept, all, { mode: 0o600, dirMode: 0o700 });
+  // A power cut could otherwise take its name with it. Some drives can't do this.
+  const folder = await open(dirname(kept));
+  await folder.sync().catch(() => {});
+  await folder.close();
   return kept;
 }
 
@@ -124,20 +150,26 @@ async function overwrite(write: FileWrite, begun: FileWrite[]): Promise<void> {
   }
 }
 
-/** Begins with the last one: on a full disk, each step back finds the room that the step itself had taken. */
-async function takeAllBack(writes: readonly FileWrite[]): Promise<void> {
-  for (const write of [...writes].reverse()) await takeBack(write);
+/**
+ * Returns false if some can't be taken back. Begins with the last one: on a full disk, each step back finds the room that
+ * the step itself had taken.
+ */
+async function takeAllBack(writes: readonly FileWrite[]): Promise<boolean> {
+  let isDone = true;
+  for (const write of [...writes].reverse()) isDone = (await takeBack(write).catch(() => false)) && isDone;
+  return isDone;
 }
 
-/** Leaves a file alone that somebody else has saved since. */
-async function takeBack({ path, before, content }: FileWrite): Promise<void> {
-  const file = await openThere(path).catch(() => undefined);
-  if (!file) return;
+/** Returns false for a file that holds anything else than a part of the change. That is left alone. */
+async function takeBack({ path, before, content }: FileWrite): Promise<boolean> {
+  const file = await openThere(path);
   try {
     const now = await file.readFile();
-    if (isSameContent(before, now) || !isBetween(now, before ?? Buffer.alloc(0), content)) return;
+    if (isSameContent(before, now)) return true;
+    if (!isBetween(now, before ?? Buffer.alloc(0), content)) return false;
     if (before) await writeWhole(file, before);
     else await rm(path);
+    return true;
   } finally {
     await file.close();
   }
