@@ -227,10 +227,11 @@ test("a stop and an answer don't wait for the engine that takes up changed setti
   const waiting = prompt(sessions[0] ?? "", "/slow 600000");
   await program.call("GET", "/health");
   expect((await post(`/session/${sessions[0]}/abort`)).status).toBe(200);
+  const next = prompt(sessions[0] ?? "", "Hello");
+  await program.call("GET", "/health");
   expect(isSettled).toBe(false);
   await writeFile(join(home, "engine/go"), "");
-  await Promise.all([settled, waiting]);
-  await prompt(sessions[0] ?? "", "Hello");
+  await Promise.all([settled, waiting, next]);
   expect((await answer(sessions[0] ?? "")).info).toMatchObject({ finish: "stop" });
 });
 

@@ -3,6 +3,7 @@
 import { type ChildProcessByStdio, spawn } from "node:child_process";
 import { Socket } from "node:net";
 import type { Readable, Writable } from "node:stream";
+import { withDeadline } from "./deadline.ts";
 
 /** Ends each answer. No path is like it. */
 const END = "\0.\0";
@@ -29,21 +30,33 @@ export class Shells {
     this.#script = `while IFS= read -r line; do ${lines}\nprintf '\\0.\\0'; done`;
   }
 
-  /** Returns what the lines have written. Fails for a question of several lines, and without a shell. */
-  async ask(question: string): Promise<string> {
+  /**
+   * Returns what the lines have written, after the limit what they have written until then. Fails for a question of
+   * several lines, and without a shell.
+   */
+  async ask(question: string, limitMs?: number): Promise<string> {
     if (/[\0\n]/.test(question)) throw new Error("A shell can't be asked about a line break");
     let shell = this.#idle.pop();
     while (shell?.hasEnded) shell = this.#idle.pop();
-    shell ??= new Shell(this.#script);
-    const answer = await shell.ask(question);
-    if (this.#idle.length < MAX_IDLE) this.#idle.push(shell);
-    else shell.end();
-    return answer;
+    const asked = shell ?? new Shell(this.#script);
+    try {
+      const answering = asked.ask(question);
+      const answer = await (limitMs === undefined ? answering : withDeadline(limitMs, () => answering));
+      if (this.#idle.length < MAX_IDLE) this.#idle.push(asked);
+      else asked.end();
+      return answer;
+    } catch (error) {
+      if (asked.hasEnded) throw error;
+      asked.end();
+      return asked.written;
+    }
   }
 }
 
 class Shell {
   hasEnded = false;
+  /** What has come of the answer. */
+  written = "";
   readonly #process: ChildProcessByStdio<Writable, Readable, null>;
   #settle: { resolve: (answer: string) => void; reject: (reason: unknown) => void } | undefined;
 
@@ -60,12 +73,11 @@ class Shell {
     running.add(this);
     this.#process.unref();
     for (const pipe of [stdin, stdout]) if (pipe instanceof Socket) pipe.unref();
-    let text = "";
     stdout.setEncoding("utf8").on("data", (piece: string) => {
-      text += piece;
-      if (!text.endsWith(END)) return;
-      this.#settle?.resolve(text.slice(0, -END.length));
-      text = "";
+      this.written += piece;
+      if (!this.written.endsWith(END)) return;
+      this.#settle?.resolve(this.written.slice(0, -END.length));
+      this.written = "";
     });
     const fail = (reason: unknown) => this.#fail(reason);
     stdin.on("error", fail);
@@ -80,8 +92,10 @@ class Shell {
     });
   }
 
+  /** Ends the shell with what it runs. */
   end(): void {
-    this.#process.kill("SIGKILL");
+    const { pid, exitCode, signalCode } = this.#process;
+    if (pid !== undefined && exitCode === null && signalCode === null) process.kill(-pid, "SIGKILL");
   }
 
   #fail(reason: unknown): void {

@@ -1,9 +1,11 @@
 // Sends an admitted request to the engine that answers it, and hands the answer back.
 
 import { ApiError } from "@tidewell/base/errors.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ensureWritable } from "../../platform/http/http.ts";
 import { throwIfClientLeft } from "../../platform/http/incoming-request.ts";
 import { assertEngineCanName, resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
+import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { engineAddress } from "../calls/call.ts";
 import { requireOpenFolder } from "../calls/folder-gate.ts";
@@ -89,8 +91,11 @@ interface Forward extends ChosenEngine {
 
 type RequestContent = Pick<EngineRequest, "body" | "signal" | "reader" | "beforeSending">;
 
+/** The prompts that wait for their session's last turn, by session. */
+const coming = perConfigState(() => new KeyedChain());
+
 export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response> {
-  const { workspace, facts, url } = input;
+  const { config, workspace, facts, url } = input;
   assertAboutOneFolder(facts);
   // Another server of this kind keeps its clients to their folder itself.
   const ownFolder = workspace && !isHosted(workspace) ? resolveOpencodeDirectory(workspace) : null;
@@ -99,7 +104,7 @@ export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response>
   assertEngineCanName(ownFolder);
   await requireOpenFolder(chooseEngine(input).baseUrl, ownFolder, facts);
   const response = await forwardRequest(input, ownFolder);
-  if (listsSessions(facts)) return ownSessions(response, workspace, ownFolder, url);
+  if (listsSessions(facts)) return ownSessions(response, { config, workspace, url }, ownFolder);
   return ownFolderAnswer(facts, response, ownFolder);
 }
 
@@ -127,8 +132,11 @@ async function forwardRequest(input: ProxyInput, ownFolder: string | null): Prom
 async function prepareTurn(input: ProxyInput, sessionId: string): Promise<string | undefined> {
   const { config, request, workspace, cameAt } = input;
   const isTurn = !(await storesMessageOnly(request));
-  await lastTurnEnded(config, sessionId);
-  if (isTurn) notePrompt(config, sessionId, cameAt);
+  // One after another: several may have waited for the same engine, and the first of them may be stopped.
+  await coming(config).run(sessionId, async () => {
+    await lastTurnEnded(config, sessionId);
+    if (isTurn) notePrompt(config, sessionId, cameAt);
+  });
   if (workspace?.workspaceType !== "remote") await enginePoolForConfig(config)?.prepareTurn(sessionId);
   return isTurn ? sessionId : undefined;
 }
@@ -165,7 +173,7 @@ function address(input: ProxyInput, engine: ChosenEngine, ownFolder: string | nu
   const received = engineRequestHeaders(request.headers);
   const { headers, search } = scopeWorkspaceOpencodeRequest(received, ownSearch, directory);
   const isOwnList = workspace && ownFolder !== null && listsSessions(facts);
-  const place = isOwnList ? folderList(workspace, search) : { path: facts.path, search };
+  const place = isOwnList ? folderList(config, workspace, search) : { path: facts.path, search };
   const login = target ? engineAddress(target).authHeader : engine.authHeader;
   if (login) headers.set("authorization", login);
   return {

@@ -43,3 +43,25 @@ test.each([
   expect(engine.requests[1]?.headers["x-opencode-directory"]).toBe(at(scene.folder));
   await server.stop();
 });
+
+test("without a moved conversation, the list of all folders is asked for once", async () => {
+  const engine = await FakeEngine.start();
+  const server = await startProxyServer(engine);
+  const [a] = server.config.workspaces;
+  if (!a) throw new Error("missing workspace");
+  const [path, namedPath] = [join(server.folder, "project"), join(server.folder, "link")];
+  await mkdir(path);
+  await symlink(path, namedPath);
+  server.config.workspaces = [{ ...a, path, namedPath }];
+  // The project's place may be that of another clone.
+  const project = { worktree: "/elsewhere" };
+  engine.on.set("/experimental/session", (_, response) =>
+    sendJson(response, [{ id: "own", directory: path, project }]),
+  );
+  for (const query of ["?search=x", "", ""]) {
+    const answer = await server.request(`/workspace/a/opencode/session${query}`);
+    expect(await answer.json()).toEqual([{ id: "own", directory: path }]);
+  }
+  expect(engine.requests.map(({ query }) => query.get("directory"))).toEqual([null, null, path]);
+  await server.stop();
+});

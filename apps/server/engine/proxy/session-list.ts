@@ -4,9 +4,10 @@ import { readlink } from "node:fs/promises";
 import { dirname, relative, resolve } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { MAX_LINKS, parentsOf } from "@tidewell/base/contain.ts";
-import { isRecord } from "@tidewell/base/values.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
-import type { WorkspaceInfo } from "../../platform/model/types.ts";
+import { perConfigState } from "../../platform/model/per-config.ts";
+import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import type { EngineRequestFacts } from "../calls/path.ts";
 
 const BY_FOLDER = "/experimental/session";
@@ -20,33 +21,59 @@ export function listsSessions({ method, plain }: EngineRequestFacts): boolean {
 }
 
 /**
+ * Folders without a conversation of a former place. None will come, as new ones bear the real path. The engine takes
+ * seconds for the list of all folders if it has thousands of conversations.
+ */
+const unmoved = perConfigState(() => new Set<string>());
+
+/**
  * Returns the path and the query for the engine. Conversations of a folder that was moved, with a link left in its place,
  * bear the former path. Only the list of all folders has them.
  */
-export function folderList({ namedPath }: WorkspaceInfo, search: string): { path: string; search: string } {
+export function folderList(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+  search: string,
+): { path: string; search: string } {
   const query = new URLSearchParams(search);
   query.set("archived", "true");
-  if (namedPath !== undefined) {
+  if (mayHaveMoved(config, workspace)) {
     query.delete("directory");
     query.set("limit", ALL);
   }
   return { path: BY_FOLDER, search: `?${query}` };
 }
 
-/** Takes other folders' conversations out of the list, if it has any. */
+/** Takes out what this list has beyond "/session": other folders' conversations, and where their repository lies. */
 export async function ownSessions(
   response: Response,
-  workspace: WorkspaceInfo,
+  { config, workspace, url }: { config: ServerConfig; workspace: WorkspaceInfo; url: URL },
   ownFolder: string,
-  { searchParams }: URL,
 ): Promise<Response> {
-  if (workspace.namedPath === undefined || !response.ok) return response;
-  const listed: unknown = await response.json();
-  const places: unknown[] = [ownFolder, ...(await formerPlaces(workspace))];
-  const own = Array.isArray(listed)
-    ? listed.filter((one) => isRecord(one) && places.includes(one.directory))
-    : [];
-  return jsonResponse(own.slice(0, Number(searchParams.get("limit") ?? LIMIT)));
+  if (!response.ok) return response;
+  const answer: unknown = await response.json();
+  // An empty list would say that there is no conversation.
+  if (!Array.isArray(answer)) return jsonResponse(answer);
+  const listed = answer.filter(isRecord).map(withoutProject);
+  if (workspace.namedPath === undefined) return jsonResponse(listed);
+  const former = mayHaveMoved(config, workspace) ? await formerPlaces(workspace) : [];
+  const own = listed.filter(({ directory }) => directory === ownFolder || former.includes(String(directory)));
+  const isWhole = former.length > 0 && [...url.searchParams.keys()].every((name) => name === "limit");
+  if (isWhole && own.every(({ directory }) => directory === ownFolder))
+    unmoved(config).add(placeOf(workspace));
+  return jsonResponse(own.slice(0, Number(url.searchParams.get("limit") ?? LIMIT)));
+}
+
+function withoutProject({ project: _, ...session }: JsonRecord): JsonRecord {
+  return session;
+}
+
+function mayHaveMoved(config: ServerConfig, workspace: WorkspaceInfo): boolean {
+  return workspace.namedPath !== undefined && !unmoved(config).has(placeOf(workspace));
+}
+
+function placeOf({ path, namedPath }: WorkspaceInfo): string {
+  return `${namedPath}\n${path}`;
 }
 
 async function formerPlaces({ path, namedPath = path }: WorkspaceInfo): Promise<string[]> {

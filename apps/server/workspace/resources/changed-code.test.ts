@@ -24,12 +24,16 @@ test("a change is news wherever it comes in a place that has long been at rest",
   await mkdir(inner, { recursive: true });
   const text = join(skills, "sums/SKILL.md");
   await writeFile(text, "Add");
+  const elsewhere = await temporaryFolder();
+  const linked = join(elsewhere, "SKILL.md");
+  await writeFile(linked, "Multiply");
   const marks: string[] = [];
   const changes = [
     () => writeFile(join(inner, "tool.py"), ""),
     () => writeFile(text, "Add and divide"),
     () => writeFile(join(inner, "SKILL.md"), "Subtract"),
-    () => symlink(root, join(skills, "elsewhere")),
+    () => symlink(elsewhere, join(skills, "elsewhere")),
+    () => writeFile(linked, "Multiply twice"),
   ];
   for (const change of changes) {
     for (const folder of [skills, join(skills, "sums"), join(skills, "sums/env"), inner])
@@ -38,5 +42,5 @@ test("a change is news wherever it comes in a place that has long been at rest",
     await change();
     marks.push(await markOfReadOnce(root));
   }
-  expect(marks.map((mark) => marks.indexOf(mark))).toEqual([0, 0, 0, 3, 3, 5, 5, 7]);
+  expect(marks.map((mark) => marks.indexOf(mark))).toEqual([0, 0, 0, 3, 3, 5, 5, 7, 7, 9]);
 });

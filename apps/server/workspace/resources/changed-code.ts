@@ -7,7 +7,7 @@ import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { projectLevels } from "@tidewell/base/repository.ts";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
 import { withStats } from "../files/file-stats.ts";
-import { type Found, walkFolder } from "../files/walk.ts";
+import { type Found, type Walk, walkFolder } from "../files/walk.ts";
 import { type FindKind, kindOf, OWN_FOLDER } from "../trust/engine-places.ts";
 
 const FOLDERS = [".opencode", ".claude/skills", ".agents/skills"];
@@ -27,9 +27,8 @@ export async function hasNewCode(workspaceRoots: readonly string[], since: numbe
   }
   const isNewer = async (place: string) => {
     // The time of the entry's change, as a file may be put there with an older date.
-    const scripts = (await everythingIn(place)).filter(
-      ({ kind, path }) => kind === "file" && SCRIPT.test(path),
-    );
+    const { found: entries } = await everythingIn(place);
+    const scripts = entries.filter(({ kind, path }) => kind === "file" && SCRIPT.test(path));
     const found = await mapWithConcurrency(scripts, FILES_AT_A_TIME, ({ path }) => statOf(join(place, path)));
     return found.some((file) => (file?.ctimeMs ?? 0) > since);
   };
@@ -62,11 +61,14 @@ async function readOnceIn(level: string, folder: string): Promise<string[]> {
   const known = looks.get(place);
   if (known && (await stampOf(place, known.folders)).stamp === known.stamp) return known.files;
   const begin = Date.now();
-  const found = await everythingIn(place);
-  const files = found.filter((one) => isReadOnce(folder, one)).map(({ path }) => join(place, path));
+  const { found, skipped } = await everythingIn(place);
+  const files = found
+    .filter((one) => isReadOnce(folder, one))
+    // Of a skill that lies elsewhere, only its text tells of a change in place.
+    .flatMap(({ path, isLink }) => [join(place, path), ...(isLink ? [join(place, path, "SKILL.md")] : [])]);
   const folders = found.filter(({ kind }) => kind === "dir");
   const { stamp, changedAt } = await stampOf(place, folders);
-  if (changedAt < begin - AT_REST_MS) looks.set(place, { folders, stamp, files });
+  if (skipped.length === 0 && changedAt < begin - AT_REST_MS) looks.set(place, { folders, stamp, files });
   else looks.delete(place);
   return files;
 }
@@ -100,11 +102,11 @@ export async function markOf(files: readonly string[]): Promise<string> {
 }
 
 /** Finds all files, as plugins and tools can load scripts from beside them. */
-async function everythingIn(place: string): Promise<Found[]> {
-  const { found } = await walkFolder(place, { without: WITHOUT, withLinks: true }).catch(() => ({
+function everythingIn(place: string): Promise<Walk> {
+  return walkFolder(place, { without: WITHOUT, withLinks: true }).catch(() => ({
     found: [],
+    skipped: [place],
   }));
-  return found;
 }
 
 function statOf(path: string) {

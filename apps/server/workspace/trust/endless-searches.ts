@@ -1,7 +1,6 @@
 // Finds lists of what searches leave out that have no end. With each message, and with each search of the agent, the
 // engine reads all of these lists whole, in every folder below.
 import { relative } from "node:path";
-import { withDeadline } from "@tidewell/base/deadline.ts";
 import { Shells } from "@tidewell/base/shells.ts";
 import { assertReadable, IGNORES, MAX_TEXT_BYTES } from "./engine-walk.ts";
 
@@ -21,8 +20,7 @@ const duringWork = searches(DURING_WORK_MS, `${oneOf(PASSED_OVER)} -prune -o`);
  */
 export async function assertSearchesEnd(root: string, isLoaded = false): Promise<void> {
   const { shells, limitMs } = isLoaded ? duringWork : beforeLoading;
-  // A program that waits for a drive can't be ended.
-  const found = await withDeadline(2 * limitMs, () => shells.ask(root)).catch(() => "");
+  const found = await shells.ask(root, limitMs).catch(() => "");
   const paths = found.split("\0").filter((path) => path !== "");
   await Promise.all(paths.map((path) => assertReadable(root, relative(root, path), "text")));
 }
@@ -31,8 +29,7 @@ function searches(limitMs: number, passingOver: string) {
   // Counted in blocks of 512 bytes.
   const unusual = `\\( ! -type f -o -size +${MAX_TEXT_BYTES / 512} \\)`;
   const search = `find "$line" ${passingOver} ${oneOf(IGNORES)} ${unusual} -print0`;
-  // What was found until then comes in any case.
-  return { limitMs, shells: new Shells(`timeout -s KILL ${limitMs / 1000} ${search}`) };
+  return { limitMs, shells: new Shells(search) };
 }
 
 function oneOf(names: readonly string[]): string {
