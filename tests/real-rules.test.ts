@@ -67,6 +67,7 @@ test.each([
       {
         "config/opencode/opencode.json": OWN,
         "config/opencode/agent/tidewell.md": "---\ndescription: Mine\n---\nYou are careful.\n",
+        "config/opencode/agent/careful.md": "---\npermission: ask\n---\n",
         "work/opencode.json": {
           permission: {
             "*": "allow",
@@ -76,6 +77,7 @@ test.each([
             read: { "docs/*": "deny", "docs/public/*": "allow" },
           },
           tools: { glob: false },
+          agent: { careful: { permission: { bash: { "echo *": "allow" } } } },
         },
         "work/docs/a.md": "A",
         "work/docs/public/a.md": "A",
@@ -99,6 +101,8 @@ test.each([
     // "Exceptions" shows what holds.
     expect(listed).toEqual(expect.arrayContaining(["bash touch published* deny", "read docs/* deny"]));
     expect(listed).not.toContain("bash touch published* allow");
+    const ofAgents = items.filter((rule: Record<string, unknown>) => rule.agent && !rule.isOverruled);
+    expect(ofAgents).toEqual([]);
 
     // As an agent could do it that may write there.
     await put("work/opencode.json", { permission: "allow", agent: { tidewell: { permission: "allow" } } });

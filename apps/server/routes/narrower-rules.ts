@@ -1,10 +1,15 @@
 // Lists the rules that take precedence over a workspace's run mode, and removes single ones.
 import { ApiError } from "@tidewell/base/errors.ts";
-import { globalEngineConfigEnabled, resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
+import {
+  globalEngineConfigEnabled,
+  globalOpencodeConfigDir,
+  resolveGlobalOpencodeConfigPath,
+} from "@tidewell/paths";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
+import { agentsIn } from "../workspace/permissions/agent-files.ts";
 import {
   type NarrowerRule,
   removeNarrowerRule,
@@ -69,5 +74,5 @@ async function listRules(workspaceRoot: string, chosenIn: string): Promise<Narro
   const [own, chosen, ...brought] = await Promise.all(
     [resolveGlobalOpencodeConfigPath(), chosenIn, ...(await keptSettingsFiles(workspaceRoot))].map(read),
   );
-  return own && chosen ? rulesInForce(own, chosen, brought) : [];
+  return own && chosen ? rulesInForce(own, agentsIn(globalOpencodeConfigDir()), chosen, brought) : [];
 }

@@ -1,13 +1,13 @@
-// Reads which settings a folder brings for the engine, and which agents the person has written for all folders. The
-// engine gives its plugins only what it has made of all of them together.
-import { existsSync, readdirSync } from "node:fs";
+// Reads which settings a folder brings for the engine, which gives its plugins only what it has made of all settings
+// together.
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { parentsOf } from "@tidewell/base/contain.ts";
-import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { readTextAtOnce } from "@tidewell/base/own-files.ts";
-import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { workspaceOpencodeConfigCandidates } from "@tidewell/paths";
+import { agentsIn } from "../../workspace/permissions/agent-files.ts";
 import type { SettingsFile } from "../../workspace/permissions/held-rules.ts";
 
 /** Returns the folder's files and those above it that belong to the same repository. The engine takes later ones last. */
@@ -20,38 +20,10 @@ export function settingsOfFolder(folder: string): SettingsFile[] {
     ...levels.toReversed().flatMap(filesIn),
     ...levels
       .map((level) => join(level, ".opencode"))
-      .flatMap((place) => [...filesIn(place), ...agentsIn(place)]),
+      .flatMap((path) => [...filesIn(path), ...agentsIn(path).map((settings) => ({ path, settings }))]),
   ];
-}
-
-/** Returns the agents of one of the engine's folders, as they would stand in settings. */
-export function agentsIn(place: string): SettingsFile[] {
-  return ["agent", "agents", "mode", "modes"].flatMap((kind) =>
-    textsBelow(join(place, kind)).flatMap((name) => {
-      const path = join(place, kind, name);
-      const data = headOf(path);
-      const agent = nonBlank(data.name) ?? name.replaceAll("\\", "/").slice(0, -".md".length);
-      return [{ path, settings: { agent: { [agent]: data } } }];
-    }),
-  );
 }
 
 function readSettings(path: string): SettingsFile {
   return { path, settings: ensurePlainObject(parseJsonc(readTextAtOnce(path)).value) };
-}
-
-function textsBelow(folder: string): string[] {
-  try {
-    return readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((name) => name.endsWith(".md"));
-  } catch {
-    return [];
-  }
-}
-
-function headOf(path: string): JsonRecord {
-  try {
-    return parseFrontmatter(readTextAtOnce(path)).data;
-  } catch {
-    return {};
-  }
 }

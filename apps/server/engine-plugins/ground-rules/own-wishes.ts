@@ -4,6 +4,7 @@ import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigDir, resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
 import { readOwnEngineSettings } from "../../engine/configuration/own-settings.ts";
 import type { PermissionRule } from "../../platform/model/permissions.ts";
+import { agentsIn } from "../../workspace/permissions/agent-files.ts";
 import {
   type HeldGroup,
   heldRules,
@@ -12,7 +13,7 @@ import {
   partiesOf,
   rulesIn,
 } from "../../workspace/permissions/held-rules.ts";
-import { agentsIn, settingsOfFolder } from "./folder-settings.ts";
+import { settingsOfFolder } from "./folder-settings.ts";
 
 export function keepOwnWishes(config: JsonRecord, directory: string): void {
   const agents = ensurePlainObject(config.agent);
@@ -26,10 +27,7 @@ export function keepOwnWishes(config: JsonRecord, directory: string): void {
 }
 
 function partiesIn(config: JsonRecord, directory: string): Parties {
-  const own = [
-    ...readOwnEngineSettings(),
-    ...agentsIn(globalOpencodeConfigDir()).map(({ settings }) => settings),
-  ];
+  const own = [...readOwnEngineSettings(), ...agentsIn(globalOpencodeConfigDir())];
   const files = settingsOfFolder(directory);
   const known = [...own, ...files.map(({ settings }) => settings)];
   const found = unknownRules(config, known).map((settings) => ({ path: "", settings }));
@@ -38,33 +36,36 @@ function partiesIn(config: JsonRecord, directory: string): Parties {
 
 /** Returns the rules that the engine has found elsewhere, such as in a folder that only it has looked into. */
 function unknownRules(config: JsonRecord, known: readonly JsonRecord[]): JsonRecord[] {
-  const missing = (read: (settings: JsonRecord) => PermissionRule[]) => {
-    const texts = new Set(known.flatMap(read).map((rule) => JSON.stringify(rule)));
-    const rules = read(config).filter((rule) => !texts.has(JSON.stringify(rule)));
-    return rules.map(({ permission, pattern, action }) => ({
-      permission: { [permission]: { [pattern]: action } },
-    }));
-  };
-  const forAgents = Object.keys(ensurePlainObject(config.agent)).flatMap((name) =>
-    missing(ofAgent(name)).map((rule) => ({ agent: { [name]: rule } })),
+  const texts = new Set(known.flatMap(singleRules).map((rule) => JSON.stringify(rule)));
+  return singleRules(config).filter((rule) => !texts.has(JSON.stringify(rule)));
+}
+
+/** Returns each rule in settings of its own. */
+function singleRules(settings: JsonRecord): JsonRecord[] {
+  const alone = ({ permission, pattern, action }: PermissionRule) => ({
+    permission: { [permission]: { [pattern]: action } },
+  });
+  const names = Object.keys({ ...ensurePlainObject(settings.mode), ...ensurePlainObject(settings.agent) });
+  const forAgents = names.flatMap((name) =>
+    ofAgent(name)(settings).map((rule) => ({ agent: { [name]: alone(rule) } })),
   );
-  return [...missing(rulesIn), ...forAgents];
+  return [...rulesIn(settings).map(alone), ...forAgents];
 }
 
 function blockOf(groups: readonly HeldGroup[]): JsonRecord {
-  return inOrder(
-    groups.map(({ permission, added }) => {
-      const [[pattern, action] = []] = added;
-      // Some tools take no patterns.
-      return [permission, added.length === 1 && pattern === "*" ? action : inOrder(added)];
-    }),
-  );
+  const rules = groups.map(({ permission, added }) => {
+    const [[pattern, action] = []] = added;
+    // Some tools take no patterns.
+    if (added.length === 1 && pattern === "*") return [permission, action];
+    return [permission, Object.fromEntries(added.map(([one, outcome]) => [inPlace(one), outcome]))];
+  });
+  return Object.fromEntries(rules);
 }
 
-/** An object puts names that are whole numbers first. In the engine, a more general rule behind them would undo them. */
-function inOrder(entries: [string, unknown][]): JsonRecord {
-  const block = Object.fromEntries(entries);
-  const names = entries.map(([name]) => name);
-  const isInOrder = Object.keys(block).every((name, at) => name === names[at]);
-  return isInOrder ? block : new Proxy(block, { ownKeys: () => names });
+/**
+ * An object puts names that are whole numbers first, where a more general rule behind them would undo them. A final " *"
+ * may be missing in what a pattern matches.
+ */
+function inPlace(pattern: string): string {
+  return /^\d+$/.test(pattern) ? `${pattern} *` : pattern;
 }

@@ -1,8 +1,9 @@
 // Finds what two of the engine's wildcard patterns have in common: again as patterns, which together match exactly the
 // texts that both match.
+import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 
-/** Far longer than any rule. The search goes as deep as both patterns are long. */
-const MAX_LENGTH = 1500;
+/** Longer than any rule, without what both begin with. The search takes far longer with each sign. */
+const MAX_LENGTH = 300;
 /** Patterns with many stars can meet in millions of ways. */
 const MAX_WAYS = 100;
 
@@ -10,24 +11,22 @@ const MAX_WAYS = 100;
 export function commonPatterns(one: string, other: string): string[] | undefined {
   if (one === other || other === "*") return [one];
   if (one === "*") return [other];
-  if (beginsDifferently(one, other)) return [];
-  if (one.length + other.length > MAX_LENGTH) return undefined;
+  let at = 0;
+  while (one[at] === other[at] && !isSpecial(one[at])) at++;
+  // Nearly all patterns differ in this way, and are soon told apart.
+  if (!isSpecial(one[at]) && !isSpecial(other[at])) return [];
+  if (!/[*?]/.test(one)) return matchesPermissionPattern(one, other) ? [one] : [];
+  if (!/[*?]/.test(other)) return matchesPermissionPattern(other, one) ? [other] : [];
+  if (one.length + other.length - 2 * at > MAX_LENGTH) return undefined;
   const ways = new Set<string>();
-  for (const first of literally(one)) {
-    for (const second of literally(other)) {
+  for (const first of literally(one.slice(at))) {
+    for (const second of literally(other.slice(at))) {
       const found = meet(first, second);
       if (!found) return undefined;
-      for (const way of found) ways.add(way);
+      for (const way of found) ways.add(one.slice(0, at) + way);
     }
   }
   return written(ways);
-}
-
-/** Nearly all patterns differ in this way, and are soon told apart. */
-function beginsDifferently(one: string, other: string): boolean {
-  let at = 0;
-  while (at < one.length && one[at] === other[at] && !isSpecial(one[at])) at++;
-  return !isSpecial(one[at]) && !isSpecial(other[at]);
 }
 
 function isSpecial(sign: string | undefined): boolean {

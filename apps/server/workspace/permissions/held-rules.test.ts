@@ -41,6 +41,14 @@ test.each<[own: object, folder: unknown, holds: Record<string, string>]>([
     { "external_directory /a": "ask", "read a.env": "ask" },
   ],
   [
+    // As people do it for the tools of all MCP servers.
+    Object.fromEntries(
+      ["remove", "create", "update", "write", "send", "delete"].map((one) => [`*_${one}*`, "deny"]),
+    ),
+    { "*_run": "ask", edit: "ask" },
+    { "bash ls": "allow", "edit a.md": "ask", "db_delete_row *": "deny", "db_run *": "ask" },
+  ],
+  [
     { skill: { 2024: "deny" } },
     { skill: { b: "ask" } },
     { "skill 2024": "deny", "skill b": "ask", "skill a": "allow" },

@@ -4,7 +4,7 @@ import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import type { PermissionAction, PermissionRule } from "../../platform/model/permissions.ts";
 import { rulesFromPermissionConfig } from "./effective-permissions.ts";
-import { outcomeBefore, type RuleGroup, strictestRules } from "./stricter-rules.ts";
+import { covers, type Outcomes, strictestRules, valueBefore } from "./stricter-rules.ts";
 
 /** Settings of the engine by those who have written them. */
 export interface Parties {
@@ -18,7 +18,11 @@ export interface SettingsFile {
   settings: JsonRecord;
 }
 
-export interface HeldGroup extends RuleGroup {
+/** What holds for the tools that a name stands for. */
+export interface HeldGroup {
+  /** A name, or a pattern for names. */
+  permission: string;
+  outcomes: Outcomes;
   /** Those of the outcomes that the engine needs to be told. */
   added: [pattern: string, action: PermissionAction][];
 }
@@ -36,7 +40,7 @@ const USUAL_RULES = rulesFromPermissionConfig({
   doom_loop: "ask",
   read: { "*.env": "ask", "*.env.*": "ask", "*.env.example": "allow" },
 });
-const USUAL_GROUPS = strictestRules([USUAL_RULES]);
+const USUAL_TEXTS = [...strictestRules([USUAL_RULES])].map(withText);
 const NO_LIMIT = rulesFromPermissionConfig("allow");
 
 /** Bans that keep the reading agents from changing files, themselves or through another agent. */
@@ -103,20 +107,21 @@ function joinedRules(
 ): HeldGroup[] {
   const joined: HeldGroup[] = [];
   const lists = [[...USUAL_RULES, ...person], ...others.map((rules) => [...NO_LIMIT, ...rules])];
-  for (const group of strictestRules(lists)) {
-    // What has further names is decided by a group of its own.
-    const known = (groups: readonly RuleGroup[]) => {
-      const covering = groups.filter(({ names }) => [...names].every((name) => group.names.has(name)));
-      return outcomeBefore(covering.map(withText), group.permission);
-    };
-    const [name, text] = withText(group);
-    const isByPerson = person.some(({ permission }) => group.names.has(permission));
-    const present = known([...USUAL_GROUPS, ...before, ...joined]);
-    if (present === text && (!isByPerson || known([...before, ...joined]) === text)) continue;
+  const table = strictestRules(lists);
+  const later = new Set(table.keys());
+  const told = before.map(({ permission, outcomes }) => withText([permission, outcomes]));
+  for (const [permission, outcomes] of table) {
+    later.delete(permission);
+    const entry = withText([permission, outcomes]);
+    const [, text] = entry;
+    const isByPerson = person.some((rule) => covers(rule.permission, permission));
+    const present = valueBefore([...USUAL_TEXTS, ...told], permission, later);
+    if (present === text && (!isByPerson || valueBefore(told, permission, later) === text)) continue;
     // Only add to what holds for this tool already. The engine's own rules are more than the usual ones.
-    const isAddition = !/[*?]/.test(name) && present && text.startsWith(`${present.slice(0, -1)},`);
-    const added = [...group.outcomes].slice(isAddition ? JSON.parse(present).length : 0);
-    joined.push({ ...group, added });
+    const isAddition = !/[*?]/.test(permission) && present && text.startsWith(`${present.slice(0, -1)},`);
+    const added = [...outcomes].slice(isAddition ? JSON.parse(present).length : 0);
+    joined.push({ permission, outcomes, added });
+    told.push(entry);
   }
   return joined;
 }
@@ -162,6 +167,6 @@ function isForAll(rule: PermissionRule): boolean {
   return rule.permission === "*" && rule.pattern === "*";
 }
 
-function withText({ permission, outcomes }: RuleGroup): [string, string] {
+function withText([permission, outcomes]: readonly [string, Outcomes]): [string, string] {
   return [permission, JSON.stringify([...outcomes])];
 }

@@ -6,7 +6,7 @@ import { ApiError } from "@tidewell/base/errors.ts";
 import { editTextFile } from "@tidewell/base/files.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
 import { editJsoncPath, parseJsonc } from "@tidewell/base/jsonc-text.ts";
-import { ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import {
   isPermissionAction,
   type PermissionAction,
@@ -43,34 +43,37 @@ export function narrowerRules(config: unknown): NarrowerRule[] {
 
 /**
  * Returns the rules in the person's `chosen` file, and what holds of those in the folder's other files. `own` is the
- * person's file for all folders.
+ * person's file for all folders, and `ownAgents` are those that they have written beside it.
  */
 export function rulesInForce(
   own: SettingsFile,
+  ownAgents: readonly JsonRecord[],
   chosen: SettingsFile,
   brought: readonly SettingsFile[],
 ): NarrowerRule[] {
   const isShared = own.path === chosen.path;
-  const parties = partiesOf([own.settings], isShared ? brought : [chosen, ...brought], chosen.path);
+  const others = isShared ? brought : [chosen, ...brought];
+  const parties = partiesOf([own.settings, ...ownAgents], others, chosen.path);
   const files = [own, chosen, ...brought];
   const agents = files.flatMap(({ settings }) => Object.keys(ensurePlainObject(settings.agent)));
   const held = heldRules(parties, agents);
-  const rulesFor = (agent?: string): PermissionRule[] =>
-    [...(held?.forAll ?? []), ...(held?.agents.get(agent ?? "") ?? [])].flatMap(({ permission, added }) =>
-      added.map(([pattern, action]) => ({ permission, pattern, action })),
+  const decides = ({ agent, permission, pattern }: NarrowerRule) =>
+    winningRule(
+      [...(held?.forAll ?? []), ...(held?.agents.get(agent ?? "") ?? [])].flatMap((group) =>
+        group.added.map(([one, action]) => ({ permission: group.permission, pattern: one, action })),
+      ),
+      permission,
+      expandPattern(pattern, homedir()),
     );
   const ownRules = narrowerRules(chosen.settings).map((rule) => {
-    const decided = winningRule(
-      rulesFor(rule.agent),
-      rule.permission,
-      expandPattern(rule.pattern, homedir()),
-    );
+    const decided = decides(rule);
     return decided && decided.action !== rule.action ? { ...rule, isOverruled: true } : rule;
   });
   const known = allRules(chosen.settings);
   const ofFolder = brought.flatMap(({ path, settings }) =>
     allRules(settings).flatMap(({ keyPath, ...rule }) => {
-      const isHere = rulesFor(rule.agent).some((one) => isSameRule(one, rule));
+      const decided = decides(rule);
+      const isHere = decided && isSameRule(decided, rule);
       const isOwn = known.some((one) => one.agent === rule.agent && isSameRule(one, rule));
       return isHere && !isOwn ? [{ ...rule, file: path }] : [];
     }),

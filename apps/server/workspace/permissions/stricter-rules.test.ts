@@ -31,7 +31,7 @@ test("for each call the strictest outcome of all lists holds", () => {
         }),
       ),
     ]);
-    const rules = strictestRules(lists).flatMap(({ permission, outcomes }) =>
+    const rules = [...strictestRules(lists)].flatMap(([permission, outcomes]) =>
       [...outcomes].map(([pattern, action]) => ({ permission, pattern, action })),
     );
     for (let call = 0; call < 30; call++) {

@@ -1,119 +1,118 @@
 // Joins whole lists of permission rules, so that for each call the strictest of their outcomes holds. In each list, as in
 // the engine, the last rule that matches decides.
+import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import type { PermissionAction, PermissionRule } from "../../platform/model/permissions.ts";
 import { commonPatterns } from "./common-patterns.ts";
 
-/** Outcomes by pattern. The last pattern that matches counts. */
-type Outcomes = ReadonlyMap<string, PermissionAction>;
+/** Values by wildcard pattern. The last pattern that matches counts. */
+export type Table<T> = ReadonlyMap<string, T>;
+export type Outcomes = Table<PermissionAction>;
 
-/** All rules for the tools that a name stands for. They depend on no other group. */
-export interface RuleGroup {
-  /** A name, or a pattern for names. */
-  permission: string;
-  /** The names of all rules that cover the group. */
-  names: ReadonlySet<string>;
-  outcomes: Outcomes;
-}
-
-/** More than anybody writes. Beyond them, all that a list forbids somewhere is forbidden everywhere. */
-const MAX_GROUPS = 2000;
-const MAX_PAIRS = 1_000_000;
+/** More than anybody needs. Beyond them, what is stricter anywhere is so everywhere. */
+const MAX_PATTERNS = 10_000;
 /** Longer lists stay as long as they are, since each rule would be compared with each other one. */
-const MAX_SHORTENED = 50;
+const MAX_SHORTENED = 200;
 
 const FROM_STRICT_TO_FREE: PermissionAction[] = ["deny", "ask", "allow"];
 
-/** Each list must begin with a rule for everything. The last group that matches a tool's name decides. */
-export function strictestRules(lists: readonly (readonly PermissionRule[])[]): RuleGroup[] {
-  const all = lists.flat();
-  const groups = groupNames(new Set(all.map(({ permission }) => permission)));
-  if (!groups) {
-    const outcomes = new Map([["*", strictestOf(all.map(({ action }) => action))]]);
-    return [{ permission: "*", names: new Set("*"), outcomes }];
-  }
-  return groups.map(([permission, names]) => {
-    const inGroup = lists.map((rules): Outcomes => {
-      const outcomes = new Map<string, PermissionAction>();
-      for (const rule of rules) if (names.has(rule.permission)) put(outcomes, rule.pattern, rule.action);
-      return outcomes;
-    });
-    return { permission, names, outcomes: shortened(inGroup.reduce(joined)) };
-  });
+/** Returns the outcomes by the tools' names. Each list must begin with a rule for everything. */
+export function strictestRules(lists: readonly (readonly PermissionRule[])[]): Table<Outcomes> {
+  return lists
+    .map(byName)
+    .reduce((one, other) => joined(one, other, (outcomes, others) => joined(outcomes, others, stricter)));
 }
 
-/**
- * Returns the names, and whatever several of them have in common, each with all names that cover it. What more names
- * cover comes later: so the last group that matches a tool has just the names that match it.
- */
-function groupNames(names: ReadonlySet<string>): [string, ReadonlySet<string>][] | undefined {
-  const groups = new Map<string, Set<string>>();
-  for (const name of names) {
-    const found: [string, string[]][] = [[name, [name]]];
-    for (const [group, covering] of groups) {
-      const common = commonPatterns(group, name);
-      if (!common) return undefined;
-      for (const one of common) found.push([one, [...covering, name]]);
+function byName(rules: readonly PermissionRule[]): Table<Outcomes> {
+  const table = new Map<string, Map<string, PermissionAction>>();
+  for (const { permission, pattern: written, action } of rules) {
+    // There, the engine takes no notice of the letters' case.
+    const pattern = process.platform === "win32" ? written.toLowerCase() : written;
+    if (pattern === "*") {
+      for (const name of table.keys()) if (covers(permission, name)) table.delete(name);
+      table.set(permission, new Map([[pattern, action]]));
+      continue;
     }
-    for (const [group, covering] of found)
-      groups.set(group, new Set([...(groups.get(group) ?? []), ...covering]));
-    if (groups.size > MAX_GROUPS) return undefined;
+    for (const [name, before] of [...table]) {
+      const common = commonPatterns(name, permission);
+      for (const each of common ?? []) {
+        put(table, each, put(each === name ? before : new Map(before), pattern, action));
+      }
+      if (!common) put(table, name, new Map([["*", "deny"]]));
+    }
   }
-  return [...groups].sort(([, one], [, other]) => one.size - other.size);
+  return table;
 }
 
-/** Pairs each pattern with each of the other list. The last pair that matches a call has the last match of both lists. */
-function joined(one: Outcomes, other: Outcomes): Outcomes {
-  const outcomes = new Map<string, PermissionAction>();
-  if (one.size * other.size > MAX_PAIRS) {
-    return outcomes.set("*", strictestOf([...one.values(), ...other.values()]));
-  }
-  for (const [pattern, action] of one) {
-    for (const [otherPattern, otherAction] of other) {
-      const held = strictestOf([action, otherAction]);
+function stricter(one: PermissionAction, other: PermissionAction): PermissionAction {
+  return FROM_STRICT_TO_FREE.find((action) => action === one || action === other) ?? "ask";
+}
+
+/** Pairs each pattern with each of the other table. The last pair that matches has the last match of both tables. */
+function joined<T extends PermissionAction | Outcomes>(
+  one: Table<T>,
+  other: Table<T>,
+  join: (one: T, other: T) => T,
+): Table<T> {
+  const table = new Map<string, T>();
+  let known: T | undefined;
+  const strictest = () => {
+    known ??= [...one.values(), ...other.values()].reduce(join);
+    return known;
+  };
+  for (const [pattern, value] of one) {
+    for (const [otherPattern, otherValue] of other) {
       const common = commonPatterns(pattern, otherPattern);
-      for (const each of common ?? []) put(outcomes, each, held);
+      if (common?.length === 0) continue;
+      const held = join(value, otherValue);
+      for (const each of common ?? []) put(table, each, held);
       // What can't be written down exactly may only become stricter.
-      if (!common && held !== "allow") put(outcomes, pattern, "deny");
+      if (!common && held !== "allow") put(table, pattern, strictest());
+      if (table.size > MAX_PATTERNS) return new Map([["*", strictest()]]);
     }
   }
-  return outcomes;
+  return shortened(table);
 }
 
 /** Leaves out what changes nothing. */
-function shortened(outcomes: Outcomes): Outcomes {
-  if (outcomes.size > MAX_SHORTENED) return outcomes;
-  const all = [...outcomes];
+function shortened<T>(table: Table<T>): Table<T> {
+  if (table.size > MAX_SHORTENED) return table;
+  const all = [...table];
   const inForce = all.filter(([pattern], at) => !all.slice(at + 1).some(([later]) => covers(later, pattern)));
-  const kept: [string, PermissionAction][] = [];
-  for (const [pattern, action] of inForce) {
-    if (outcomeBefore(kept, pattern) !== action) kept.push([pattern, action]);
+  const kept: [string, T][] = [];
+  for (const [pattern, value] of inForce) {
+    if (valueBefore(kept, pattern) !== value) kept.push([pattern, value]);
   }
   return new Map(kept);
 }
 
-/** Returns the one outcome that the list has for all that a pattern matches, or undefined if there is none. */
-export function outcomeBefore<T>(list: readonly (readonly [string, T])[], pattern: string): T | undefined {
-  let outcome: T | undefined;
+/**
+ * Returns the one value that the list has for all that a pattern matches, or undefined if there is none. What the
+ * patterns `decidedLater` match doesn't count.
+ */
+export function valueBefore<T>(
+  list: readonly (readonly [string, T])[],
+  pattern: string,
+  decidedLater: ReadonlySet<string> = new Set(),
+): T | undefined {
+  let found: T | undefined;
   for (const [known, value] of list.toReversed()) {
     const common = commonPatterns(known, pattern);
-    if (common?.length === 0) continue;
-    if (outcome !== undefined && outcome !== value) return undefined;
-    outcome = value;
-    if (common?.includes(pattern)) return outcome;
+    if (common?.every((one) => decidedLater.has(one))) continue;
+    if (found !== undefined && found !== value) return undefined;
+    found = value;
+    if (common?.includes(pattern)) return found;
   }
   return undefined;
 }
 
-function strictestOf(actions: readonly PermissionAction[]): PermissionAction {
-  return FROM_STRICT_TO_FREE.find((action) => actions.includes(action)) ?? "ask";
+/** Whether a pattern matches all that the inner one matches. */
+export function covers(outer: string, inner: string): boolean {
+  // A pattern matches itself, too. Most others are told apart by that alone.
+  return matchesPermissionPattern(inner, outer) && commonPatterns(outer, inner)?.includes(inner) === true;
 }
 
-function covers(outer: string, inner: string): boolean {
-  return commonPatterns(outer, inner)?.includes(inner) === true;
-}
-
-/** Puts a rule last, also if the pattern was known: its earlier outcome counts no more. */
-function put(outcomes: Map<string, PermissionAction>, pattern: string, action: PermissionAction): void {
-  outcomes.delete(pattern);
-  outcomes.set(pattern, action);
+/** Puts a value last, also if the pattern was known: its earlier value counts no more. */
+function put<T>(table: Map<string, T>, pattern: string, value: T): Map<string, T> {
+  table.delete(pattern);
+  return table.set(pattern, value);
 }
