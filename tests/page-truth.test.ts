@@ -189,6 +189,10 @@ test("a card shows the first line that would change, and all that there is room 
       return { isFirst: Math.abs(top - box.top) < lineHeight, lines: Math.floor((Math.min(box.bottom, card.top) - top) / lineHeight) };
     })()`);
   const changed = lines.map((line, index) => (index < 20 || index > 60 ? line : `Row ${index}`));
+  // The agent replaces only what it has read.
+  await ask(page, "/read list.txt");
+  await shows(page, "Line 89");
+  await isReady(page);
   await ask(page, `/write list.txt ${changed.join("\n")}`);
   await shows(page, "The agent wants to change a file");
   await sizeTo(1180, 820);

@@ -65,6 +65,7 @@ export type {
   PageDialog,
   PageEvents,
   PageInput,
+  PagePoint,
   PageScript,
 } from "./page.ts";
 /** The scripts of `page-scripts` as texts, for pages to run. */

@@ -128,8 +128,17 @@ export interface KeyInput {
   location?: number;
 }
 
+export interface PagePoint {
+  x: number;
+  y: number;
+}
+
 export interface PageInput {
+  /** Where the last input of the mouse has left the pointer. */
+  readonly pointer: PagePoint;
   mouse(input: MouseInput): Promise<void>;
+  /** Clicks as a person does. Other input of the mouse is dropped meanwhile, as it would make a drag of the click. */
+  click(point: PagePoint): Promise<void>;
   key(input: KeyInput): Promise<void>;
   /** Types text as an input method would: all at once. */
   text(text: string): Promise<void>;
@@ -163,7 +172,7 @@ export interface Page extends Notices<PageEvents> {
   readonly isLoading: boolean;
   /** Milliseconds since the page's scripts sent their last request that is still unanswered. Infinity if none is. */
   readonly waitsForDataMs: number;
-  /** True while the site owes an answer to what the page's scripts have asked of it right after a press. */
+  /** True while the site owes an answer to what the page's scripts have sent it right after a press. */
   readonly awaitsAnswer: boolean;
   /** True if the page answered a form. Reloading it would send the form again. */
   readonly isFormAnswer: boolean;

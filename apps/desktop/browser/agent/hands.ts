@@ -1,14 +1,21 @@
 // The agent's clicks, texts and keys. Each reaches exactly the element that the person has agreed to, or nothing.
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
-import { type Clipping, type Frame, type KeyInput, type Page, SHELL_WORLD } from "../../shell/index.ts";
+import {
+  type Clipping,
+  type Frame,
+  type KeyInput,
+  type Page,
+  type PagePoint,
+  SHELL_WORLD,
+} from "../../shell/index.ts";
 import type { ElementRef } from "./element-ref.ts";
 import { TaskFailure } from "./failure.ts";
 import { keyPress } from "./keys.ts";
-import { notePointer, type Point, pointInPage, pointOf } from "./pointer.ts";
+import { notePointer, pointInPage, pointOf } from "./pointer.ts";
 
 /** The point where a person would press an element, and the facts by which they would recognise it. */
-export interface Place extends Point {
+export interface Place extends PagePoint {
   facts: string;
 }
 
@@ -23,8 +30,6 @@ const DATA_MS = 10_000;
  */
 const PRESS_TIMES = 5;
 const PRESS_AGAIN_MS = 100;
-/** How long a person holds a button for a click. Sites ignore shorter ones where a press can also begin a drag. */
-const HOLD_MS = 90;
 const NO_SUCH_VALUE =
   'The field does not take this. Write a value as HTML does, such as "2026-12-24", "12:30" or "#ff0000".';
 const NOT_ONCE =
@@ -62,17 +67,9 @@ export async function click(page: Page, ref: ElementRef, before: Place, signal: 
   for (let times = 1; ; times++) {
     const { x, y } = await findAgain(page, ref, before);
     signal.throwIfAborted();
-    const at = { x, y, button: "left", clickCount: 1 } as const;
-    const isMet = await onlyFor(page, ref, async () => {
-      await Promise.all([
-        page.input.mouse({ type: "mouseMoved", x, y }),
-        page.input.mouse({ type: "mousePressed", ...at }),
-      ]);
-      await sleep(HOLD_MS);
-      await page.input.mouse({ type: "mouseReleased", ...at });
-    });
+    const isMet = await onlyFor(page, ref, () => page.input.click({ x, y }));
     if (isMet) {
-      notePointer(page, ref, y);
+      notePointer(page, ref, { x, y });
       return;
     }
     if (times === PRESS_TIMES) throw new TaskFailure("stale_observation");

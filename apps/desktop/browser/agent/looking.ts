@@ -14,10 +14,9 @@ export type Answer = Record<string, unknown>;
 /** Longest wait for a site's answer to what was done in its page. The site may take longer. */
 const ANSWER_MS = 15_000;
 const LOOK_AGAIN_MS = 100;
-const STILL_SENDING =
-  "The site has not answered yet. The page goes on waiting for it, and can't be read until then: observe it again later. To do the same once more, or to leave the page, could do it twice or break it off.";
-const STILL_WORKING =
-  "The site has not answered yet to what was done last, and may show what was there before. Observe the page again before you say that it's done, or do it once more.";
+const UNTIL_THEN = "To do the same once more, or to leave the page, could do it twice or break it off.";
+const STILL_SENDING = `The site has not answered yet. The page goes on waiting for it, and can't be read until then: observe it again later. ${UNTIL_THEN}`;
+const STILL_WORKING = `The site has not answered yet to what was done last, and may show what was there before. Observe the page again before you say that it's done. ${UNTIL_THEN}`;
 const STILL_CHANGING =
   "The page is still loading or changing: there may be more to see if you observe it again.";
 const FILE_DIALOG =

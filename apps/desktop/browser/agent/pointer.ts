@@ -1,45 +1,50 @@
 // The agent's pointer in a page: where it is, and when it goes.
 import { ensurePlainObject } from "@tidewell/base/values.ts";
-import { type Frame, type Page, SHELL_WORLD } from "../../shell/index.ts";
+import { type Frame, type Page, type PagePoint, SHELL_WORLD } from "../../shell/index.ts";
 import type { ElementRef } from "./element-ref.ts";
 import { TaskFailure } from "./failure.ts";
 import { holderOf } from "./observation.ts";
 
-export interface Point {
-  x: number;
-  y: number;
-}
+/** Where the agent's last click has left the pointer in each page, and the document that got the click. */
+const pointers = new WeakMap<Page, { frame: Frame; documentId: string; at: PagePoint }>();
 
-/** The height at which the agent's last click has left the pointer in each page, and the document that got the click. */
-const pointers = new WeakMap<Page, { frame: Frame; documentId: string; y: number }>();
-
-export function notePointer(page: Page, { frame, documentId }: ElementRef, y: number): void {
-  pointers.set(page, { frame, documentId, y });
+export function notePointer(page: Page, { frame, documentId }: ElementRef, at: PagePoint): void {
+  pointers.set(page, { frame, documentId, at });
 }
 
 /**
- * Takes the pointer out of the page if something else has come under it since the click. Notices wait for as long as
- * the pointer is over them, and many a site saves only when its notice has gone. A new document has nothing left to
- * save, and may take a pointer that leaves for a person who does.
+ * Takes the pointer out of the page if something has come over the page there since the click. Notices wait for as long
+ * as the pointer is over them, and many a site saves only when its notice has gone. A new document has nothing left to
+ * save, and may take a pointer that leaves for a person who does. A pointer that has moved since is the person's.
  */
 export async function releasePointer(page: Page): Promise<void> {
   const pointer = pointers.get(page);
   if (!pointer) return;
-  const { frame, documentId, y } = pointer;
-  const isOverOwn = await page
+  const { frame, documentId, at } = pointer;
+  const isOurs = () => {
+    const { x, y } = page.input.pointer;
+    return x === at.x && y === at.y && frame.documentId === documentId;
+  };
+  const mayStay = await page
     .tell(SHELL_WORLD, "resting-place", null, frame)
     .then((point) => pointInPage(page, frame, pointOf(point)))
     .then(
       () => true,
       () => false,
     );
-  if (isOverOwn) return;
+  if (mayStay && isOurs()) return;
   pointers.delete(page);
-  if (frame.documentId === documentId) await page.input.mouse({ type: "mouseMoved", x: -1, y });
+  // At the same height: many a site takes a pointer that leaves at the top for a person who does.
+  if (isOurs()) await page.input.mouse({ type: "mouseMoved", x: -1, y: at.y });
 }
 
 /** Converts a point of a frame to the page around it. Fails where something else covers the frame there. */
-export async function pointInPage(page: Page, frame: Frame, point: Point, scroll = false): Promise<Point> {
+export async function pointInPage(
+  page: Page,
+  frame: Frame,
+  point: PagePoint,
+  scroll = false,
+): Promise<PagePoint> {
   let { x, y } = point;
   for (let inner = frame; inner.parent; inner = inner.parent) {
     const holder = await holderOf(page, inner);
@@ -50,7 +55,7 @@ export async function pointInPage(page: Page, frame: Frame, point: Point, scroll
   return { x, y };
 }
 
-export function pointOf(value: unknown): Point {
+export function pointOf(value: unknown): PagePoint {
   const { x, y } = ensurePlainObject(value);
   if (typeof x !== "number" || typeof y !== "number") throw new TaskFailure("not_usable");
   return { x, y };

@@ -25,6 +25,23 @@ const NOTICE = `<div><button id=save>Save</button></div><script>
   };
 </script>`;
 
+/** Opens only while the pointer is over it, and draws its entries anew after each press. */
+const HOVER_MENU = `<style>nav { width: 300px } ul { display: none; height: 200px } nav:hover ul { display: block }</style>
+  <nav><a href="#" onclick="return false">Filter</a><ul></ul></nav><script>
+  const draw = (count) => {
+    document.querySelector("ul").innerHTML = "<li><button onclick=draw(" + (count + 1) + ")>Chosen " + count + "</button>";
+  };
+  draw(0);
+</script>`;
+
+/** Takes a press that moves for a drag. */
+const APPOINTMENT = `<button>Lunch</button><script>
+  let isPressed = false;
+  onmousedown = () => { isPressed = true; document.title = "pressed"; };
+  onmousemove = ({ clientX }) => { if (isPressed && clientX > 200) document.title = "dragged"; };
+  onmouseup = () => { isPressed = false; };
+</script>`;
+
 const MENU = `<div><button id=more>More</button></div><script>
   more.onclick = () => {
     const menu = document.body.appendChild(document.createElement("div"));
@@ -55,12 +72,18 @@ beforeAll(async () => {
   site = await startSite({
     "/notice": NOTICE,
     "/menu": MENU,
+    "/hover-menu": HOVER_MENU,
+    "/appointment": APPOINTMENT,
     "/questions": QUESTIONS,
     "/blocks": BLOCKS,
     "/form": `<form onsubmit="return false"><input aria-label=Name></form>
       <script>onbeforeunload = (event) => event.preventDefault();</script>`,
     "/sheet": "<table><tr><td>Plain</table><table style=user-select:none><tr><td>Tea<td></table>",
-    "/importing": `<button onclick="fetch('/import')">Import</button>`,
+    "/importing": `<button onclick="fetch('/import', { method: 'POST' })">Import</button>`,
+    "/paying": `<button onclick="document.querySelector('iframe').remove()">Cancel</button><iframe></iframe><script>
+      document.querySelector("iframe").src = location.origin.replace("127.0.0.1", "localhost") + "/bank";
+    </script>`,
+    "/bank": `<script>fetch("/import", { method: "POST" })</script>`,
     "/import": (_request, response) => {
       finishImport = () => response.end();
     },
@@ -93,10 +116,33 @@ it("isn't called done while the site still works on it", async () => {
   expect(await browser.ask("observe")).not.toHaveProperty("note");
 });
 
+it("waits for no answer to a frame that has gone", async () => {
+  await open("/paying");
+  const { page } = browser.panel.front ?? {};
+  await expect.poll(() => page?.waitsForDataMs).toBeLessThan(Infinity);
+  await actOn("click", "Cancel");
+  expect(page?.waitsForDataMs).toBe(Infinity);
+});
+
 it("leaves a menu open that has come under the pointer", async () => {
   await open("/menu");
   expect((await actOn("click", "More")).text).toContain('menuitem "Rename"');
   expect((await browser.ask("observe")).text).toContain('menuitem "Rename"');
+});
+
+it("leaves a menu open that lives by the pointer, though its entries are new after a click", async () => {
+  await open("/hover-menu");
+  await actOn("click", "Filter");
+  expect((await actOn("click", "Chosen 0")).text).toContain("Chosen 1");
+});
+
+it("is a click and no drag, though the person moves the pointer meanwhile", async () => {
+  await open("/appointment");
+  const { page } = browser.panel.front ?? {};
+  const clicking = actOn("click", "Lunch");
+  await expect.poll(() => page?.title, { interval: 5 }).toBe("pressed");
+  await page?.input.mouse({ type: "mouseMoved", x: 300, y: 300 });
+  expect(await clicking).toMatchObject({ title: "pressed" });
 });
 
 it("is the person's to give up, when a tab closes that holds something unsaved", async () => {

@@ -86,7 +86,15 @@ class HangingPage extends Emitter<PageEvents> implements Page {
     detached: false,
     documentId: "",
   };
-  input = { mouse: never, key: never, text: never, compose: never, edit: never };
+  input = {
+    pointer: { x: 0, y: 0 },
+    mouse: never,
+    click: never,
+    key: never,
+    text: never,
+    compose: never,
+    edit: never,
+  };
   clipboard = { last: undefined, take: never, paste: never };
   setScript = () => {};
   load = never;

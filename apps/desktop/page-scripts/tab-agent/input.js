@@ -7,15 +7,28 @@
   let outcome;
   /** The text that a paste is meant to bring, or null. */
   let pasted;
-  /** What the last click has met, and where the pointer has been since. */
+  /** What the last click has met, where, and all that this lay in. */
   let pressed;
   const MENU = "[role=menu], [role=listbox], [role=tree], [role=grid], [role=dialog]";
-  /** Returns the pointer's place while it rests on what was pressed, or on a menu, which would close without it. */
+  /** Returns the part of the page that is drawn over the rest of it and holds the element, or the document. */
+  const layerOf = (element) => {
+    let layer = element;
+    while (layer instanceof Element && !/absolute|fixed/.test(getComputedStyle(layer).position))
+      layer = agent.parentOf(layer);
+    return layer ?? document;
+  };
+  /**
+   * Returns the pointer's place while nothing else has come over the page there, or only a menu, which would close
+   * without it.
+   */
   shell.on("resting-place", () => {
-    const hit = pressed && agent.deepest(pressed.x, pressed.y);
-    return hit && (agent.isFor(hit, pressed.element) || hit.closest(MENU))
-      ? { x: pressed.x, y: pressed.y }
-      : null;
+    if (!pressed) return null;
+    const { element, around, x, y } = pressed;
+    const hit = agent.deepest(x, y);
+    if (!hit) return null;
+    const isOther = (part) => part !== null && !around.includes(part);
+    const mayStay = agent.isFor(hit, element) || !isOther(layerOf(hit)) || isOther(hit.closest(MENU));
+    return mayStay ? { x, y } : null;
   });
 
   const BEGINNINGS = ["pointerdown", "keydown", "keypress", "beforeinput"];
@@ -29,7 +42,12 @@
         if (outcome === "waiting" && BEGINNINGS.includes(type)) {
           outcome = expected && agent.isFor(event.composedPath()[0], expected) ? "met" : "missed";
           if (type === "pointerdown" && outcome === "met")
-            pressed = { element: expected, x: event.clientX, y: event.clientY };
+            pressed = {
+              element: expected,
+              around: event.composedPath(),
+              x: event.clientX,
+              y: event.clientY,
+            };
         }
         // All tabs share one clipboard. Something else may have been copied at the last moment.
         const isOther = () =>

@@ -148,6 +148,7 @@
     deepest,
     isFor,
     isWithin,
+    parentOf,
     /** Returns the editor of code whose text the field takes, if it is one's. */
     editorOf: (field) => (editor?.field === field ? editor : undefined),
   };

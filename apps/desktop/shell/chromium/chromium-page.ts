@@ -162,6 +162,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   unfollow(session: Session): void {
     this.#scripts.forget(session);
+    this.#dataRequests.forget(session);
   }
 
   /** Whether the main frame may load a document. Asked before the request leaves. */

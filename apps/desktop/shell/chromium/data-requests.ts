@@ -15,7 +15,8 @@ export function hearNetwork(session: Session): void {
 
 interface DataRequest {
   at: number;
-  /** True if a press has caused it, and nothing of the answer has come yet. */
+  session: Session;
+  /** True if a press has sent something to the site, and nothing of the answer has come yet. */
   isOfPress: boolean;
 }
 
@@ -30,12 +31,14 @@ export class DataRequests {
 
   /** Counts the session's requests. Works only after `hearNetwork`. */
   follow(session: Session): void {
-    session.on("Network.requestWillBeSent", ({ requestId, type }) => {
+    session.on("Network.requestWillBeSent", ({ requestId, type, request }) => {
       if (!AWAITED.has(type ?? "")) return;
       const now = performance.now();
       for (const [id, { at, isOfPress }] of this.#begun)
         if (now - at > FORGET_MS && !isOfPress) this.#begun.delete(id);
-      this.#begun.set(requestId, { at: now, isOfPress: now - this.#pressedAt < PRESS_MS });
+      // What only reads may be a wait for news, as chats begin one after each message.
+      const isOfPress = request.method !== "GET" && now - this.#pressedAt < PRESS_MS;
+      this.#begun.set(requestId, { at: now, session, isOfPress });
     });
     session.on("Network.responseReceived", ({ requestId }) => {
       const request = this.#begun.get(requestId);
@@ -48,9 +51,11 @@ export class DataRequests {
     session.on("Network.loadingFailed", ({ requestId }) => void this.#begun.delete(requestId));
   }
 
-  /** Forgets the requests of a document that is gone. The browser doesn't report the end of all of them. */
-  forget(): void {
-    this.#begun.clear();
+  /**
+   * Forgets the requests of a document that is gone, or of a frame. The browser doesn't report the end of all of them.
+   */
+  forget(gone?: Session): void {
+    for (const [id, { session }] of this.#begun) if (!gone || session === gone) this.#begun.delete(id);
   }
 
   /** How long ago the last unanswered request began. */
@@ -58,7 +63,7 @@ export class DataRequests {
     return performance.now() - Math.max(-Infinity, ...[...this.#begun.values()].map(({ at }) => at));
   }
 
-  /** Whether the site still owes an answer to what the page has asked of it because of a press. */
+  /** Whether the site still owes an answer to what the page has sent it because of a press. */
   get hasOfPress(): boolean {
     return [...this.#begun.values()].some(({ isOfPress }) => isOfPress);
   }

@@ -1,13 +1,37 @@
 // Keys, pointer and editing commands for a page, as if from its user.
 
-import type { EditCommand, KeyInput, MouseInput, PageInput } from "../page.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
+import type { EditCommand, KeyInput, MouseInput, PageInput, PagePoint } from "../page.ts";
 import type { Session } from "./chromium.ts";
 
+/** How long a person holds a button for a click. Sites ignore shorter ones where a press can also begin a drag. */
+const HOLD_MS = 90;
+
 export function pageInput(session: Session, onPress: () => void): PageInput {
+  let pointer: PagePoint = { x: -1, y: -1 };
+  let isClicking = false;
+  const send = async (input: MouseInput) => {
+    pointer = { x: input.x, y: input.y };
+    if (input.type === "mousePressed") onPress();
+    await session.send("Input.dispatchMouseEvent", input);
+  };
   return {
+    get pointer() {
+      return pointer;
+    },
     async mouse(input: MouseInput) {
-      if (input.type === "mousePressed") onPress();
-      await session.send("Input.dispatchMouseEvent", input);
+      if (!isClicking) await send(input);
+    },
+    async click({ x, y }: PagePoint) {
+      const at = { x, y, button: "left", clickCount: 1 } as const;
+      isClicking = true;
+      try {
+        await Promise.all([send({ type: "mouseMoved", x, y }), send({ type: "mousePressed", ...at })]);
+        await sleep(HOLD_MS);
+      } finally {
+        isClicking = false;
+        await send({ type: "mouseReleased", ...at });
+      }
     },
     async key(input: KeyInput) {
       if (input.type === "keyDown" || input.type === "rawKeyDown") onPress();
