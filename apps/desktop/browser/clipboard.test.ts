@@ -1,6 +1,6 @@
 // What people and the agent copy and paste in websites.
 import { afterAll, beforeAll, expect, it, onTestFinished } from "vitest";
-import { type Page, SHELL_WORLD } from "../shell/index.ts";
+import { openPartition, type Page, SHELL_WORLD } from "../shell/index.ts";
 import { type Site, startSite } from "../shell/shell.fixture.ts";
 import { startBrowser, type TestBrowser } from "./browser.fixture.ts";
 
@@ -37,8 +37,14 @@ let site: Site;
 let browser: TestBrowser;
 
 beforeAll(async () => {
-  site = await startSite({ "/app": "", "/editor": EDITOR, "/thief": THIEF, "/inner": INNER });
+  site = await startSite({
+    "/app": "<input id=key type=password value=key><input id=own value=mine>",
+    "/editor": EDITOR,
+    "/thief": THIEF,
+    "/inner": INNER,
+  });
   browser = await startBrowser();
+  await openPartition("app", browser.host).setPermission("clipboard-read", "granted");
   await browser.window.page.load(`${site.url}/app`);
 });
 afterAll(async () => {
@@ -81,8 +87,29 @@ it("pastes what was copied as it was copied, within a page and from tab to tab",
 
   await copyPicture();
   await press(second, "letter", "paste");
+  await browser.window.page.input.text("!");
   await expect.poll(() => second.run("pasted")).toEqual(["", "", "image/png"]);
-  expect(await second.run("letter.innerHTML")).toMatch(/<img src="data:image\/png/);
+  await expect.poll(() => second.run("letter.innerHTML")).toMatch(/<img src="data:image\/png[^>]*>!/);
+});
+
+it("leaves the last copy on the system's clipboard, however fast they come", async () => {
+  const { page } = browser.window;
+  const clipboard = () => page.run("navigator.clipboard.readText()");
+  const editor = await open("/editor");
+  for (let times = 1; times <= 30; times++) {
+    await editor.run(`letter.textContent = "copy ${times}"`);
+    await press(editor, "letter", "copy");
+  }
+  await expect.poll(clipboard).toBe("copy 30");
+
+  // While a password field of the app has the keyboard, too.
+  await page.run("key.focus()");
+  await editor.run("letter.textContent = 'by menu'; getSelection().selectAllChildren(letter)");
+  await editor.input.edit("copy");
+  await expect.poll(clipboard).toBe("by menu");
+  await page.run("own.select()");
+  await page.input.edit("copy");
+  await expect.poll(clipboard).toBe("mine");
 });
 
 /** Copies a picture as another program does. */

@@ -17,21 +17,25 @@
     async read({ clipboardData }) {
       // Files are gone once the event is over.
       const picture = [...clipboardData.files].find(({ type }) => type === "image/png");
-      const types = [...clipboardData.types].filter((type) => type !== "Files");
-      const texts = Object.fromEntries(types.map((type) => [type, clipboardData.getData(type)]));
+      const texts = Object.fromEntries(
+        [...clipboardData.types]
+          .map((type) => [type, clipboardData.getData(type)])
+          .filter(([type, text]) => type !== "Files" && text),
+      );
       return { texts, ...(picture && { picture: new Uint8Array(await picture.arrayBuffer()).toBase64() }) };
     },
     /** Needs a press of the user, or of the desktop process for them. */
     async write({ texts, picture }) {
-      if (!picture) {
-        given = texts;
-        document.execCommand("copy");
-        return;
-      }
+      given = picture ? undefined : texts;
+      if (given) document.execCommand("copy");
+      // While a password field has the keyboard, the browser refuses that.
+      const isCopied = !picture && !given;
+      given = undefined;
+      if (isCopied) return;
       // The only way for pictures takes no more than these two types beside them.
       const kept = ["text/plain", "text/html"].filter((type) => texts[type]);
       const item = Object.fromEntries(kept.map((type) => [type, new Blob([texts[type]], { type })]));
-      item["image/png"] = new Blob([Uint8Array.fromBase64(picture)], { type: "image/png" });
+      if (picture) item["image/png"] = new Blob([Uint8Array.fromBase64(picture)], { type: "image/png" });
       await navigator.clipboard.write([new ClipboardItem(item)]);
     },
   };

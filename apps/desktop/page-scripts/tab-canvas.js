@@ -13,7 +13,13 @@
   const BUTTONS = ["left", "middle", "right", "back", "forward"];
   const modifiersOf = (event) =>
     (event.altKey ? 1 : 0) + (event.ctrlKey ? 2 : 0) + (event.metaKey ? 4 : 0) + (event.shiftKey ? 8 : 0);
-  const send = (view, kind, input) => shell.send("tab-input", { id: view.id, kind, input });
+  let sending = Promise.resolve();
+  /** Sends input in its order. What follows a pasted picture waits until that has been read. */
+  const send = ({ id }, kind, input) => {
+    sending = sending
+      .then(async () => shell.send("tab-input", { id, kind, input: await input }))
+      .catch((error) => console.warn(error));
+  };
 
   const mouse = (view, event, type, more) => {
     const box = view.canvas.getBoundingClientRect();
@@ -98,9 +104,9 @@
       event.preventDefault();
       send(view, "edit", "cut");
     },
-    paste: async (view, event) => {
+    paste: (view, event) => {
       event.preventDefault();
-      send(view, "paste", await shell.clipboard.read(event));
+      send(view, "paste", shell.clipboard.read(event));
     },
   };
   // Keep something selected, or the browser would not offer to copy.

@@ -90,6 +90,8 @@ export class ScreencastView implements TabView {
   #onPick = (_value: string) => {};
   /** What the page has copied, on its way to the system's clipboard. */
   #copying: Promise<Clipping | undefined> | undefined;
+  /** What was put there last. The keys for a copy and the page's own notice of it both bring the same. */
+  #put: Clipping | undefined;
   #pasting = Promise.resolve();
 
   constructor(window: AppWindow, page: Page, options: TabViewOptions) {
@@ -213,7 +215,9 @@ export class ScreencastView implements TabView {
   async #copied(copied: Promise<Clipping | undefined>): Promise<void> {
     const copying = copied.then(async (clipping) => {
       const gesture = { userGesture: true };
-      if (clipping) await this.#window.page.tell(SHELL_WORLD, "tab-copied", clipping, undefined, gesture);
+      const isNew = clipping !== undefined && clipping !== this.#put;
+      this.#put = clipping ?? this.#put;
+      if (isNew) await this.#window.page.tell(SHELL_WORLD, "tab-copied", clipping, undefined, gesture);
       return clipping;
     });
     this.#copying = copying;

@@ -12,11 +12,16 @@ import { pageInput } from "./page-input.ts";
 /** A file, as only secure pages can put pictures on the clipboard. */
 const PAGE = pathToFileURL(pageScriptPath("start.html")).href;
 const NOTHING: Clipping = { texts: { "text/plain": "" } };
-/** Empties the clipboard in the very moment in which it is read, or a copy made in between would be lost. */
+/**
+ * Empties the clipboard in the very moment in which it is read, or a copy made in between would be lost. If one was made
+ * just now, there are types without a content, and that copy stays for the next who takes it.
+ */
 const SCRIPT = `globalThis.clipboard = ${callOf("clipboard.js")};
   addEventListener("paste", (event) => {
+    const { types, files } = event.clipboardData;
     clipboard.pasted = clipboard.read(event);
-    if (event.clipboardData.types.length > 0) clipboard.write(${JSON.stringify(NOTHING)});
+    const isThere = files.length > 0 || types.some((type) => event.clipboardData.getData(type));
+    if (isThere) clipboard.write(${JSON.stringify(NOTHING)});
   })`;
 /** How long a page may take for a paste. Others wait for the clipboard meanwhile. */
 const PASTE_MS = 10_000;
@@ -43,9 +48,11 @@ export class ProcessClipboard implements PageClipboard {
     const page = { url, newWindow: true, background: true };
     const { targetId } = await this.#chromium.send("Target.createTarget", page);
     const { sessionId } = await this.#chromium.send("Target.attachToTarget", { targetId, flatten: true });
-    this.#window = this.#chromium.session(sessionId);
-    // Prepare the page early, as a person may copy and paste within a moment.
-    this.#ready = load(this.#window);
+    const window = this.#chromium.session(sessionId);
+    this.#window = window;
+    // Prepare the page early, as a person may copy and paste within a moment. A new window waits until it is let go, and
+    // a page that it is sent to before that may never answer.
+    this.#ready = evaluate(window, "0").then(() => load(window));
     this.#ready.catch(() => {});
   }
 
