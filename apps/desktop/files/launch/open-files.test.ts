@@ -85,6 +85,7 @@ it("opens an attached file itself, wherever it lies, and its copy once it is gon
   await open();
   await rm(original);
   await open();
+  await writeFile(join(work, "run.jar"), "");
   await symlink(join(work, "run.jar"), original);
   await open();
   expect(shown).toEqual([`open ${original}`, `open ${copy}`, `show ${original}`]);
