@@ -26,7 +26,7 @@ it("gives a new engine the keys of the managed providers", async () => {
   const paths = (await engineCalls()).map(({ method, path }) => `${method} ${path}`);
   const delivered = paths.lastIndexOf("PUT /auth/own");
   expect(delivered).toBeGreaterThan(0);
-  expect(paths.indexOf("GET /session", delivered)).toBeGreaterThan(delivered);
+  expect(paths.indexOf("GET /experimental/session", delivered)).toBeGreaterThan(delivered);
 
   const found = execFileSync("grep", ["-rlF", KEY, home, "--exclude-dir=engine"], { encoding: "utf8" });
   const [file = "", ...others] = found.trim().split("\n");
