@@ -2,9 +2,10 @@
 import { execFileSync } from "node:child_process";
 import { rename, symlink } from "node:fs/promises";
 import { join } from "node:path";
-import { test } from "vitest";
+import { onTestFinished, test } from "vitest";
 import { startDesktop } from "./support/desktop.ts";
 import { ask, click, clickElement, isReady, shows } from "./support/page.ts";
+import { endProcessesOf } from "./support/processes.ts";
 import { useRealEngine } from "./support/real-engine.ts";
 import { temporaryFolder } from "./support/server.ts";
 
@@ -14,6 +15,7 @@ const MAKE_ANEW =
 
 test("a folder keeps its conversations, whatever repository it becomes, and they go on", async () => {
   const [{ env }, home] = await Promise.all([useRealEngine(), temporaryFolder()]);
+  onTestFinished(() => endProcessesOf(`HOME=${home}`));
   const folder = join(home, "Velmora Chat");
   const open = async () => {
     const desktop = await startDesktop({ env, home });
