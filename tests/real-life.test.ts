@@ -130,10 +130,11 @@ it("serves an organisation's member from sign-in to sign-out, past a proxy that 
     "briefing",
   );
 
-  // The engine may still report the server as connected. After another attempt it only knows the status.
+  // The engine may still report the server as connected, or be connecting anew. After another attempt it only knows the
+  // status.
   cloud.control("set", { tokens: { tw_mcp_at_member: "revoked" } });
   const revoked = { firstFailure: { code: "mcp_session_revoked" } };
-  expect(await health()).toMatchObject(revoked);
+  await until(async () => (await health()).firstFailure?.code === revoked.firstFailure.code);
   expect((await ask("POST", `${tools}/engine-refresh`, {})).health).toMatchObject(revoked);
   expect(await ask("GET", `${tools}/health`)).toMatchObject({ engine: { status: "failed" }, ...revoked });
 
