@@ -4,7 +4,7 @@ import { stat } from "node:fs/promises";
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { decodeText } from "@tidewell/base/encoded-text.ts";
 import { readBoundedRegularFile } from "@tidewell/base/read-file.ts";
-import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
+import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 
 /** The first and the last line that the agent got, and the number of all. */
 export type SeenLines = readonly [first: number, last: number, all: number];
@@ -29,11 +29,6 @@ export async function noteVersion(path: string, lines?: SeenLines): Promise<Json
   if (version === undefined) return {};
   const seen = lines ?? ((await isShownWhole(path)) ? WHOLE : undefined);
   return { [await canonicalPath(path)]: { version, ...(seen && { lines: seen }) } };
-}
-
-/** Returns the version that a part notes for a file, or an empty text. `path` must be a real path. */
-export function notedVersion(part: JsonRecord, path: string): string {
-  return asText(ensurePlainObject(notesOf(part)[path]).version);
 }
 
 /** Returns all notes of a part, by the files' real paths. */
