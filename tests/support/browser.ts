@@ -3,6 +3,7 @@ import { spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync } from "node:fs";
 import { join } from "node:path";
 import { Duplex, type Readable, Writable } from "node:stream";
+import { withDeadline } from "@tidewell/base/deadline.ts";
 import { onTestFinished } from "vitest";
 import { until } from "./server.ts";
 import { sharedProfiles } from "./shared-profiles.ts";
@@ -96,7 +97,7 @@ async function attach(send: Send, targetId: string): Promise<BrowserPage> {
   const evaluate = async (expression: string): Promise<unknown> => {
     const evaluation = send("Runtime.evaluate", { expression, returnByValue: true }, sessionId);
     const { result } = await evaluation.catch((error) => {
-      if (/navigated or closed/.test(error.message)) return { result: {} };
+      if (/navigated|closed/.test(error.message)) return { result: {} };
       throw error;
     });
     return result.value;
@@ -104,6 +105,14 @@ async function attach(send: Send, targetId: string): Promise<BrowserPage> {
   const point = async (x: number, y: number): Promise<void> => {
     await send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y }, sessionId);
   };
+  onTestFinished(async ({ task }) => {
+    const [error] = task.result?.errors ?? [];
+    // Runs before the page is closed. A page that hangs must not hide the failure.
+    if (error) error.message += `\n\nThe page: ${await withDeadline(5000, endOfPage).catch(String)}`;
+  });
+  const endOfPage = () =>
+    evaluate(`[location.href, document.activeElement?.outerHTML.slice(0, 300), document.body?.innerText.slice(-1500)]
+      .join("\\n")`);
   return {
     command: (method, params) => send(method, params, sessionId),
     evaluate,
@@ -157,13 +166,17 @@ export type Send = (method: string, params: object, sessionId?: string) => Promi
 export function createProtocol(post: (message: string) => void): {
   send: Send;
   receive(message: string): void;
+  /** Rejects the commands that can't be answered any more, as the browser has gone. */
+  close(): void;
 } {
   // biome-ignore lint/suspicious/noExplicitAny: see above
   const waiting = new Map<number, { method: string; resolve(result: any): void }>();
   let lastId = 0;
+  let isClosed = false;
   return {
     send: (method, params, sessionId) =>
-      new Promise((resolve) => {
+      new Promise((resolve, reject) => {
+        if (isClosed) return reject(new Error(`${method}: closed`));
         lastId += 1;
         waiting.set(lastId, { method, resolve });
         post(JSON.stringify({ id: lastId, method, params, sessionId }));
@@ -173,6 +186,12 @@ export function createProtocol(post: (message: string) => void): {
       const { method, resolve } = waiting.get(id) ?? {};
       resolve?.(result ?? Promise.reject(new Error(`${method}: ${error?.message}`)));
       waiting.delete(id);
+    },
+    close() {
+      isClosed = true;
+      for (const { method, resolve } of waiting.values())
+        resolve(Promise.reject(new Error(`${method}: closed`)));
+      waiting.clear();
     },
   };
 }

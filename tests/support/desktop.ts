@@ -200,8 +200,11 @@ async function connectToWindow(
     socket.onopen = open;
     socket.onerror = fail;
   });
-  socket.onclose = onGone;
-  const { send, receive } = createProtocol((message) => socket.send(message));
+  const { send, receive, close } = createProtocol((message) => socket.send(message));
+  socket.onclose = () => {
+    close();
+    onGone();
+  };
   socket.onmessage = ({ data }) => receive(String(data));
   return send;
 }

@@ -41,7 +41,10 @@ function buttonCalled(name: string): string {
   return `[...document.querySelectorAll("button")].find((button) => !button.closest("[inert], [data-unread]") && !button.matches(":disabled") && ${isCalled})`;
 }
 
-/** Clicks the middle of the element that the expression returns, once it has stopped moving. */
+/**
+ * Clicks the middle of the element that the expression returns, once it has stopped moving. If something else has come
+ * there at the last moment, nothing notices the click, and it is tried again.
+ */
 export async function clickElement(page: BrowserPage, what: string, element: string, clickCount?: number) {
   let before = "";
   const look = () =>
@@ -51,20 +54,44 @@ export async function clickElement(page: BrowserPage, what: string, element: str
       const box = element?.getBoundingClientRect();
       return box?.width ? [box.x + box.width / 2, box.y + box.height / 2, Boolean(element.closest(".card"))] : undefined;
     })()`);
-  const place = await until(`${what} can be clicked`, async () => {
+  await until(`${what} can be clicked`, async () => {
     const found = await look();
     const isStill = JSON.stringify(found) === before;
     before = JSON.stringify(found);
     if (!Array.isArray(found)) return false;
-    if (!isStill) await page.point(found[0], found[1]);
-    if (!isStill || !found[2]) return isStill && found;
+    const [x, y, isInCard] = found;
+    if (!isStill) await page.point(x, y);
     // A question notices only after a moment that it has moved, and then takes no click for a while.
-    await sleep(150);
-    return JSON.stringify(await look()) === before && found;
+    if (isStill && isInCard) await sleep(150);
+    if (!isStill || !(await page.evaluate(aimAt(element, x, y)))) return false;
+    await page.click(x, y, clickCount);
+    return (await page.evaluate("globalThis.hasMissed?.()")) !== true;
   });
-  if (!Array.isArray(place)) throw new Error(`No place for ${what}`);
-  await page.click(place[0], place[1], clickCount);
 }
+
+/** Returns false if the element has moved. Else stops the next click if it reaches anything but what is there now. */
+const aimAt = (element: string, x: number, y: number) => `(() => {
+  const element = ${element};
+  const box = element?.getBoundingClientRect();
+  if (!box || box.x + box.width / 2 !== ${x} || box.y + box.height / 2 !== ${y}) return false;
+  const aim = document.elementFromPoint(${x}, ${y});
+  const types = ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick"];
+  let missed = false;
+  const check = (event) => {
+    if (event.target === aim || element.contains(event.target)) return;
+    missed = true;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  // Only the first of each: the click on a label makes another one, on its field.
+  for (const type of types) addEventListener(type, check, { capture: true, once: true });
+  globalThis.hasMissed = () => {
+    delete globalThis.hasMissed;
+    for (const type of types) removeEventListener(type, check, true);
+    return missed;
+  };
+  return true;
+})()`;
 
 /**
  * Stops the page's clock, for code that tells fast clicks from slow ones: a busy machine may be slower than any hand.

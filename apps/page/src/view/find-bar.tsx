@@ -28,7 +28,6 @@ export function FindBar({ messages, reveal, close }: Props) {
     if (found.length > 0) setFromEnd((fromEnd + by + found.length) % found.length);
   };
   useLayoutEffect(() => field.current?.focus(), []);
-  useEffect(() => setFromEnd(0), [wanted]);
   useEffect(() => {
     if (current) reveal(current);
     // Wait until new messages are drawn.
@@ -66,7 +65,10 @@ export function FindBar({ messages, reveal, close }: Props) {
           autocomplete="off"
           aria-label="Find in this conversation"
           placeholder="Find in this conversation"
-          onInput={(event) => setWords(event.currentTarget.value)}
+          onInput={(event) => {
+            setWords(event.currentTarget.value);
+            setFromEnd(0);
+          }}
         />
         <span aria-live="polite">{wanted && count}</span>
         <button type="button" class="plain up" aria-label="The one before" onClick={() => step(1)}>
