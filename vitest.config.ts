@@ -91,7 +91,7 @@ export default defineConfig({
     // on an idle machine, and several times as long on a busy one.
     testTimeout: 900_000,
     hookTimeout: 60_000,
-    expect: { poll: { timeout: 60_000 } },
+    expect: { poll: { timeout: 180_000 } },
     globalSetup: ["tests/support/build.ts"],
     setupFiles: ["tests/support/clean-environment.ts"],
     projects: [

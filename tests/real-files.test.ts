@@ -47,13 +47,16 @@ test("what the agent changes in an attached file is in the person's file, and no
   const [, copy = ""] = /<path>([^<]+Notizen\.txt)<\/path>/.exec(said) ?? [];
   expect(copy).toContain("/conversation-files/");
 
-  for (const filePath of [prices.normalize("NFC"), mixed, copy]) {
-    const edit = { filePath, oldString: "Straße;5", newString: "Straße;6" };
+  for (const [path, changed] of [
+    [prices, table("6")],
+    [mixed, log("6")],
+    [copy, notes("6")],
+  ] as const) {
+    const edit = { filePath: path.normalize("NFC"), oldString: "Straße;5", newString: "Straße;6" };
     await ask(page, `/tool edit ${JSON.stringify(edit)}`);
+    // The model answers only the last of several messages.
+    await until("it is changed", async () => (await readFile(path)).equals(changed));
   }
-  await until("both are changed", async () => (await readFile(copy)).equals(notes("6")));
-  expect(await readFile(prices)).toEqual(table("6"));
-  expect(await readFile(mixed)).toEqual(log("6"));
   expect(await readFile(elsewhere)).toEqual(notes("5"));
   await shows(page, join(folder, "Notizen ("));
 

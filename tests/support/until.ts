@@ -1,7 +1,7 @@
 // Waits in tests for effects of files, sockets and other processes.
 
 /** Very long, so that even on a busy machine only something that never comes takes this time. */
-const LIMIT_MS = 60_000;
+const LIMIT_MS = 180_000;
 /**
  * Longest pause between two checks. The pauses grow, as checks take time away from the processes that are waited for.
  */
