@@ -1,6 +1,6 @@
 // Tests that a folder with several names counts as one folder.
 import { existsSync } from "node:fs";
-import { mkdir, rename, symlink, writeFile } from "node:fs/promises";
+import { mkdir, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
@@ -85,6 +85,10 @@ test("a project that was moved, with a link left in its place, keeps its convers
   const after = await start();
   const fresh = await converse(after);
   expect(await fresh.list()).toEqual([fresh.id, old.id]);
+  // It comes back while the server runs.
+  await rm(join(home, "project"));
+  await rename(join(home, "disk/project"), join(home, "project"));
+  expect(await fresh.list()).toContain(old.id);
   await after.call("DELETE", session);
   expect(existsSync(path)).toBe(false);
 });

@@ -24,6 +24,15 @@ it.each([
     {},
     ["/etc/*", "", "rm /etc/x"],
   ],
+  [
+    {
+      permission: "external_directory",
+      patterns: ["/home/ada/*"],
+      metadata: { filepath: "/home/ada/.bashrc" },
+    },
+    { filePath: "/w/link.md" },
+    ["/home/ada/*", "", "/home/ada/.bashrc"],
+  ],
   [{ permission: "mail_send", patterns: ["*"] }, { to: "anna" }, ['{\n  "to": "anna"\n}']],
 ])("shows all that %j would allow", async (asked, input, details) => {
   // The engine stores the arguments a moment after it raises the request.

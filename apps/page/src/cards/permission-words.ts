@@ -42,7 +42,7 @@ export function describePermission(request: PermissionRequest): PermissionWords 
   return { title: `The agent wants to use ${tool}`, details, always };
 }
 
-function detailsOf({ permission, patterns, command, changes, input }: PermissionRequest): string[] {
+function detailsOf({ permission, patterns, command, file, changes, input }: PermissionRequest): string[] {
   if (changes.length > 0) return changes.map(describeChange);
   const folder = text(input.workdir) || text(input.path);
   const place = folder ? [`In the folder ${plainName(folder)}:`] : [];
@@ -50,8 +50,8 @@ function detailsOf({ permission, patterns, command, changes, input }: Permission
   const names = patterns.map(plainName);
   if (permission === "external_directory") {
     // Show the command or change as well: where these are allowed, the question about the folder is the only one.
-    const deed = command || plainName(text(input.filePath)) || text(input.patchText);
-    return deed ? [...names, "", deed] : names;
+    const deed = [command, plainName(file), text(input.patchText)].filter(Boolean);
+    return deed.length > 0 ? [...names, "", ...deed] : names;
   }
   return [...place, ...names];
 }

@@ -23,6 +23,7 @@ it("names a tool of the organisation's connection as people know it, and asks on
     const { title } = describePermission({
       ...request,
       command: "",
+      file: "",
       changes: [],
       input: {},
       ...(of && { of }),

@@ -71,6 +71,7 @@ function readRequest(request: JsonRecord, { root, input }: ToolCall): Permission
     patterns: texts(patterns).map((pattern) => (namesFiles ? wholePath(root, pattern) : pattern)),
     always: texts(always),
     command: text(metadata.command),
+    file: text(metadata.filepath),
     changes: readChanges(metadata),
     input,
   };

@@ -112,6 +112,8 @@ export interface PermissionRequest {
   always: string[];
   /** The whole command line, if a command asks. */
   command: string;
+  /** The file's real path, where the agent may have named a link. */
+  file: string;
   changes: FileChange[];
   /** Arguments of the tool that asks. */
   input: Readonly<Record<string, unknown>>;

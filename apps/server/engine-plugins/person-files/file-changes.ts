@@ -6,6 +6,7 @@ import { dirname, relative } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { decodeText, type EncodedText, encodeText } from "@tidewell/base/encoded-text.ts";
 import { changedMeanwhile, isSameContent } from "@tidewell/base/files.ts";
+import { declaredEncoding } from "@tidewell/base/found-encoding.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
@@ -100,7 +101,10 @@ export async function askForFolders(
 }
 
 function contentOf({ path, before, text, movedTo }: FileChange): Buffer | undefined {
-  if (text === undefined || !before) return text === undefined ? undefined : Buffer.from(text);
+  if (text === undefined) return undefined;
+  // Other programs will read a new file as it declares.
+  if (!before?.length)
+    return encodeText({ text, encoding: declaredEncoding(text) ?? "UTF-8", hasMark: false });
   const original = decoded(path, before);
   encodings.set(movedTo ?? path, original.encoding);
   return encodeText({ ...original, text: restoreLineEnds(original.text, text) });

@@ -115,6 +115,13 @@ test("a letter that the file can't take is named before anybody is asked, and no
   expect(await readFile(join(folder, "a.csv"), "latin1")).toBe("Gr\xf6\xdfe");
 });
 
+test("a new file is in the encoding that it declares", async () => {
+  const { run, folder } = await start();
+  const content = '<?xml version="1.0" encoding="ISO-8859-1"?>\n<name>M\xfcller</name>\n';
+  await run("write", { filePath: "a.xml", content });
+  expect(await readFile(join(folder, "a.xml"), "latin1")).toBe(content);
+});
+
 test("a file is only replaced by an agent that has all of its present text before it", async () => {
   const { run, read, remember, folder, text } = await start({ "a.csv": "1\n2\n3\n", "empty.txt": "" });
   const write = (content: string, call?: object) => run("write", { filePath: "a.csv", content }, call);

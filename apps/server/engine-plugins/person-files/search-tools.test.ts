@@ -58,10 +58,16 @@ test("a text is found in whatever form a person's programs have saved it", async
 test("files are found by their names in either form, and some of many", async () => {
   const mac = "Brief Müller.txt".normalize("NFD");
   const many = Object.fromEntries(Array.from({ length: 101 }, (_, index) => [`many/${index}.md`, "a\na"]));
-  const { run } = await start({ [`sub/${mac}`]: "", "Müller.txt": "", ".git/HEAD": "", ...many });
-  expect(await run("glob", { pattern: "*Müller*" })).toBe(`Müller.txt\nsub/${mac}`);
+  const { run, folder } = await start({
+    ...{ [`sub/${mac}`]: "", "Müller.txt": "", ".git/HEAD": "", ".github/workflows/ci.yml": "" },
+    ...{ [`Büro/${mac}`]: "", ...many },
+  });
+  expect(await run("glob", { pattern: "*Müller*" })).toBe(`Büro/${mac}\nMüller.txt\nsub/${mac}`);
+  for (const pattern of ["Büro/*Müller*", "./Büro/*", `${folder}/Büro/*.txt`])
+    expect(await run("glob", { pattern })).toBe(`Büro/${mac}`);
+  expect(await run("glob", { pattern: ".github/**/*.yml" })).toBe(".github/workflows/ci.yml");
   expect(await run("glob", { pattern: "*.txt", path: "sub" })).toBe(`sub/${mac}`);
-  expect(await run("glob", { pattern: "**/[!0-9]*" })).toBe(`Müller.txt\nsub/${mac}`);
+  expect(await run("glob", { pattern: "**/[!0-9]*.txt" })).toBe(`Büro/${mac}\nMüller.txt\nsub/${mac}`);
   expect((await run("glob", { pattern: "*.md" })).split("\n")).toHaveLength(102);
   expect(await run("grep", { pattern: "a" })).toMatch(/^Found 100 matches\n[\s\S]*\n\(Results truncated/);
 });

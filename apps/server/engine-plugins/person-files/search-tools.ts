@@ -18,6 +18,9 @@ const OTHER_ENCODING = "(?-u:(?:^|[\\x00-\\x7f])[\\x80-\\xbf]|[\\xc0-\\xff](?:[\
 /** A command can't have any number of arguments. */
 const FILES_AT_ONCE = 500;
 
+/** Matches a pattern that begins with a place, as "/home/ada/*.csv" or "./src/*.ts". Others hold for the searched folder. */
+const PATH_AND_NAMES = /^(\.\.?|\/[^*?[{]*)(\/.+)$/;
+
 const PATH = z.string().optional().describe("The folder to search. The workspace's if left out");
 
 interface Match {
@@ -28,8 +31,8 @@ interface Match {
 
 export function searchTools(folder: string): Record<string, PluginTool> {
   /** Returns the folder to search, and what to search there. */
-  async function placeOf(call: ToolCall, path = ""): Promise<{ cwd: string; target: string }> {
-    const place = await realTarget(await pathAsThere(resolve(folder, path)));
+  async function placeOf(call: ToolCall, path = "", below = ""): Promise<{ cwd: string; target: string }> {
+    const place = await realTarget(await pathAsThere(resolve(folder, path, below)));
     const isFile = (await stat(place)).isFile();
     const cwd = isFile ? dirname(place) : place;
     await askForFolders(call, folder, new Map([[cwd, place]]));
@@ -75,9 +78,11 @@ export function searchTools(folder: string): Record<string, PluginTool> {
         'Finds files by their names, as "*.csv" or "src/**/*.ts". Leaves out what the project ignores.',
       args: { pattern: z.string().describe("The pattern of the names"), path: PATH },
       async run({ pattern, path }, call) {
-        const { cwd } = await placeOf(call, path);
+        const [, start, names = pattern] = PATH_AND_NAMES.exec(pattern) ?? [];
+        const { cwd } = await placeOf(call, path, start);
         await ask(call, "glob", pattern, { ...(path && { path }) });
-        const args = ["--files", "--null", ...globs(pattern)];
+        const hidden = /(?:^|\/)\.\w/.test(names) ? ["--hidden"] : [];
+        const args = ["--files", "--null", ...hidden, ...globs(names)];
         const found = await search({ cwd, args, signal: call.signal, end: "\0", most: MOST + 1 });
         const files = found.slice(0, MOST).map((file) => join(cwd, letters(file)));
         const truncated = found.length > MOST;
@@ -150,15 +155,14 @@ const letters = (bytes: string): string => withWholeLetters(Buffer.from(bytes, "
 const LETTERS = /\\[\s\S]|\[(?:\\[\s\S]|[^\\\]])*\]|[^\0-\x7f]/gu;
 
 /** Finds "ü" also where it is a "u" with two dots behind it, as a Mac writes it. */
-function bothForms(pattern: string): string {
+function bothForms(pattern: string, begin = "(?:", or = "|", end = ")"): string {
   return pattern.normalize("NFC").replace(LETTERS, (letter) => {
     const pieces = letter.normalize("NFD");
-    return letter === pieces || letter.length > 2 ? letter : `(?:${letter}|${pieces})`;
+    return letter === pieces || letter.length > 2 ? letter : begin + letter + or + pieces + end;
   });
 }
 
-/** Names are compared byte by byte, so each form is a pattern of its own. The last pattern that fits a name wins. */
+/** Names are compared byte by byte, and each name in a path may have its own form. The last pattern that fits wins. */
 function globs(pattern = ""): string[] {
-  const forms = new Set([pattern.normalize("NFC"), pattern.normalize("NFD")]);
-  return [...forms, "!.git"].filter(Boolean).map((one) => `--glob=${one}`);
+  return [bothForms(pattern, "{", ",", "}"), "!.git"].filter(Boolean).map((one) => `--glob=${one}`);
 }

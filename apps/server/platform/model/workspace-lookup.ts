@@ -76,7 +76,9 @@ function livesElsewhere({ name }: WorkspaceInfo): ApiError {
 /** A folder that bears its real path no more has been found anew: it was moved, or its drive was silent at the start. */
 async function answering(config: ServerConfig, workspace: WorkspaceInfo): Promise<WorkspaceInfo> {
   const found = authorized(config, workspace);
-  const { realPath: path = found.path } = await requireAnsweringFolder(found.path);
+  const { realPath } = await requireAnsweringFolder(found.path);
+  // A folder that was moved, with a link left in its place, may be back there.
+  const path = realPath ?? (await requireAnsweringFolder(pathAsNamed(found))).realPath ?? found.path;
   if (path === found.path) return found;
   const moved = { path, namedPath: pathAsNamed(found) };
   config.workspaces = config.workspaces.map((one) => (one.id === found.id ? { ...one, ...moved } : one));
