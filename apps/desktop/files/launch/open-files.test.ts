@@ -73,7 +73,7 @@ it("opens documents, and only shows whatever may be a program", async () => {
     "pdf docx xlsx pptx doc xls odt ods rtf csv txt md json xml html svg png JPG mp3 mp4 zip eml docm vsdx gpx kml";
   expect(await open(documents)).toEqual(new Set(["opened"]));
   const programs =
-    "vbs hta vbe wsf js jse ps1 url lnk jar MSI exe scr reg desktop AppImage sh py run jnlp pdf.bat x";
+    "vbs hta vbe wsf js jse ps1 url lnk jar MSI exe scr reg desktop AppImage sh py pyo lua ymp run jnlp pdf.bat x";
   expect(await open(programs)).toEqual(new Set(["revealed"]));
 });
 

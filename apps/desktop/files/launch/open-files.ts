@@ -19,8 +19,9 @@ const NO_PATH = "Path is required.";
  */
 const DOCUMENTS = new RegExp(
   [
-    "^(?:audio|font|image|model|video)/",
-    "^text/(?!javascript)",
+    "^(?:audio|font|image|video)/",
+    "^model/(?!vnd\\.pytha)",
+    "^text/(?!javascript|x-(?:lua|suse))",
     "^message/rfc822$",
     "^application/(?:epub|gpx|gzip|json|msword|pdf|rtf|sql|toml|xml|zip|x-(?:7z|bzip|ipynb|tar|tex|xz))",
     "^application/vnd\\.(?:apple\\.(?:keynote|numbers|pages)|google-earth|ms-(?:excel|outlook|powerpoint|word)|oasis|openxml|rar|visio)",

@@ -6,6 +6,10 @@ import { readOwnEngineSettings } from "../../engine/configuration/own-settings.t
 import type { PermissionRule } from "../../platform/model/permissions.ts";
 import { agentsIn } from "../../workspace/permissions/agent-files.ts";
 import {
+  readAuthorizedFoldersFromOpencodeConfig,
+  rulesWithinFolders,
+} from "../../workspace/permissions/authorized-folders.ts";
+import {
   type HeldGroup,
   heldRules,
   ofAgent,
@@ -14,6 +18,7 @@ import {
   rulesIn,
 } from "../../workspace/permissions/held-rules.ts";
 import { settingsOfFolder } from "./folder-settings.ts";
+import { serverSettings } from "./organisation-limits.ts";
 
 export function keepOwnWishes(config: JsonRecord, directory: string): void {
   const agents = ensurePlainObject(config.agent);
@@ -27,7 +32,14 @@ export function keepOwnWishes(config: JsonRecord, directory: string): void {
 }
 
 function partiesIn(config: JsonRecord, directory: string): Parties {
-  const own = [...readOwnEngineSettings(), ...agentsIn(globalOpencodeConfigDir())];
+  const settings = readOwnEngineSettings();
+  const { folders } = readAuthorizedFoldersFromOpencodeConfig(serverSettings());
+  const within = rulesWithinFolders(folders, settings.flatMap(rulesIn));
+  const own = [
+    ...settings,
+    ...within.map(({ pattern, action }) => ({ permission: { external_directory: { [pattern]: action } } })),
+    ...agentsIn(globalOpencodeConfigDir()),
+  ];
   const files = settingsOfFolder(directory);
   const known = [...own, ...files.map(({ settings }) => settings)];
   const found = unknownRules(config, known).map((settings) => ({ path: "", settings }));

@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { type JsonRecord, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
+import type { PermissionRule } from "../../platform/model/permissions.ts";
 import { runtimeExternalDirectory } from "../../platform/store/engine-config-merge.ts";
 import { expandPattern } from "./effective-permissions.ts";
 
@@ -98,10 +99,25 @@ export function mergeAuthorizedFoldersIntoExternalDirectory(
   return Object.fromEntries(entries);
 }
 
+/**
+ * Returns the rules that the person's own settings have for parts of these folders. The engine gets the folders last, so
+ * the rules must follow once more.
+ */
+export function rulesWithinFolders(
+  folders: readonly string[],
+  rules: readonly PermissionRule[],
+): PermissionRule[] {
+  return rules.filter(
+    ({ permission, pattern }) =>
+      matchesPermissionPattern("external_directory", permission) &&
+      folders.some((folder) => limits(pattern, folder)),
+  );
+}
+
 /** Whether a rule covers a part of the folder, but not all of it. */
 function limits(key: string, folder: string): boolean {
   const pattern = expandPattern(key.trim(), homedir()).replaceAll("\\", "/");
-  const whole = authorizedFolderToExternalDirectoryKey(folder);
+  const whole = expandPattern(authorizedFolderToExternalDirectoryKey(folder), homedir());
   const fixed = pattern.split(/[*?]/, 1)[0] ?? "";
   const meets = whole.startsWith(fixed) || fixed.startsWith(whole.slice(0, -1));
   return meets && !matchesPermissionPattern(whole, pattern);

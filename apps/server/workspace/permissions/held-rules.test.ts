@@ -143,8 +143,9 @@ test("what the engine is told has the same outcome, behind the rules that it has
 });
 
 test("leaves the engine's own rules as they are where nobody limits anything", () => {
-  const person = [{ permission: { external_directory: { "/mine/*": "allow" } } }];
-  expect(heldRules({ person, others: [[{ agent: { mine: { prompt: "P" } } }]] }, ["mine"])).toBeUndefined();
+  expect(
+    heldRules({ person: [], others: [[{ agent: { mine: { prompt: "P" } } }]] }, ["mine"]),
+  ).toBeUndefined();
   // Such as its own temporary folder, which the agent may always use.
   const others = [[{ permission: { external_directory: "allow", edit: "ask" } }]];
   expect(heldRules({ person: [], others }, [])?.forAll.map(({ permission }) => permission)).toEqual(["edit"]);

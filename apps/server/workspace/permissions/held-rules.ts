@@ -70,7 +70,7 @@ export function partiesOf(
 
 /**
  * Returns the rules that the engine needs behind its own ones. Those stay in force where nobody says anything. Returns
- * undefined where the engine does right by itself: nobody limits the person, who has chosen no run mode.
+ * undefined where the engine does right by itself, as nobody has any rules for all agents.
  */
 export function heldRules({ person, others }: Parties, names: readonly string[]): HeldRules | undefined {
   const own = rulesForAll(person);
@@ -78,7 +78,7 @@ export function heldRules({ person, others }: Parties, names: readonly string[])
   const isLimited = others.some((one) =>
     [rulesIn, ...names.map(ofAgent)].some((read) => one.flatMap(read).length > 0),
   );
-  if (!own.some(isForAll) && !isLimited) return undefined;
+  if (own.length === 0 && !isLimited) return undefined;
 
   const forAll = joinedRules(own, theirs);
   const agents = new Map<string, HeldGroup[]>();
