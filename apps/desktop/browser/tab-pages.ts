@@ -205,6 +205,17 @@ export class TabPages extends Emitter<TabPageEvents> {
     if (this.isLeaving(tab)) await tab.page?.stop();
   }
 
+  /**
+   * Takes the keyboard out of the page's field, as the next press elsewhere would: many sites save a text only then.
+   * Returns false if no field has it.
+   */
+  async leaveField({ page, isCrashed }: BrowserTab): Promise<boolean> {
+    if (!page || isCrashed || this.#leaving.has(page)) return false;
+    const leave = (frame: Frame) =>
+      withDeadline(LAST_WORDS_MS, () => page.tell(SHELL_WORLD, "leave", null, frame)).catch(() => false);
+    return (await Promise.all(page.frames.map(leave))).includes(true);
+  }
+
   /** Whether the site wants the person to be asked before its page goes. */
   async asksToStay(tab: BrowserTab): Promise<boolean> {
     const { page, isCrashed } = tab;

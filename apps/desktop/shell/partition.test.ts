@@ -159,7 +159,13 @@ describe("a page of the built-in browser", () => {
     const page = await open("/");
     expect(await page.run("[confirm('Sure?'), prompt('Name?')]")).toEqual([false, null]);
     // These features are switched off, as their questions would open where nobody sees them.
-    const asking = ["PublicKeyCredential", "IdentityCredential", "DigitalCredential", "EyeDropper"];
+    const asking = [
+      "PublicKeyCredential",
+      "IdentityCredential",
+      "DigitalCredential",
+      "EyeDropper",
+      "showOpenFilePicker",
+    ];
     expect(
       await page.run(`isSecureContext && ${JSON.stringify(asking)}.filter((name) => name in globalThis)`),
     ).toEqual([]);

@@ -16,6 +16,17 @@ const ROWS = `<ul></ul><script>
   show("Ann 1", "Bob 1");
 </script>`;
 
+/** Rows like these in a table, where neither of the fields has a name. */
+const PRICES = `<table><tr><th>Tea<th>Price<th>Stock</table><script>
+  const table = document.querySelector("table");
+  const show = (...names) => names.forEach((name, at) => {
+    const row = table.rows[at + 1] ?? table.insertRow();
+    row.innerHTML ||= "<td><td><input><td><input>";
+    row.firstChild.textContent = name;
+  });
+  show("Green", "Black");
+</script>`;
+
 /** Writes down every pointer and key event that the page's own scripts see. */
 const WITNESS = `<script>
   globalThis.seen = [];
@@ -100,6 +111,13 @@ const READINGS: [html: string, ...lines: string[]][] = [
     "    - LayoutTableCell",
     '      - clickable "31" [e]',
     '    - LayoutTableCell "Tea"',
+  ],
+  [
+    "<table role=grid><tr><td aria-label='13 May'><b aria-hidden=true>13</b><td><b aria-hidden=true>14</b></table>",
+    "- grid",
+    "  - row",
+    '    - gridcell "13 May" [e]',
+    "    - gridcell [e]",
   ],
   ["<input type=number value=123456789>", "- spinbutton [e]: 123456789"],
   ["<input role=spinbutton aria-label=None>", '- spinbutton "None" [e]'],
@@ -252,6 +270,7 @@ beforeAll(async () => {
     "/forged": `<meta charset=utf-8><button onclick="document.title = 'clicked'">${FORGED}</button>`,
     "/other": "<title>Other</title><button>Stay</button>",
     "/rows": ROWS,
+    "/prices": PRICES,
     "/records": RECORDS,
     // The editor puts back its own selection, as many do. The plain field selects all that it holds.
     "/letters": `<div id=letter contenteditable aria-label=Letter><h2>Two</h2><p>Here: <b>two&nbsp; wo</b><b>rds and</b> more<br>words</p></div>
@@ -424,6 +443,19 @@ describe("what the agent does", () => {
     // These rows differ in numbers only.
     expect(await title("'Bob 2', 'Bob 3'")).toBe("stale_observation");
     expect(await title("'Cy 1', 'Bob 2'", { first: "Bob 2" })).toBe("stale_observation");
+  });
+
+  it("writes into the row that it has read, though no field there has a name", async () => {
+    const { page } = await open("/prices");
+    const observed = async () => ({ observation: (await browser.ask("observe")).observation, ref: "e1" });
+    const green = await observed();
+    await page.run("show('White', 'Black')");
+    const text = "4";
+    expect(await browser.ask("type", { ...green, text })).toMatchObject({ code: "stale_observation" });
+    const white = await observed();
+    const [card] = await Promise.all([yes(), browser.ask("type", { ...white, text })]);
+    expect(card.besideIt).toBe("White");
+    expect(await page.run("document.querySelector('input').value")).toBe(text);
   });
 
   it("hears what the site has said to the person, and that they want to stay", async () => {

@@ -3,6 +3,7 @@ import type { ElementRef, ElementRefs } from "./element-ref.ts";
 import { type AccessibleNode, type FrameTree, nameOf } from "./outline.ts";
 
 const MAX_LETTERS = 100;
+const ROW = /row$|^listitem$/i;
 
 /** Notes the text beside each element of a frame that shares its name with another. */
 export function tellApart({ nodes, look }: FrameTree, refs: readonly ElementRef[]): void {
@@ -20,7 +21,8 @@ export function tellApart({ nodes, look }: FrameTree, refs: readonly ElementRef[
     }
     return text.replace(/\s+/g, " ").trim().slice(0, MAX_LETTERS);
   };
-  for (const group of groupsOf(refs)) {
+  const isRow = ({ role }: AccessibleNode) => ROW.test(String(role?.value));
+  for (const group of groupsOf(refs, ({ name }) => name)) {
     /** Counts how many elements of the group lie in each node. A node that holds only one belongs to that one. */
     const held = new Map<AccessibleNode, number>();
     for (const { element } of group) {
@@ -30,8 +32,20 @@ export function tellApart({ nodes, look }: FrameTree, refs: readonly ElementRef[
     for (const ref of group) {
       const own = byElement.get(ref.element);
       let around = own;
-      for (let one = own; one && held.get(one) === 1; one = parentOf(one)) around = one;
-      if (own && around) ref.beside = textIn(around, own);
+      let row = own;
+      for (let one = own; one && held.get(one) === 1; one = parentOf(one)) {
+        around = one;
+        if (isRow(one)) row = one;
+      }
+      // What stands around the row may begin with other rows.
+      if (own && row && around) ref.beside = textIn(row, own) || textIn(around, own);
+    }
+    // Several fields or buttons of a row may have no name at all. The whole row tells them from those of the others.
+    for (const ref of groupsOf(group, ({ beside }) => beside).flat()) {
+      const own = byElement.get(ref.element);
+      let row = own;
+      while (own && row && !(isRow(row) && textIn(row, own))) row = parentOf(row);
+      if (own && row && held.get(row) !== group.length) ref.beside = textIn(row, own);
     }
   }
 }
@@ -45,12 +59,16 @@ export function findNow(ref: ElementRef, before: ElementRefs, after: ElementRefs
     [...refs.values()].filter(
       (one) => isAlike(one, ref) && one.name === ref.name && text(one.beside) === text(ref.beside),
     );
+  const among = (found: ElementRef[]) =>
+    found.length > 1 ? found.find(({ element }) => element === ref.element) : found[0];
   const same = alike(after, String);
-  const [only, other] = same;
-  if (only) return other ? same.find(({ element }) => element === ref.element) : only;
+  if (same.length > 0) return among(same);
   // Numbers may have changed, as times and prices do. They are ignored unless they alone told the rows apart.
-  const [counted, ...more] = alike(after, withoutNumbers);
-  return more.length === 0 && alike(before, withoutNumbers).length === 1 ? counted : undefined;
+  const counted = alike(after, withoutNumbers);
+  const { length } = alike(before, String);
+  return counted.length === length && alike(before, withoutNumbers).length === length
+    ? among(counted)
+    : undefined;
 }
 
 function isAlike(one: ElementRef, { frame, documentId, role }: ElementRef): boolean {
@@ -61,12 +79,13 @@ function withoutNumbers(text: string): string {
   return text.replace(/\d+/g, "0");
 }
 
-function groupsOf(refs: readonly ElementRef[]): ElementRef[][] {
-  const byName = new Map<string, ElementRef[]>();
+/** Returns the elements that share a text with others. */
+function groupsOf(refs: readonly ElementRef[], textOf: (ref: ElementRef) => string): ElementRef[][] {
+  const byText = new Map<string, ElementRef[]>();
   for (const ref of refs) {
-    const group = byName.get(ref.name) ?? [];
-    byName.set(ref.name, group);
+    const group = byText.get(textOf(ref)) ?? [];
+    byText.set(textOf(ref), group);
     group.push(ref);
   }
-  return [...byName.values()].filter(({ length }) => length > 1);
+  return [...byText.values()].filter(({ length }) => length > 1);
 }

@@ -16,6 +16,7 @@ import {
   locate,
   pressFor,
   type,
+  untilCalm,
 } from "./hands.ts";
 import { keyPress, pastes } from "./keys.ts";
 import { type Answer, describe, observeNow } from "./looking.ts";
@@ -96,7 +97,7 @@ async function open(task: Task): Promise<Answer> {
 
 async function navigate(task: TabTask): Promise<Answer> {
   const { host, tab, page, args, signal } = task;
-  assertNoWords(task, tab);
+  await leaveField(task, tab);
   if (args.to === undefined) {
     const url = await allowedAddress(task, args.url);
     if (withoutHash(url) !== withoutHash(currentUrl(tab))) await untilSaved(task, tab);
@@ -207,6 +208,7 @@ async function close(task: Task): Promise<Answer> {
   const { host, claimTab, confirmIn, args, dispatched } = task;
   if (args.tabId === undefined) throw new TaskFailure("invalid_request", "`tabId` is missing.");
   const tab = claimTab();
+  await leaveField(task, tab);
   const isUnsaved = !(await untilSaved(task, tab));
   assertNoWords(task, tab);
   if (isUnsaved) {
@@ -223,6 +225,16 @@ async function close(task: Task): Promise<Answer> {
   dispatched();
   await host.pages.close(tab);
   return isUnsaved ? { note: LET_GO } : {};
+}
+
+/**
+ * Lets the site send what it learns only now: the text that the agent has written last. Fails if the person is writing in
+ * the tab.
+ */
+async function leaveField(task: Task, tab: BrowserTab): Promise<void> {
+  assertNoWords(task, tab);
+  if ((await task.host.pages.leaveField(tab)) && tab.page) await untilCalm(tab.page, task.signal);
+  assertNoWords(task, tab);
 }
 
 /**

@@ -78,6 +78,7 @@ beforeAll(async () => {
     "/blocks": BLOCKS,
     "/form": `<form onsubmit="return false"><input aria-label=Name></form>
       <script>onbeforeunload = (event) => event.preventDefault();</script>`,
+    "/settings": `<input aria-label=Price onchange="fetch('/price' + value)">`,
     "/sheet": "<table><tr><td>Plain</table><table style=user-select:none><tr><td>Tea<td></table>",
     "/importing": `<button onclick="fetch('/import', { method: 'POST' })">Import</button>`,
     "/paying": `<button onclick="document.querySelector('iframe').remove()">Cancel</button><iframe></iframe><script>
@@ -105,6 +106,24 @@ it("is saved before its tab closes, where the site saves only once the pointer h
   expect((await actOn("click", "Save")).text).toContain("Updated");
   expect(await browser.ask("close", { tabId })).toEqual({ ok: true });
   expect(site.hits).toContain("/saved");
+});
+
+it("is saved where the site takes a text only when its field is left", async () => {
+  const { tasks } = browser.panel;
+  const ends: (() => unknown)[] = [
+    () => browser.ask("navigate", { url: `${site.url}/other` }),
+    () => browser.ask("close", { tabId: browser.panel.front?.tabId }),
+    () => open("/other"),
+    () => tasks.setRunning([]),
+  ];
+  for (const [at, end] of ends.entries()) {
+    tasks.setRunning(["one"]);
+    await open("/settings");
+    await actOn("type", "Price", { text: String(at) });
+    expect(site.hits).not.toContain(`/price${at}`);
+    await end();
+    await expect.poll(() => site.hits).toContain(`/price${at}`);
+  }
 });
 
 it("isn't called done while the site still works on it", async () => {

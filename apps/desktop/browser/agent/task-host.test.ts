@@ -34,6 +34,7 @@ beforeEach(() => {
       load: loaded,
       restore: async () => {},
       asksToStay: async () => false,
+      leaveField: async () => false,
       replaceHanging: async () => false,
       isLeaving: () => isLeaving,
       stopWaiting,

@@ -85,6 +85,7 @@ class TaskHost implements BrowserTaskHost {
       if (this.#running.has(id) || !last) continue;
       this.#last.delete(id);
       this.#rest(last);
+      this.#leave(last);
     }
   }
 
@@ -197,11 +198,18 @@ class TaskHost implements BrowserTaskHost {
     if (tab.working && !this.isAtWork(tab)) this.#needs.tabs.update(tab, { working: null });
   }
 
+  /** Leaves a tab, unless the person is at work there. */
+  #leave(tab: BrowserTab): void {
+    const { control, hasWords, pages } = this.#needs;
+    if (!control.isPaused(tab.ownerSessionId) && !hasWords(tab)) void pages.leaveField(tab);
+  }
+
   async #inTab(task: Task, tab: BrowserTab, label: string): Promise<TabTask> {
     const { tabs, pages } = this.#needs;
     const before = this.#last.get(task.sessionId);
     this.#last.set(task.sessionId, tab);
     if (before) this.#rest(before);
+    if (before && before !== tab) this.#leave(before);
     tabs.touch(tab);
     tabs.update(tab, { working: label });
     await pages.restore(tab);

@@ -15,6 +15,7 @@ export interface TaskSurroundings {
     | "load"
     | "close"
     | "asksToStay"
+    | "leaveField"
     | "restore"
     | "replaceHanging"
     | "isLeaving"

@@ -22,6 +22,8 @@ export interface ElementLook extends TextLook {
   hint: string;
   /** The text that the site shows beside the pointer. */
   tip: string;
+  /** What the site calls the element for those who don't see it. */
+  label: string;
   /** The classes of the element, or of the one around a text. */
   className: string;
   /** The rows that lie across the columns of this one. */
@@ -133,6 +135,7 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
       drawnText: undefined,
       hint: attributes.get("placeholder") ?? attributes.get("aria-placeholder") ?? "",
       tip: tipOf(attributes),
+      label: attributes.get("aria-label") ?? "",
       className: (isText ? nodes[node.parentIndex] : node)?.attributes.get("class") ?? "",
       crossing: [],
       column: "",

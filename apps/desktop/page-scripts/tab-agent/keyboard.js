@@ -31,5 +31,12 @@
       keyboard === agent.focused() &&
       nameOf(keyboard) === calledThen,
   );
+  /** Takes the keyboard out of the field that has it. Returns false if none has. */
+  shell.on("leave", () => {
+    const field = agent.focused();
+    if (!field || field === document.body || field.matches(PRESSED)) return false;
+    field.blur();
+    return true;
+  });
   shell.on("expect-keyboard", (text) => agent.expect(keyboard ?? document.documentElement, text));
 };

@@ -28,10 +28,12 @@ const NAME_WORKER = new URL(
 const FOLDERS: Record<string, string> = { "persist:tidewell-browser": "browser" };
 
 /**
- * Passkeys, sign-ins and wallets of the browser, shared screens, colours from the screen. Their questions would open
- * where nobody sees them, and some would stop the page. Without these features, sites offer another way.
+ * Passkeys, sign-ins and wallets of the browser, shared screens, colours from the screen, files that a site writes to.
+ * Their questions would open where nobody sees them, and some would stop the page. Without these features, sites offer
+ * another way: for files, the plain field and downloads.
  */
-const ASKING_FEATURES = "WebAuth,FedCm,WebIdentityDigitalCredentials,GetDisplayMedia,EyeDropperAPI";
+const ASKING_FEATURES =
+  "WebAuth,FedCm,WebIdentityDigitalCredentials,GetDisplayMedia,EyeDropperAPI,FileSystemAccessLocal";
 
 /**
  * Starts Chromium. With a token, the first page opens together with it: asking the running process for one takes as

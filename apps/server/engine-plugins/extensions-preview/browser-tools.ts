@@ -49,7 +49,7 @@ const OPERATIONS: Record<BrowserOperation, [description: string, args: z.ZodRawS
     },
   ],
   type: [
-    "Writes text into a field, in place of all that it holds: read a long one to its end first. Or name in `replaces` the part to change, and the rest stays as it is, formatting too. Without that, text in an editor of formatted text replaces what is marked, or else comes at the end. An editor of which you see only what is in view may hold more, with tabs shown as blanks: there it writes where the cursor is, in place of what is marked.",
+    "Writes text into a field, in place of all that it holds: read a long one to its end first. Or name in `replaces` the part to change, and the rest stays as it is, formatting too. Without that, text in an editor of formatted text replaces what is marked, or else comes at the end. An editor of which you see only what is in view may hold more, with tabs shown as blanks: there it writes where the cursor is, in place of what is marked. Many sites save a text only when its field is left: press Tab after the last one, and look.",
     {
       ref,
       observation,
