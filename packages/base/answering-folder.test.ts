@@ -15,7 +15,7 @@ import { askFolder, realFolder, untilFolderAnswers } from "./answering-folder.ts
 const folder = realpathSync(mkdtempSync(join(tmpdir(), "answers-")));
 const inFolder = (name: string) => join(folder, name);
 
-test("finds the real path of whatever can be entered, and tells mount points", async () => {
+test("finds the real path of whatever can be entered", async () => {
   for (const name of ["plain", " 'quoted' \\ $HOME ", "two\nlines", "Größe"]) mkdirSync(inFolder(name));
   symlinkSync(inFolder("plain"), inFolder("link"));
   symlinkSync(inFolder("nothing"), inFolder("dangling"));
@@ -31,9 +31,9 @@ test("finds the real path of whatever can be entered, and tells mount points", a
     ["missing", undefined],
   ] as const;
   const answers = await Promise.all(cases.map(([name]) => askFolder(inFolder(name))));
-  expect(answers).toEqual(cases.map(([, realPath]) => ({ isSilent: false, realPath, isMountPoint: false })));
+  expect(answers).toEqual(cases.map(([, realPath]) => ({ isSilent: false, realPath })));
   expect(await realFolder(inFolder("missing"))).toBe(inFolder("missing"));
-  expect(await askFolder("/")).toEqual({ isSilent: false, realPath: "/", isMountPoint: true });
+  expect(await askFolder("/")).toEqual({ isSilent: false, realPath: "/" });
 });
 
 describe.runIf(process.platform === "linux")("a shell that gets no answer", () => {

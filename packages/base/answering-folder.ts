@@ -6,7 +6,6 @@ import { join, sep } from "node:path";
 import { canonicalPath } from "./contain.ts";
 import { withDeadline } from "./deadline.ts";
 import { envNumber } from "./env.ts";
-import { mountPoints } from "./mount-points.ts";
 import { Shells } from "./shells.ts";
 
 export interface FolderAnswer {
@@ -14,8 +13,6 @@ export interface FolderAnswer {
   isSilent: boolean;
   /** Path without links. Undefined if the drive is silent, or if there is no folder that one can enter. */
   realPath: string | undefined;
-  /** True if a drive, or another folder, is mounted exactly there. */
-  isMountPoint: boolean;
 }
 
 interface Question {
@@ -28,7 +25,7 @@ interface Question {
 const LIMIT_MS = 15_000;
 /** How long an answer is kept. So a look before each request costs next to nothing. */
 const KEPT_MS = 50;
-const SILENT: FolderAnswer = { isSilent: true, realPath: undefined, isMountPoint: false };
+const SILENT: FolderAnswer = { isSilent: true, realPath: undefined };
 
 /** The open and the latest questions, by path. One about a silent drive stays open until the drive is back. */
 const questions = new Map<string, Question>();
@@ -79,8 +76,7 @@ async function findOut(path: string): Promise<FolderAnswer> {
     // Without a shell, ask as any other code would. With the slash at the end, only a folder is found.
     realpath(join(path, sep)).catch(() => ""),
   );
-  const realPath = answer || undefined;
-  return { isSilent: false, realPath, isMountPoint: realPath !== undefined && mountPoints().has(realPath) };
+  return { isSilent: false, realPath: answer || undefined };
 }
 
 /**

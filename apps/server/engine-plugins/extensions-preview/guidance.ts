@@ -9,8 +9,8 @@ const FIRST_ANSWER_MS = 3000;
 const LATER_ANSWER_MS = 500;
 /** The server asks the cloud several times before it gives up. */
 const GIVE_UP_MS = 30_000;
-/** How long an answer is reused. The state costs the engine several calls. */
-const STATE_MS = 15_000;
+/** How long the steps of a turn share an answer. The state costs the engine several calls. */
+const SHARED_MS = 15_000;
 
 const APP = `## The app's window and browser
 
@@ -20,46 +20,43 @@ const APP = `## The app's window and browser
 - After a failure that may have changed something, observe the page before you decide what remains to be done.`;
 
 export class Guidance {
-  readonly #connection: Told;
-  readonly #offers = ["skills", "automations"].map(
-    (kind) => new Told(0, async () => asText((await ask(`/experimental/connect/${kind}`)).instruction)),
-  );
+  readonly #told: Told[];
 
   constructor(directory: string) {
     const path = `/experimental/connect/state?directory=${encodeURIComponent(directory)}`;
-    this.#connection = new Told(STATE_MS, async () => describeConnection(await ask(path)));
+    const offers = ["skills", "automations"].map(
+      (kind) => new Told(async () => asText((await ask(`/experimental/connect/${kind}`)).instruction)),
+    );
+    this.#told = [new Told(async () => describeConnection(await ask(path))), ...offers];
   }
 
   async text(): Promise<string> {
-    const told = [this.#connection, ...this.#offers].map((each) => each.text());
-    const parts = [hasApp() ? APP : "", ...(await Promise.all(told))];
+    const parts = [hasApp() ? APP : "", ...(await Promise.all(this.#told.map((each) => each.text())))];
     return parts.filter((part) => part !== "").join("\n\n");
   }
 
-  /** Forgets the state after a turn, as the person may sign in or out before the next. */
+  /** Forgets all after a turn, as the person may sign in or out before the next. */
   forget(): void {
-    this.#connection.forget();
+    for (const each of this.#told) each.forget();
   }
 }
 
 /** What the server says of one thing. It may have to ask the organisation's cloud, which may be silent. */
 class Told {
-  readonly #lastsMs: number;
   readonly #ask: () => Promise<string>;
   #asking: Promise<void> | undefined;
   #askedAt = Number.NEGATIVE_INFINITY;
   #patienceMs = FIRST_ANSWER_MS;
   #text = "";
 
-  constructor(lastsMs: number, ask: () => Promise<string>) {
-    this.#lastsMs = lastsMs;
+  constructor(ask: () => Promise<string>) {
     this.#ask = ask;
   }
 
   /** Empty as long as nothing is known. */
   async text(): Promise<string> {
     const now = performance.now();
-    if (!this.#asking && this.#askedAt + this.#lastsMs <= now) {
+    if (!this.#asking && this.#askedAt + SHARED_MS <= now) {
       this.#askedAt = now;
       this.#asking = this.#renew();
     }

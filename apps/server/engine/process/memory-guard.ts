@@ -3,6 +3,7 @@
 // program that has taken it once there is hardly any.
 import { readFileSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
+import { totalmem } from "node:os";
 import { programsBelow } from "./started-programs.ts";
 
 /** A program can take a gigabyte in half a second. */
@@ -19,6 +20,7 @@ const GREAT_PART = 0.25;
 const MUCH_FOR_ENGINE = 2 * 2 ** 30;
 /** Has the system itself, when it runs out, choose these programs before the person's own. */
 const FIRST_TO_END = "500";
+const TOTAL = totalmem();
 
 /** Returns the function that ends the guard. */
 export function guardMemory(engine: number, memory = readMemory): () => void {
@@ -57,8 +59,7 @@ function end({ pid, bytes }: Held): void {
 
 /** With room left on the disk for what memory can't hold, a large program is slow, but goes on. */
 function readMemory() {
-  const table = "/proc/meminfo";
-  return { total: amount(table, "MemTotal"), available: amount(table, "MemAvailable", "SwapFree") };
+  return { total: TOTAL, available: amount("/proc/meminfo", "MemAvailable", "SwapFree") };
 }
 
 /** Reads amounts from one of the system's tables, and returns their sum in bytes. */

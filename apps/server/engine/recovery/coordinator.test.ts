@@ -307,6 +307,9 @@ test("an engine whose events tell of its tasks is asked only after those that ma
   engine.messagesRead = 0;
   expect([await asksDuring(1), engine.messagesRead, await asksDuring(20)]).toEqual([true, 1, false]);
   expect(readJournal()).toMatchObject([{ phase: "running", userId: "msg_0" }]);
+  // The engine tells of the same message again with each step.
+  recovery.hear("a", { id: "msg_0", role: "user", time: { created } });
+  expect(await asksDuring(1)).toBe(false);
 
   // Anything may have happened between two streams.
   recovery.follow(stream, true);
@@ -321,6 +324,17 @@ test("an engine whose events tell of its tasks is asked only after those that ma
   await passes(1);
   // Above the end may be whole pictures.
   expect([engine.messagesRead, readJournal()]).toEqual([1, []]);
+
+  await write("b", "prompt_async");
+  recovery.hear("b", { id: "msg_b", role: "user", time: { created: engine.now } });
+  const answer = { role: "assistant", parentID: "msg_b", finish: "stop" };
+  for (const time of [{}, { completed: 1 }]) {
+    recovery.hear("b", { ...answer, time });
+    expect(readJournal()).toHaveLength(1);
+  }
+  recovery.hear("b");
+  expect(await asksDuring(1)).toBe(false);
+  expect(readJournal()).toEqual([]);
 });
 
 test("a task goes on after its engine has died, and a user's stop still holds", async () => {

@@ -14,7 +14,7 @@ import { abortTurn, continuationFor, type EngineRoad, observe, sendContinuation 
 import { MAX_TASKS, recordKey, type TaskRecoveryJournal, type TaskRecoveryRecord } from "./journal.ts";
 import { LostTurns } from "./lost-turns.ts";
 import { parseSessionWrite } from "./session-write.ts";
-import type { RecoverySnapshot } from "./snapshot.ts";
+import { endOfTurn, type RecoverySnapshot } from "./snapshot.ts";
 import {
   admittedTask,
   checkpoint,
@@ -93,13 +93,16 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     void this.#saveIfPossible();
   }
 
-  /** Notes an event that matters for a session's task. `user` is the user's message, if the event is about one. */
-  hear(sessionId: string, user?: JsonRecord): void {
+  /** Notes an event that matters for a session's task. `message` is set if the event is about a message. */
+  hear(sessionId: string, message?: JsonRecord): void {
     for (const task of this.#tasks.values()) {
       const { record } = task;
       if (record.engine !== "v1" || record.sessionId !== sessionId) continue;
-      task.isKnown = false;
-      if (user) noteMessage(task, user);
+      if (message?.role === "assistant") task.answer = message;
+      // With each step, the engine tells of the user's message again.
+      else if (!message || message.id !== record.userId) task.isKnown = false;
+      if (message) noteMessage(task, message);
+      else if (endOfTurn(record, [{ info: task.answer }]) && this.#forget(task)) void this.#saveIfPossible();
     }
   }
 

@@ -47,10 +47,10 @@ export function noteEnginesEnded(config: ServerConfig, engine: EngineKind): void
 }
 
 /**
- * Reports an event of the first generation about a session. `user` is the user's message, if the event is about one.
+ * Reports an event of the first generation about a session. `message` is set if the event is about a message.
  */
-export function hearTaskEvent(config: ServerConfig, sessionId: string, user?: JsonRecord): void {
-  coordinators.get(config)?.hear(sessionId, user);
+export function hearTaskEvent(config: ServerConfig, sessionId: string, message?: JsonRecord): void {
+  coordinators.get(config)?.hear(sessionId, message);
 }
 
 /** Reports whether an event stream is being read. `source` stands for the stream. */

@@ -30,6 +30,8 @@ export interface RecoveryTask {
   aborted: boolean;
   /** True if nothing has happened since the last look, as the engine's events would have reported it. */
   isKnown: boolean;
+  /** The latest answer that the engine has reported as the last one of a turn. */
+  answer?: JsonRecord;
 }
 
 export interface Situation {

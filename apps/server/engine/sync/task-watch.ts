@@ -24,7 +24,8 @@ export function watchTasks(config: ServerConfig, signal: AbortSignal): EventRead
     // Comes first in each stream. Task recovery has not heard what happened before.
     { types: ["server.connected"], take: () => hearTaskEvents(config, signal, true) },
     { types: CHANGES, take },
-    { types: ["message.updated"], matters: (frame) => frame.includes('"role":"user"'), take },
+    // The person's own messages, and the last answer of each turn.
+    { types: ["message.updated"], matters: (frame) => /"(role":"user|finish":"stop)"/.test(frame), take },
     // Reports that delegated work begins or ends.
     { types: ["message.part.updated"], matters: (frame) => frame.includes('"tool":"task"'), take },
   ];

@@ -18,13 +18,16 @@ export interface ConfigLayers {
 
 /** Reads both layers. A missing, damaged or unreadable file counts as empty, as a workspace may contain anything. */
 export async function readConfigLayers(workspaceRoot: string): Promise<ConfigLayers> {
-  const paths = await configLayerPaths(workspaceRoot);
-  const ownFile = globalEngineConfigEnabled() ? undefined : paths.project;
   const [project, global] = await Promise.all([
-    ownFile === undefined ? readKeptSettings(workspaceRoot) : readOpencodeConfig(ownFile),
-    readOpencodeConfig(paths.global),
+    globalEngineConfigEnabled() ? readKeptSettings(workspaceRoot) : readOwnFile(workspaceRoot),
+    readOpencodeConfig(resolveGlobalOpenCodeConfigPath()),
   ]);
   return { project, global };
+}
+
+async function readOwnFile(workspaceRoot: string): Promise<JsonRecord> {
+  const { project } = await configLayerPaths(workspaceRoot);
+  return project === undefined ? {} : readOpencodeConfig(project);
 }
 
 /**

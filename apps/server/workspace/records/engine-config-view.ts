@@ -3,6 +3,7 @@
 import { dirname, join } from "node:path";
 import { readJsoncFile } from "@tidewell/base/jsonc.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { exists } from "@tidewell/base/own-files.ts";
 import { projectLevels } from "@tidewell/base/repository.ts";
 import { isRecord, type JsonRecord, mergeConfigObjects } from "@tidewell/base/values.ts";
 import { globalEngineConfigEnabled, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
@@ -29,6 +30,8 @@ export async function readEffectiveOpencodeConfig(
 
 /** Reads a configuration file. A missing or damaged one counts as empty, so that a view never fails. */
 export async function readOpencodeConfig(path: string): Promise<JsonRecord> {
+  // Most of the places have no file, and following links there takes longer than all the rest.
+  if (!(await exists(path))) return {};
   try {
     await requireEngineConfigFile(path);
     const { data, invalid } = await readJsoncFile(path, {}, { allowInvalid: true });
@@ -77,6 +80,6 @@ export async function keptSettingsFiles(workspaceRoot: string): Promise<string[]
   const filesIn = (folder: string) => workspaceOpencodeConfigCandidates(folder).reverse();
   const inOwnFolder = levels.flatMap((level) => filesIn(join(level, ".opencode")));
   // Any other folder's own file is about to leave it.
-  if (!(await keepsItsSettings(workspaceRoot))) return inOwnFolder;
+  if (repository === undefined && !(await keepsItsSettings(workspaceRoot))) return inOwnFolder;
   return [...levels.toReversed().flatMap(filesIn), ...inOwnFolder];
 }

@@ -86,7 +86,7 @@ async function remember(config: ServerConfig, folders: readonly Folder[]): Promi
   const places = await Promise.all(
     folders.map(async (folder) => {
       const before = await lastPlace(config, folder.id);
-      const isDrive = before === topOfDrive(folder) || (await askFolder(folder.path)).isMountPoint;
+      const isDrive = before === topOfDrive(folder) || (await isMountPoint(folder.path));
       return { id: folder.id, before, now: isDrive ? topOfDrive(folder) : pathAsNamed(folder) };
     }),
   );
@@ -96,6 +96,11 @@ async function remember(config: ServerConfig, folders: readonly Folder[]): Promi
       for (const { id, now } of moved) table.set(id, now);
     });
   for (const { id, now } of places) seen(config).set(id, now);
+}
+
+async function isMountPoint(path: string): Promise<boolean> {
+  const { realPath } = await askFolder(path);
+  return realPath !== undefined && mountPoints().has(realPath);
 }
 
 /**

@@ -58,6 +58,7 @@ const AT_REST_MS = 2000;
 /** Lists the files of a place only after a change, as a skill can bring tens of thousands. */
 async function readOnceIn(level: string, folder: string): Promise<string[]> {
   const place = join(level, folder);
+  if (!(await statOf(place))) return [];
   const known = looks.get(place);
   if (known && (await stampOf(place, known.folders)).stamp === known.stamp) return known.files;
   const begin = Date.now();

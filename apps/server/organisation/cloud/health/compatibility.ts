@@ -5,12 +5,15 @@ import { errorMessage } from "@tidewell/base/errors.ts";
 import { tidewellPluginPath } from "../../../engine/configuration/plugin-paths.ts";
 import { OPENCODE_VERSION, SERVER_VERSION } from "../../../platform/model/versions.ts";
 import { sanitizeDiagnosticString } from "../../../platform/redaction/diagnostic-text.ts";
+import { shareUnlessFailed } from "../../../platform/store/runtime-db.ts";
 import type { CompatibilitySnapshot, FlatRecord } from "../contracts.ts";
 import type { CloudMcpInspection } from "./engine-inspection.ts";
 import { experimentalProviderToolsFromProjection } from "./provider-projection.ts";
 
 const PLUGINS = ["tidewell-extensions-preview", "tidewell-capabilities-knowledge"];
 const TOOL_ID_FAILURES = ["opencode_tool_ids_unsupported", "opencode_tool_ids_unavailable"];
+/** Hashes by path. The files are large, and the engine has reports made with each message. */
+const hashes = new Map<string, Promise<string>>();
 
 export async function compatibilitySnapshot(input: {
   app: FlatRecord | undefined;
@@ -40,7 +43,9 @@ export async function compatibilitySnapshot(input: {
 
 async function pluginFileHash(name: string): Promise<CompatibilitySnapshot["pluginFileHashes"][number]> {
   try {
-    return { name, sha256: hashToken(await readFile(tidewellPluginPath(name), "utf8")) };
+    const path = tidewellPluginPath(name);
+    const hash = async () => hashToken(await readFile(path, "utf8"));
+    return { name, sha256: await shareUnlessFailed(hashes, path, hash) };
   } catch (error) {
     return { name, sha256: null, error: sanitizeDiagnosticString(errorMessage(error)) };
   }
