@@ -44,7 +44,13 @@ export class Turn {
       this.#setStatus({ type: "busy" });
       // Begin to connect the configured entries, but don't wait: only a step that needs them does.
       this.instance.mcp.connect();
-      for (let goesOn = true; goesOn; ) goesOn = (await this.#step()) && this.#isUnanswered();
+      const read = () => this.#store.messages(this.session.id);
+      // Read once for each step: in a long conversation, that is most of the work.
+      let messages = read();
+      while (await this.#step(messages)) {
+        messages = read();
+        if (!this.#isUnanswered(messages)) break;
+      }
       outcome = this.signal.aborted ? "interrupted" : this.#message.info.error ? "failed" : "succeeded";
       return this.#message;
     } catch (error) {
@@ -57,15 +63,14 @@ export class Turn {
     }
   }
 
-  #isUnanswered() {
-    const user = this.#store.messages(this.session.id).findLast(({ info }) => info.role === "user");
+  #isUnanswered(messages) {
+    const user = messages.findLast(({ info }) => info.role === "user");
     const { parentID, finish } = this.#message.info;
     return user !== undefined && (user.info.id !== parentID || finish === "tool-calls");
   }
 
   /** Runs one step. Returns false if the turn must end here, even with unanswered messages. */
-  async #step() {
-    const messages = this.#store.messages(this.session.id);
+  async #step(messages) {
     const { id: parentID, agent, model } = messages.findLast(({ info }) => info.role === "user").info;
     if (!this.profile.model(model)) throw new Error(`Model not found: ${model.providerID}/${model.modelID}.`);
     const info = {

@@ -11,8 +11,10 @@ import type { BrowserTab } from "./tabs.ts";
 
 let site: Site;
 let orders = 0;
-/** Each test has a browser and a window of its own; the windows share one Chromium. */
+/** The windows of all browsers share one Chromium. */
 let windowHost: TestHost;
+/** For the tests that leave nothing behind in Chromium. The others have a browser of their own. */
+let shared: TestBrowser;
 
 beforeAll(async () => {
   windowHost = await testHost();
@@ -51,9 +53,11 @@ beforeAll(async () => {
         .writeHead(200, { "set-cookie": "login=ada; Max-Age=9999", "content-type": "text/html" })
         .end("in"),
   });
+  shared = await startBrowser({ windowHost });
 });
 afterAll(async () => {
   site.close();
+  await shared.remove();
   await windowHost.remove();
 });
 
@@ -61,6 +65,14 @@ async function start(options: Partial<BrowserPanelOptions> = {}): Promise<TestBr
   const started = await startBrowser({ windowHost, ...options });
   onTestFinished(started.remove);
   return started;
+}
+
+/** Gives the shared browser as a new window finds it: without tabs, and with the conversation "one" on screen. */
+function share(): TestBrowser {
+  const { panel } = shared;
+  panel.show(BOUNDS, "one");
+  onTestFinished(() => panel.destroy());
+  return shared;
 }
 
 /** Writes into the field that fills the page. */
@@ -136,7 +148,7 @@ it("never takes a page by itself in which something stands that was entered ther
 });
 
 it("asks before it closes a page with unsaved words, and answers whoever else asks about the tab", async () => {
-  const { panel, ask } = await start();
+  const { panel, ask } = share();
   const tab = await panel.createTab(`${site.url}/mail`, "one");
   await expect.poll(() => [tab.title, tab.isLoading]).toEqual(["Mail", false]);
   expect(await panel.unsavedPages()).toEqual([]);
@@ -218,7 +230,7 @@ it("leaves a page that hangs, on reload and for another address", async () => {
 });
 
 it("goes back from a window to the tab that opened it, and tells there what it has saved", async () => {
-  const { panel } = await start();
+  const { panel } = share();
   const opener = await panel.createTab(`${site.url}/opener`, "one");
   await panel.createTab(`${site.url}/1`, "one");
   await expect.poll(() => opener.title).toBe("Opener");
@@ -250,7 +262,7 @@ it("asks for the name and password that a site wants, and shows neither", async 
 });
 
 it("is empty where the browser would show a page of its own", async () => {
-  const { panel, ask } = await start();
+  const { panel, ask } = share();
   const tab = await panel.createTab(`${site.url}/1`, "one");
   await expect.poll(() => tab.title).toBe("Page 1");
   const { page } = tab;
@@ -266,7 +278,7 @@ it("doesn't call a site secure that the person opens in spite of its certificate
   ).listen(0, "127.0.0.1");
   onTestFinished(() => void server.close().closeAllConnections());
   await once(server, "listening");
-  const { panel } = await start();
+  const { panel } = share();
   const tab = await panel.createTab(`https://localhost:${Object(server.address()).port}`, "one");
   await expect.poll(() => tab.title).toBe("Privacy error");
   await tab.page?.run(`document.querySelector("#proceed-link").click()`);
@@ -278,7 +290,7 @@ it("doesn't call a site secure that the person opens in spite of its certificate
 });
 
 it("takes a question away with the page that asked it", async () => {
-  const { panel, ask } = await start();
+  const { panel, ask } = share();
   const tab = await panel.createTab(`${site.url}/private`, "one");
   await expect.poll(() => tab.approval?.wantsLogin).toBe(true);
   panel.navigate(`${site.url}/1`);
@@ -292,7 +304,7 @@ it("takes a question away with the page that asked it", async () => {
 });
 
 it("shows a site's own question after that of the agent, and answers neither by itself", async () => {
-  const { panel, ask } = await start();
+  const { panel, ask } = share();
   const tab = await panel.createTab(`${site.url}/write`, "one");
   await expect.poll(() => [tab.title, tab.isLoading]).toEqual(["Write", false]);
   const pressing = ask("press", { key: "x" });
@@ -341,7 +353,7 @@ it("leaves the tab in which the person writes, and gives nothing of it to anothe
 });
 
 it("sends no form again by a reload unless the person wants it", async () => {
-  const { panel, ask } = await start();
+  const { panel, ask } = share();
   const tab = await panel.createTab(`${site.url}/order`, "one");
   await expect.poll(() => [tab.title, tab.isLoading]).toEqual(["GET", false]);
   const isLoaded = tab.page?.next("loaded");
@@ -363,7 +375,7 @@ it("sends no form again by a reload unless the person wants it", async () => {
 });
 
 it("closes a tab for good while its page arrives", async () => {
-  const { panel } = await start();
+  const { panel } = share();
   const first = await panel.createTab(`${site.url}/0`, "one");
   for (const moment of ["navigation-started", "navigated", "navigated", "navigated"] as const) {
     const tab = await panel.createTab(`${site.url}/1`, "one");
@@ -376,7 +388,7 @@ it("closes a tab for good while its page arrives", async () => {
 });
 
 it("can be read again after a site that doesn't answer, once the person gives it back", async () => {
-  const { panel, ask } = await start();
+  const { panel, ask } = share();
   const tab = await panel.createTab(`${site.url}/1`, "one");
   await expect.poll(() => tab.title).toBe("Page 1");
   const waiting = ask("navigate", { url: `${site.url}/silent` });
@@ -393,7 +405,7 @@ it("can be read again after a site that doesn't answer, once the person gives it
 });
 
 it("tells its page of changes, whatever becomes of the clock", async () => {
-  const { panel } = await start();
+  const { panel } = share();
   const told: unknown[] = [];
   panel.connect({ handle: () => {}, emit: (name) => told.push(name) > 0, setLoadValues: () => {} });
   const change = async () => {
@@ -500,7 +512,7 @@ it("saves a file beside one of the same name, and asks about those that nobody h
 });
 
 it("hands links over to other programs only after a click and a yes, and the app's own to the app", async () => {
-  const { panel, opened } = await start();
+  const { panel, opened } = share();
   const tab = await panel.createTab(`${site.url}/1`, "one");
   await expect.poll(() => tab.title).toBe("Page 1");
   const go = (url: string, userGesture: boolean) =>
