@@ -11,11 +11,11 @@ it("says when the disk doesn't take what the person writes, and writes all of it
   const { keep } = await createPageMemory(place);
   // A file in the folder's place refuses every write, like a full disk.
   await writeFile(place, "");
-  expect(keep("velmora:order", "a")).toBe(true);
-  expect(keep("velmora:draft:w:", "Half a thought")).toBe(false);
-  expect(keep("velmora:order", "b")).toBe(false);
+  expect(keep({ "velmora:order": "a" })).toBe(true);
+  expect(keep({ "velmora:draft:w:": "Half a thought" })).toBe(false);
+  expect(keep({ "velmora:order": "b" })).toBe(false);
   await rm(place);
   await mkdir(place);
-  expect(keep("velmora:order", "c")).toBe(true);
+  expect(keep({ "velmora:order": "c" })).toBe(true);
   expect(await readFile(join(place, "draft.json"), "utf8")).toContain("Half a thought");
 });

@@ -3,7 +3,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { writeFileAtOnce } from "@tidewell/base/files.ts";
-import { isText, parseJsonOrNothing, textMembers } from "@tidewell/base/values.ts";
+import { parseJsonOrNothing, textMembers } from "@tidewell/base/values.ts";
 import type { Bridge } from "../shell/index.ts";
 import { putAsideIfDamaged } from "./put-aside.ts";
 
@@ -22,7 +22,7 @@ export interface PageMemory {
   /** Where damaged files with the person's own work were put aside. */
   damaged: readonly string[];
   /** Returns whether all of the person's own work is on the disk. */
-  keep(name: string, value: string): boolean;
+  keep(changes: Record<string, string>): boolean;
   connect(bridge: Bridge): void;
 }
 
@@ -46,10 +46,12 @@ export async function createPageMemory(folder: string): Promise<PageMemory> {
       // Tried again with the next change.
     }
   };
-  const keep = (name: string, value: string) => {
-    if (value) values.set(name, value);
-    else values.delete(name);
-    unwritten.add(kindOf(name));
+  const keep = (changes: Record<string, string>) => {
+    for (const [name, value] of Object.entries(changes)) {
+      if (value) values.set(name, value);
+      else values.delete(name);
+      unwritten.add(kindOf(name));
+    }
     // Written at once: the app may be killed at the next moment.
     for (const kind of unwritten) write(kind);
     return OWN_WORK.every((kind) => !unwritten.has(kind));
@@ -58,11 +60,7 @@ export async function createPageMemory(folder: string): Promise<PageMemory> {
     values: () => Object.fromEntries(values),
     damaged: damaged.filter((path) => path !== undefined),
     keep,
-    connect: (bridge) =>
-      bridge.handle(
-        "tidewell:memory:keep",
-        (_, name, value) => isText(name) && isText(value) && keep(name, value),
-      ),
+    connect: (bridge) => bridge.handle("tidewell:memory:keep", (_, changes) => keep(textMembers(changes))),
   };
 }
 

@@ -38,7 +38,7 @@ export interface DesktopBridge {
 export interface DesktopMemory {
   values: Record<string, string>;
   /** Resolves to false if something that the person has written is not on the disk. */
-  keep(name: string, value: string): Promise<boolean>;
+  keep(changes: Record<string, string>): Promise<boolean>;
 }
 
 /** Requests of a feature that some builds lack. Without the feature, each of them fails. */

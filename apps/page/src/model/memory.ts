@@ -35,8 +35,11 @@ export function createMemory(storage: KeptValues): Memory {
  * Reads an entry that was kept as JSON. Returns undefined for a damaged one, so that the page can start all the same.
  */
 export function recallJson<T>(memory: Memory, name: string): T | undefined {
+  const kept = memory.recall(name);
+  // Most often there is nothing, and a failure is dear: the browser tells the desktop process of it.
+  if (!kept) return undefined;
   try {
-    return JSON.parse(memory.recall(name));
+    return JSON.parse(kept);
   } catch {
     return undefined;
   }

@@ -24,9 +24,21 @@ export function findOpenEnd(messages: readonly Message[]): Message | undefined {
   return answer?.isUnfinished ? answer : last?.role === "user" ? last : undefined;
 }
 
-/** Returns the prompts on their way that the conversation doesn't show yet. */
-export function notYetThere(sending: readonly Sending[], messages: readonly Message[]): readonly Sending[] {
-  return sending.filter(({ id }) => !messages.some((message) => message.id === id && isPrompt(message)));
+/**
+ * Returns the prompts on their way that the conversation doesn't show yet, as it will show them: then nothing is drawn
+ * anew when they are there.
+ */
+export function notYetThere(sending: readonly Sending[], messages: readonly Message[]): readonly Message[] {
+  return sending
+    .filter(({ id }) => !messages.some((message) => message.id === id && isPrompt(message)))
+    .map(({ id, text, files }) => ({
+      id,
+      role: "user",
+      parts: [
+        { kind: "text", id: "", text },
+        ...files.map((file, index) => ({ ...file, kind: "file" as const, id: String(index) })),
+      ],
+    }));
 }
 
 /** Tells whether the person has written a message. The engine writes some in their place, of which nothing is shown. */

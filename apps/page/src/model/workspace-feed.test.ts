@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { EngineClient } from "../server/client.ts";
-import type { Message } from "../server/shapes.ts";
+import type { Activity, Message } from "../server/shapes.ts";
 import { createStore } from "./state.ts";
 import { WorkspaceFeed } from "./workspace-feed.ts";
 
@@ -155,7 +155,7 @@ test("a new message is put together from its events, and an earlier one that cha
   reads.length = 0;
   say("c", "user", "How?");
   await vi.advanceTimersByTimeAsync(0);
-  await feed.showSent({ id: "c", conversationId: "one", text: "" });
+  void feed.showSent({ id: "c", conversationId: "one", text: "" });
   say("d", "assistant", "So");
   await pass();
   // The engine also notes changes of the answer in the prompt's message.
@@ -238,4 +238,35 @@ test("silence counts from the last sign of the conversation at work, a model's t
   await think("Ah");
   await vi.advanceTimersByTimeAsync(10);
   expect(store.get().isSilent).toBe(false);
+});
+
+test("events tell who works: the last words come before the end, and an older answer changes nothing", async () => {
+  const asked: ((busy: Activity) => void)[] = [];
+  const { store, tell } = followOne([message("a", "user")], () => new Promise((end) => void asked.push(end)));
+  const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+  const tellStatus = (type: string) => tell("session.status", { status: { type } });
+  await pass();
+  asked[0]?.(new Map());
+  await pass();
+  const seen = new Set<string>();
+  store.subscribe(() => {
+    const { messages, busy } = store.get();
+    seen.add(`${messages.at(-1)?.id} ${busy.has("one")}`);
+  });
+  await tellStatus("busy");
+  await pass();
+  await tell("message.updated", { info: { id: "b", role: "assistant", time: { created: 1, completed: 2 } } });
+  await tellStatus("idle");
+  await pass();
+  expect([...seen]).toEqual(["a true", "b true", "b false"]);
+  expect(asked).toHaveLength(1);
+
+  await tellStatus("busy");
+  await pass(5_000);
+  expect(asked).toHaveLength(2);
+  await tellStatus("idle");
+  await pass();
+  asked[1]?.(new Map([["one", undefined]]));
+  await pass();
+  expect(store.get().busy.size).toBe(0);
 });

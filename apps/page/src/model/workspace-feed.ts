@@ -4,7 +4,7 @@ import { type EngineClient, type History, isGone } from "../server/client.ts";
 import { type EngineEvent, readEvents, type TextNews } from "../server/events.ts";
 import { createRefresher } from "../server/refresher.ts";
 import type { Activity, Conversation, Message } from "../server/shapes.ts";
-import { LAST_EVENT, type SentMessage } from "./arrival.ts";
+import { LAST_EVENT, pause, type SentMessage } from "./arrival.ts";
 import { EngineFailures } from "./engine-failures.ts";
 import { INTERRUPTED, LOST } from "./failure-words.ts";
 import { GrowingTexts } from "./growing-texts.ts";
@@ -22,6 +22,8 @@ const CONVERSATION_MS = 5_000;
 /** Words that come within this time are drawn together, as nobody reads faster. */
 const WORDS_PAUSE_MS = 100;
 const LIST_PAUSE_MS = 200;
+/** How long after a message the engine may tell of its turn before it is asked. */
+const TURN_MS = 100;
 /** Pause between looks while something is open, in case an event got lost. */
 const CHECK_MS = 4000;
 const SILENCE_MS = 60_000;
@@ -47,8 +49,8 @@ export class WorkspaceFeed {
    * conversation has to be read.
    */
   #changed: Set<string> | undefined;
-  /** Counts the events that have told who works. */
-  #toldActivities = 0;
+  /** The latest event that has told whether the agent works, by conversation. */
+  readonly #toldActivities = new Map<string, EngineEvent>();
   #wantedMessages = 0;
   /** The conversation whose messages from before this connection are all known. */
   #joined = "";
@@ -94,16 +96,17 @@ export class WorkspaceFeed {
       if (signal.aborted) return;
       onOpen();
       let engines = 0;
-      for await (const event of readEvents(response, () => this.end())) {
+      const take = (event: EngineEvent) => {
         // Each engine sends a greeting first. A later one means that another engine has taken over, or that this one
         // has begun anew with other settings.
-        if (event.type === "server.connected" && ++engines === 1) continue;
+        if (event.type === "server.connected" && ++engines === 1) return;
         this.#take(event);
-        if (event.type !== "server.connected") continue;
+        if (event.type !== "server.connected") return;
         onOpen();
         void this.catchUp().catch(() => {});
         this.#requests.soon();
-      }
+      };
+      for await (const events of readEvents(response, () => this.end())) events.forEach(take);
     } catch (error) {
       // Treat a stream that breaks off like one that ends: it is opened anew.
       if (!signal.aborted && !(error instanceof TypeError)) throw error;
@@ -166,9 +169,16 @@ export class WorkspaceFeed {
     await Promise.all([
       this.#transcript.now(),
       // "Working" and "Stop" must not be away until the engine tells of the turn.
-      busy.has(conversationId) || this.#activity.now(),
+      busy.has(conversationId) || this.#turnTold(conversationId),
       isListed || this.#conversations.now(),
     ]);
+  }
+
+  /** Waits until it is known whether the agent works on a new message, which the engine tells right after it. */
+  async #turnTold(conversationId: string): Promise<void> {
+    const told = this.#toldActivities.get(conversationId);
+    await pause(TURN_MS);
+    if (this.#toldActivities.get(conversationId) === told) await this.#activity.now();
   }
 
   #readEnd(): Promise<void> {
@@ -213,27 +223,31 @@ export class WorkspaceFeed {
     if (/^(permission|question)\./.test(type)) this.#requests.soon();
     if (!conversationId) return;
     if (type === "session.deleted" && conversationId === shown) this.#readEnd().catch(() => {});
-    if (type === "session.status") this.#takeActivity(event);
+    if (type === "session.status") void this.#takeActivity(event);
     else if (/^session\.(?!idle|diff)/.test(type) && !this.#takeConversation(event))
       this.#conversations.soon();
   }
 
-  #takeActivity({ conversationId, activity, isAtWork }: EngineEvent): void {
-    if (isAtWork && activity) {
-      this.#toldActivities += 1;
-      this.#setBusy(new Map([...this.#store.get().busy, ...activity]), conversationId);
-    } else {
-      // Not at once: the last words of the answer are still to be read.
-      this.#activity.soon();
-    }
+  async #takeActivity(event: EngineEvent): Promise<void> {
+    const { conversationId, isAtWork } = event;
+    this.#toldActivities.set(conversationId, event);
+    // Show the last words of the answer first.
+    if (!isAtWork && conversationId === this.#store.get().conversationId)
+      await this.#transcript.now().catch(() => {});
+    // The next turn may have begun meanwhile.
+    if (this.#toldActivities.get(conversationId) === event)
+      this.#setBusy(withActivity(this.#store.get().busy, event), conversationId);
   }
 
-  /** The time of a conversation changes with each step. False for one that is not in the list. */
+  /** False for a conversation that is not in the list. */
   #takeConversation({ conversation }: EngineEvent): boolean {
     const { conversations } = this.#store.get();
     const known = conversations.find(({ id }) => id === conversation?.id);
-    if (!known) return false;
-    const now = reuse(known, { ...known, ...conversation });
+    if (!known || !conversation) return false;
+    // The time changes with each step, and only has to tell which conversations are the newest.
+    const isNewest = conversations.every(({ updated }) => updated <= known.updated);
+    const updated = isNewest ? known.updated : conversation.updated;
+    const now = reuse(known, { ...known, ...conversation, updated });
     if (now !== known) this.#set({ conversations: conversations.map((one) => (one === known ? now : one)) });
     return true;
   }
@@ -367,12 +381,12 @@ export class WorkspaceFeed {
   }
 
   async #readActivity(): Promise<void> {
-    const told = this.#toldActivities;
+    const told = new Map(this.#toldActivities);
     const busy = await this.engine.busy();
-    const { busy: before, conversationId } = this.#store.get();
-    // An event may have overtaken the answer. What has ended meanwhile is looked at once more.
-    const isOvertaken = told !== this.#toldActivities;
-    this.#setBusy(isOvertaken ? new Map([...busy, ...before]) : busy, conversationId);
+    // Events may have overtaken the answer.
+    const news = [...this.#toldActivities].filter(([id, event]) => told.get(id) !== event);
+    const now = news.reduce((all, [, event]) => withActivity(all, event), busy);
+    this.#setBusy(now, this.#store.get().conversationId);
   }
 
   /** A new conversation may be missing from the list, when its turn was short. */
@@ -400,6 +414,11 @@ export class WorkspaceFeed {
   #set(change: Partial<State>): void {
     if (!this.#ended.signal.aborted) this.#store.set(change);
   }
+}
+
+function withActivity(busy: Activity, { conversationId, activity = new Map() }: EngineEvent): Activity {
+  const others = [...busy].filter(([id]) => id !== conversationId);
+  return new Map([...others, ...activity]);
 }
 
 function isSameList(one: readonly Message[], other: readonly Message[]): boolean {

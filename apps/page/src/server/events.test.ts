@@ -13,7 +13,7 @@ async function eventsIn(stream: string, pieceSize: number): Promise<EngineEvent[
     },
   });
   const events: EngineEvent[] = [];
-  for await (const event of readEvents(new Response(pieces), () => {})) events.push(event);
+  for await (const some of readEvents(new Response(pieces), () => {})) events.push(...some);
   return events;
 }
 

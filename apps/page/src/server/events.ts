@@ -41,7 +41,8 @@ export interface TextNews {
 /** The server gives a sign of life every 15 seconds. */
 const SILENCE_LIMIT_MS = 45_000;
 
-export async function* readEvents(response: Response, abort: () => void): AsyncGenerator<EngineEvent> {
+/** Yields together what has arrived together, so that it is drawn together. */
+export async function* readEvents(response: Response, abort: () => void): AsyncGenerator<EngineEvent[]> {
   if (!response.body) return;
   const reader = response.body.getReader();
   const buffer = new BoundedSseFrameBuffer();
@@ -50,7 +51,7 @@ export async function* readEvents(response: Response, abort: () => void): AsyncG
     const { value, done } = await reader.read().finally(() => clearTimeout(watchdog));
     if (done) return;
     const { frames, overflow } = buffer.push(value);
-    for (const frame of frames) yield readEvent(parseSsePayload(frame));
+    yield frames.map((frame) => readEvent(parseSsePayload(frame)));
     if (overflow) return;
   }
 }

@@ -39,7 +39,7 @@ export function useLayout(hasBrowser: boolean): Layout {
   useEffect(() => {
     window.addEventListener("tidewell:app:toggle-sidebar", toggleSidebar);
     return () => window.removeEventListener("tidewell:app:toggle-sidebar", toggleSidebar);
-  });
+  }, [isSidebarToggled, now]);
   const names = [
     isNarrow && "narrow",
     isSidebarToggled && "sidebar-toggled",

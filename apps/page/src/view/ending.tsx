@@ -10,17 +10,18 @@ import type { Failure, Retry } from "../server/shapes.ts";
 const SILENT = "Nothing has come from the model for over a minute. It may still be thinking.";
 
 interface WorkingProps {
+  /** Changes when the answer goes on. */
+  step: string;
   retry: Retry | undefined;
   /** Stops the agent and has it go on. Set if the model may have fallen silent. */
   tryAgain: (() => Promise<void>) | undefined;
 }
 
-/** Mount it anew when the answer goes on. */
-export function Working({ retry, tryAgain }: WorkingProps) {
-  // Say further on why the agent tries again: a silent provider holds up each try for minutes.
-  const last = useRef(retry);
-  last.current = retry ?? last.current;
-  const words = last.current ? retryText(last.current) : "Working";
+export function Working({ step, retry, tryAgain }: WorkingProps) {
+  // Say further on why the agent tries again, until the answer goes on: a silent provider holds up each try for minutes.
+  const last = useRef({ step, retry });
+  if (retry || last.current.step !== step) last.current = { step, retry };
+  const words = last.current.retry ? retryText(last.current.retry) : "Working";
   return (
     <>
       <p class="working">

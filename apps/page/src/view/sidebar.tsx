@@ -27,13 +27,20 @@ export function Sidebar(props: Props) {
   const { state } = props;
   const shown = [state.conversations, state.conversationId, state.hasOlderConversations, state.automations];
   const requests = openRequests(state).map(({ id }) => id);
-  const marks = [state.busy, requests.join(), state.elsewhere];
+  const atWork = new Set([...state.busy.keys(), ...state.sending.map((one) => one.conversationId)]);
+  // A message moves its conversation up.
+  const marks = [[...atWork].join(), state.sending, requests.join(), state.elsewhere];
   const places = [state.workspaces, state.workspaceId, state.isOwner];
-  return useMemo(() => <Content {...props} />, [...shown, ...marks, ...places]);
+  return useMemo(() => <Content {...props} atWork={atWork} />, [...shown, ...marks, ...places]);
 }
 
-function Content({ state, workbench, openConversation, openSettings }: Props) {
-  const { conversations, conversationId, busy } = state;
+interface ContentProps extends Props {
+  /** Ids of the conversations in which the agent works, or is about to. */
+  atWork: ReadonlySet<string>;
+}
+
+function Content({ state, atWork, workbench, openConversation, openSettings }: ContentProps) {
+  const { conversations, conversationId } = state;
   const [named, setNamed] = useState("");
   /** The conversation in whose row the keys are. */
   const [inHand, setInHand] = useState("");
@@ -56,7 +63,7 @@ function Content({ state, workbench, openConversation, openSettings }: Props) {
           key={id}
           conversation={conversation}
           isOpen={id === conversationId}
-          badge={waiting.has(id) ? "waiting" : busy.has(id) ? "working" : undefined}
+          badge={waiting.has(id) ? "waiting" : atWork.has(id) ? "working" : undefined}
           isStop={id === stop}
           setInHand={setInHand}
           isNamed={named === id}

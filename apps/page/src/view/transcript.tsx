@@ -12,7 +12,7 @@ import type { Workbench } from "../model/workbench.ts";
 import type { Part } from "../server/shapes.ts";
 import { Ending, Working } from "./ending.tsx";
 import { FindBar } from "./find-bar.tsx";
-import { MessageView, UserMessage } from "./message.tsx";
+import { MessageView } from "./message.tsx";
 import { usePartWindow } from "./part-window.ts";
 import { copyWithoutColours } from "./plain-copy.ts";
 import { useReadingPlace } from "./reading-place.ts";
@@ -111,7 +111,7 @@ export function Transcript({ state, workbench, openModels }: Props) {
           </button>
         )}
         <AppsPlace.Provider value={apps}>
-          {shown.map((message) => (
+          {[...shown, ...notYetThere(sending, state.messages)].map((message) => (
             <Entry
               key={message.id}
               message={message}
@@ -120,12 +120,9 @@ export function Transcript({ state, workbench, openModels }: Props) {
             />
           ))}
         </AppsPlace.Provider>
-        {notYetThere(sending, state.messages).map(({ id, text, files }) => (
-          <UserMessage key={id} text={text} files={files} />
-        ))}
         {isWorking && (
           <Working
-            key={answer?.parts.at(-1)?.id ?? answer?.id ?? conversationId}
+            step={answer?.parts.at(-1)?.id ?? answer?.id ?? conversationId}
             retry={busy.get(conversationId)}
             tryAgain={isSilent ? () => workbench.conversations.startOver() : undefined}
           />
