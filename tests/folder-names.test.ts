@@ -88,7 +88,7 @@ test("a project that was moved, with a link left in its place, keeps its convers
   // It comes back while the server runs.
   await rm(join(home, "project"));
   await rename(join(home, "disk/project"), join(home, "project"));
-  expect(await fresh.list()).toContain(old.id);
+  await expect.poll(fresh.list).toContain(old.id);
   await after.call("DELETE", session);
   expect(existsSync(path)).toBe(false);
 });

@@ -27,14 +27,16 @@ export function resolveGlobalOpencodeConfigPath(inputs?: PathInputs): string {
 }
 
 /**
- * Returns all files that the engine takes for the user's own settings. A folder named in `OPENCODE_CONFIG_DIR` counts
- * besides the usual one.
+ * Returns all files that the engine takes for the user's own settings; later ones win. A folder named in
+ * `OPENCODE_CONFIG_DIR` counts besides the usual one.
  */
 export function globalOpencodeConfigFiles(inputs?: PathInputs): string[] {
   const { env, path } = pathHost(inputs);
   const usual = globalOpencodeConfigDir({ ...inputs, env: { ...env, OPENCODE_CONFIG_DIR: "" } });
-  const files = [usual, globalOpencodeConfigDir(inputs)].flatMap((folder) => configFilesIn(folder, inputs));
-  return [...new Set([...files, path.join(usual, "config.json")])];
+  const files = [usual, globalOpencodeConfigDir(inputs)].flatMap((folder) =>
+    configFilesIn(folder, inputs).toReversed(),
+  );
+  return [...new Set([path.join(usual, "config.json"), ...files])];
 }
 
 export function workspaceOpencodeConfigCandidates(root: string, inputs?: PathInputs): string[] {

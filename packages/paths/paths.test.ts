@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import {
   desktopBootstrapPath,
   globalOpencodeConfigDir,
+  globalOpencodeConfigFiles,
   legacyDesktopBootstrapPath,
   normalizeWorkspaceRootPath,
   opencodeCacheDirs,
@@ -116,6 +117,9 @@ describe("engine configuration files", () => {
       writeFileSync(join(root, "opencode.jsonc"), "{}");
       expect(resolvePath()).toBe(join(root, "opencode.jsonc"));
     }
+    // The engine takes the last one's value.
+    const names = ["config.json", "opencode.json", "opencode.jsonc"];
+    expect(globalOpencodeConfigFiles(inputs)).toEqual(names.map((name) => join(engine, name)));
   });
 
   it("are one for all workspaces when the global configuration is switched on", () => {

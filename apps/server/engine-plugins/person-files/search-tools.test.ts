@@ -1,5 +1,5 @@
 import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import iconv from "iconv-lite";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -65,6 +65,7 @@ test("files are found by their names in either form, and some of many", async ()
   expect(await run("glob", { pattern: "*Müller*" })).toBe(`Büro/${mac}\nMüller.txt\nsub/${mac}`);
   for (const pattern of ["Büro/*Müller*", "./Büro/*", `${folder}/Büro/*.txt`])
     expect(await run("glob", { pattern })).toBe(`Büro/${mac}`);
+  expect(await run("glob", { pattern: "{Müller,Meier}*" })).toBe("Müller.txt");
   expect(await run("glob", { pattern: ".github/**/*.yml" })).toBe(".github/workflows/ci.yml");
   expect(await run("glob", { pattern: "*.txt", path: "sub" })).toBe(`sub/${mac}`);
   expect(await run("glob", { pattern: "**/[!0-9]*.txt" })).toBe(`Büro/${mac}\nMüller.txt\nsub/${mac}`);
@@ -92,8 +93,11 @@ test("a search asks about other folders, and ends with its turn", async () => {
   stop.abort();
   await expect(search).rejects.toThrow("aborted");
   for (const pid of await pids()) await expect.poll(() => processAlive(pid)).toBe(false);
+  const beside = run("glob", { pattern: `../${basename(elsewhere)}/*.md` }, stop.signal, { ask });
+  await expect(beside).rejects.toThrow("aborted");
   expect(asked).toMatchObject([
     { permission: "external_directory", patterns: [`${elsewhere}/*`] },
     { permission: "grep", patterns: ["a"], metadata: { pattern: "a", path: "link" } },
+    { permission: "external_directory", patterns: [`${elsewhere}/*`] },
   ]);
 });

@@ -19,7 +19,7 @@ const OTHER_ENCODING = "(?-u:(?:^|[\\x00-\\x7f])[\\x80-\\xbf]|[\\xc0-\\xff](?:[\
 const FILES_AT_ONCE = 500;
 
 /** Matches a pattern that begins with a place, as "/home/ada/*.csv" or "./src/*.ts". Others hold for the searched folder. */
-const PATH_AND_NAMES = /^(\.\.?|\/[^*?[{]*)(\/.+)$/;
+const PATH_AND_NAMES = /^((?:\.\.)?\/[^*?[{]*|\.\.?)(\/.+)$/;
 
 const PATH = z.string().optional().describe("The folder to search. The workspace's if left out");
 
@@ -164,5 +164,10 @@ function bothForms(pattern: string, begin = "(?:", or = "|", end = ")"): string 
 
 /** Names are compared byte by byte, and each name in a path may have its own form. The last pattern that fits wins. */
 function globs(pattern = ""): string[] {
-  return [bothForms(pattern, "{", ",", "}"), "!.git"].filter(Boolean).map((one) => `--glob=${one}`);
+  // An older `rg` takes no braces inside others.
+  const hasLettersInBraces = /\{[^}]*[^\0-\x7f]/.test(pattern);
+  const forms = hasLettersInBraces
+    ? [pattern.normalize("NFC"), pattern.normalize("NFD")]
+    : [bothForms(pattern, "{", ",", "}")];
+  return [...forms, "!.git"].filter(Boolean).map((one) => `--glob=${one}`);
 }

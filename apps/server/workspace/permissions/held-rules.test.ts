@@ -149,4 +149,6 @@ test("leaves the engine's own rules as they are where nobody limits anything", (
   // Such as its own temporary folder, which the agent may always use.
   const others = [[{ permission: { external_directory: "allow", edit: "ask" } }]];
   expect(heldRules({ person: [], others }, [])?.forAll.map(({ permission }) => permission)).toEqual(["edit"]);
+  const person = [{ permission: { external_directory: { "/etc/*": "ask" } } }];
+  expect(heldRules({ person, others: [[]] }, [])?.forAll).toEqual([]);
 });

@@ -114,7 +114,7 @@ function joinedRules(
     later.delete(permission);
     const entry = withText([permission, outcomes]);
     const [, text] = entry;
-    const isByPerson = person.some((rule) => covers(rule.permission, permission));
+    const isByPerson = person.some((rule) => rule.pattern === "*" && covers(rule.permission, permission));
     const present = valueBefore([...USUAL_TEXTS, ...told], permission, later);
     if (present === text && (!isByPerson || valueBefore(told, permission, later) === text)) continue;
     // Only add to what holds for this tool already. The engine's own rules are more than the usual ones.
