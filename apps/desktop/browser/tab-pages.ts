@@ -206,8 +206,8 @@ export class TabPages extends Emitter<TabPageEvents> {
   }
 
   /**
-   * Takes the keyboard out of the page's field, as the next press elsewhere would: many sites save a text only then.
-   * Returns false if no field has it.
+   * Takes the keyboard out of the field in which the agent has written, as the next press elsewhere would: many sites
+   * save a text only then. Returns false if it isn't there.
    */
   async leaveField({ page, isCrashed }: BrowserTab): Promise<boolean> {
     if (!page || isCrashed || this.#leaving.has(page)) return false;

@@ -10,11 +10,11 @@ export function tellApart({ nodes, look }: FrameTree, refs: readonly ElementRef[
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const byElement = new Map(nodes.map((node) => [node.backendDOMNodeId, node]));
   const parentOf = ({ parentId = "" }: AccessibleNode) => byId.get(parentId);
-  const textIn = (around: AccessibleNode, but: AccessibleNode) => {
+  const textIn = (around: AccessibleNode, but: ReadonlySet<AccessibleNode | undefined>) => {
     let text = "";
     const rest = [around];
     for (let next = rest.pop(); next && text.length < MAX_LETTERS; next = rest.pop()) {
-      if (next === but) continue;
+      if (but.has(next)) continue;
       const isText = next.role?.value === "StaticText";
       if (!isText) rest.push(...(next.childIds ?? []).flatMap((id) => byId.get(id) ?? []).reverse());
       else if (!look.get(next.backendDOMNodeId ?? 0)?.isHidden) text += ` ${nameOf(next)}`;
@@ -29,6 +29,14 @@ export function tellApart({ nodes, look }: FrameTree, refs: readonly ElementRef[
       for (let one = byElement.get(element); one; one = parentOf(one))
         held.set(one, (held.get(one) ?? 0) + 1);
     }
+    const elements = new Set(group.map(({ element }) => byElement.get(element)));
+    const texts = new Map<AccessibleNode, string>();
+    /** Returns the text in a node beside the group's elements. A row is read only once for all that it holds. */
+    const textOf = (node: AccessibleNode) => {
+      const text = texts.get(node) ?? textIn(node, elements);
+      texts.set(node, text);
+      return text;
+    };
     for (const ref of group) {
       const own = byElement.get(ref.element);
       let around = own;
@@ -38,14 +46,13 @@ export function tellApart({ nodes, look }: FrameTree, refs: readonly ElementRef[
         if (isRow(one)) row = one;
       }
       // What stands around the row may begin with other rows.
-      if (own && row && around) ref.beside = textIn(row, own) || textIn(around, own);
+      if (row && around) ref.beside = textOf(row) || textOf(around);
     }
-    // Several fields or buttons of a row may have no name at all. The whole row tells them from those of the others.
+    // A row may hold several fields without a name, or a list like that of the next. Its own text tells them apart.
     for (const ref of groupsOf(group, ({ beside }) => beside).flat()) {
-      const own = byElement.get(ref.element);
-      let row = own;
-      while (own && row && !(isRow(row) && textIn(row, own))) row = parentOf(row);
-      if (own && row && held.get(row) !== group.length) ref.beside = textIn(row, own);
+      let row = byElement.get(ref.element);
+      while (row && !(isRow(row) && held.get(row) !== 1 && textOf(row))) row = parentOf(row);
+      if (row && held.get(row) !== group.length) ref.beside = `${ref.beside} ${textOf(row)}`.trim();
     }
   }
 }

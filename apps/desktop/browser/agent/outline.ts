@@ -157,9 +157,7 @@ class FrameOutline {
     if (!isUsable && (WITHOUT_LINE.has(role) || tellsNothing)) return false;
     const ownRole = WITHOUT_LINE.has(role) ? "clickable" : role;
     const shownRole = isField && !USABLE.has(role) ? "textbox" : ownRole;
-    // Calendars hide the number of a day from all who hear its name instead.
-    const isNamedOnly = isPressable && !!look?.label && this.#textIn(node, 1).trim() === "";
-    const name = isNamedOnly ? look.label : this.#nameOf(node, isPressable, isUsable && !isField);
+    const name = this.#nameOf(node, isPressable, isUsable && !isField);
     const label = name ? ` ${JSON.stringify(folded(name))}` : "";
     const drawn = look?.isPassword ? undefined : look?.drawnText;
     const refer = () => {
@@ -170,9 +168,12 @@ class FrameOutline {
       return this.#tree.refer(node.backendDOMNodeId ?? 0, facts);
     };
     const reference = isUsable ? ` [${refer()}]` : "";
-    if (HOLDERS.has(role) && !isField && !isNamedOnly) {
+    if (HOLDERS.has(role) && !isField) {
       const column = look?.column ? ` (${JSON.stringify(look.column)})` : "";
       this.#lines.addHolder(depth, role, `${reference}${column}${statesOf(node)}`, () => {
+        // Calendars hide the number of a day from all who hear its name instead.
+        if (isPressable && look?.label && this.#textIn(node, 1).trim() === "")
+          this.#lines.addText(depth + 1, look.label);
         this.#addHeld(node, depth + 1, isSaid, isPressable);
         for (const row of look?.crossing ?? []) this.#addCrossingRow(row, depth + 1);
       });

@@ -29,7 +29,7 @@ const WRITTEN = `<input id=pin value="PIN 4711"><iframe id=mail></iframe><iframe
 /** A week as calendars draw it: whole days, with the hours over them, in a part that scrolls. */
 const WEEK = `<div role=grid style="position:relative;height:300px;overflow:auto">
   <div role=row>${["Mon", "Tue"].map((day, at) => `<i role=columnheader style="position:absolute;left:${at}00px;width:100px">${day}</i>`).join("")}</div>
-  <div role=row style="position:absolute;top:20px;height:1200px;display:flex">${"<div role=gridcell style=width:100px></div>".repeat(2)}</div>
+  <div role=row style="position:absolute;top:20px;height:1200px;display:flex">${"<div role=gridcell aria-label=Day style=width:100px></div>".repeat(2)}</div>
   <div aria-hidden=true style="position:absolute;top:20px;width:300px">
     ${[8, 9, 10, 11].map((hour) => `<div data-hour=${hour} style=height:300px><b>${hour} am</b><i></i></div>`).join("")}
   </div></div>
@@ -120,7 +120,7 @@ it("gets no key of a person who goes on writing after they have answered its que
 
 it("presses a day of a calendar at an hour, wherever that is scrolled to", async () => {
   const { text, observation } = await open("/week");
-  expect(text).toContain('gridcell [e2] ("Tue")\n    - crossing row "8 am" [e3]');
+  expect(text).toContain('gridcell "Day" [e2] ("Tue")\n    - crossing row "8 am" [e3]');
   expect(await browser.ask("click", { observation, ref: "e2" })).toMatchObject({
     code: "not_usable",
     error: expect.stringContaining("`row`"),

@@ -79,6 +79,8 @@ beforeAll(async () => {
     "/form": `<form onsubmit="return false"><input aria-label=Name></form>
       <script>onbeforeunload = (event) => event.preventDefault();</script>`,
     "/settings": `<input aria-label=Price onchange="fetch('/price' + value)">`,
+    "/chat": `<input aria-label=Message onkeydown="if (event.key === 'Enter') document.title = value">
+      <input aria-label=City role=combobox oninput="ariaExpanded = true"><textarea aria-label=Terms readonly>All of them</textarea>`,
     "/sheet": "<table><tr><td>Plain</table><table style=user-select:none><tr><td>Tea<td></table>",
     "/importing": `<button onclick="fetch('/import', { method: 'POST' })">Import</button>`,
     "/paying": `<button onclick="document.querySelector('iframe').remove()">Cancel</button><iframe></iframe><script>
@@ -124,6 +126,28 @@ it("is saved where the site takes a text only when its field is left", async () 
     await end();
     await expect.poll(() => site.hits).toContain(`/price${at}`);
   }
+});
+
+it("can still be sent once the person has agreed to it, and takes the keyboard from no field of theirs", async () => {
+  const { tasks } = browser.panel;
+  const endTurn = async () => {
+    const { front } = browser.panel;
+    tasks.setRunning(["one"]);
+    await browser.ask("observe");
+    tasks.setRunning([]);
+    // Whatever the end of a turn does in the page comes before this.
+    return front?.page?.run("document.activeElement.ariaLabel");
+  };
+  await open("/chat");
+  const { page } = browser.panel.front ?? {};
+  await actOn("type", "Message", { text: "Hi" });
+  expect(await endTurn()).toBe(null);
+  const [card] = await Promise.all([answerCard(browser.panel, true), browser.ask("press", { key: "Enter" })]);
+  expect([card.calledBySite?.name, page?.title]).toEqual(["Message", "Hi"]);
+  await actOn("type", "City", { text: "Ber" });
+  expect(await endTurn()).toBe("City");
+  await page?.run("document.querySelector('textarea').select()");
+  expect(await endTurn()).toBe("Terms");
 });
 
 it("isn't called done while the site still works on it", async () => {

@@ -198,10 +198,11 @@ class TaskHost implements BrowserTaskHost {
     if (tab.working && !this.isAtWork(tab)) this.#needs.tabs.update(tab, { working: null });
   }
 
-  /** Leaves a tab, unless the person is at work there. */
+  /** Leaves a tab, unless somebody is at work there. */
   #leave(tab: BrowserTab): void {
     const { control, hasWords, pages } = this.#needs;
-    if (!control.isPaused(tab.ownerSessionId) && !hasWords(tab)) void pages.leaveField(tab);
+    const isInUse = this.#busy.has(tab) || control.isPaused(tab.ownerSessionId) || hasWords(tab);
+    if (!isInUse) void pages.leaveField(tab);
   }
 
   async #inTab(task: Task, tab: BrowserTab, label: string): Promise<TabTask> {

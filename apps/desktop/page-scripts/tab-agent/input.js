@@ -53,7 +53,10 @@
         const isOther = () =>
           agent.lettersOf(event.clipboardData.getData("text/plain")) !== agent.lettersOf(pasted);
         if (type === "paste" && pasted !== null && isOther()) outcome = "missed";
-        if (outcome !== "missed") return;
+        if (outcome !== "missed") {
+          if (/input|paste/.test(type)) agent.written = agent.focused();
+          return;
+        }
         event.preventDefault();
         event.stopImmediatePropagation();
       },

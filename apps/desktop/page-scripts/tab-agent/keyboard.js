@@ -17,7 +17,19 @@
    */
   let keyboard;
   let calledThen;
+  /** The field that the agent has left last, while nothing else was pressed. */
+  let left;
+  shell.listen(
+    "pointerdown",
+    () => {
+      left = undefined;
+    },
+    true,
+  );
   shell.on("keyboard", () => {
+    // The agent may have asked the person before it sends what it has written.
+    if (document.hasFocus() && (agent.focused() ?? document.body) === document.body)
+      left?.focus({ preventScroll: true });
     keyboard = agent.focused();
     if (!document.hasFocus() || keyboard instanceof HTMLIFrameElement) return null;
     calledThen = keyboard ? nameOf(keyboard) : "";
@@ -31,10 +43,15 @@
       keyboard === agent.focused() &&
       nameOf(keyboard) === calledThen,
   );
-  /** Takes the keyboard out of the field that has it. Returns false if none has. */
+  /**
+   * Takes the keyboard out of the field with the agent's last text. Returns false if it isn't there, or a choice is still
+   * open: many a site would drop the text.
+   */
   shell.on("leave", () => {
-    const field = agent.focused();
-    if (!field || field === document.body || field.matches(PRESSED)) return false;
+    const field = agent.written;
+    if (!field || field !== agent.focused() || field.ariaExpanded === "true") return false;
+    agent.written = undefined;
+    left = field;
     field.blur();
     return true;
   });

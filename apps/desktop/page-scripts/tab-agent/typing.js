@@ -67,6 +67,7 @@
     if (!element.matches("input:enabled:not([readonly])") || !PICKED.test(element.type)) return null;
     const before = element.value;
     element.focus({ preventScroll: true });
+    agent.written = element;
     element.value = value;
     const isTaken = element.value.toLowerCase() === value.toLowerCase();
     if (!isTaken) element.value = before;
