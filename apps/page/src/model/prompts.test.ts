@@ -86,6 +86,21 @@ test("a message that has arrived after all leaves the field into which it came b
   expect(seen()).toEqual(["", undefined]);
 });
 
+test("a message can be stopped as long as it is shown as on its way, though the engine has it", async () => {
+  const page = openPage({
+    prompt: async () => {},
+    message: async (_, id) => ({ id, role: "user", parts: WORDS }),
+    history: async () => ({ messages: [], cursor: "" }),
+    conversations: async () => ({ items: [], hasOlder: false }),
+    busy: () => new Promise(() => {}),
+  });
+  void page.prompts.send({ text: "Good morning" });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(page.kept.get("on-the-way")).toBe("");
+  expect(page.store.get().sending).toHaveLength(1);
+  expect(page.prompts.stop("one")).toBe("one");
+});
+
 test("messages that were on their way when the page ended come back in their order", async () => {
   const left = openPage({ prompt: () => new Promise(() => {}), message: async () => undefined });
   for (const text of ["One", "Two", "Three"]) void left.prompts.send({ text });

@@ -33,8 +33,8 @@ export class Prompts {
   readonly order: ListOrder;
   readonly #needs: Needs;
   readonly #sent: SentPrompts;
-  /** Prompts that the engine doesn't have yet. */
-  readonly #coming = new Set<Delivery>();
+  /** Prompts whose turns the page doesn't know of yet, by their ids. */
+  readonly #coming = new Map<string, Delivery>();
   /** Addresses of files that came back with their prompt. A message in the engine may name them all the same. */
   readonly #namedFiles = new Set<string>();
   /**
@@ -102,10 +102,7 @@ export class Prompts {
           const isBack = feed !== this.#needs.feed() && store.get().phase.name === "ready";
           throw isBack && isOutage(error) ? new Error(NOT_SENT) : error;
         })
-        .finally(() => {
-          delivery.onArrived();
-          this.#coming.delete(delivery);
-        });
+        .finally(delivery.onArrived);
       // Note the time even if the person has turned away meanwhile.
       if (!conversationId && delivery.sent) this.order.noteWritten(delivery.sent.conversationId);
       if (created) await this.#enter(created);
@@ -113,6 +110,7 @@ export class Prompts {
       if (notice) store.set({ notice: { tone: "info", text: notice } });
       if (delivery.sent) await feed.showSent(delivery.sent).catch(() => {});
     });
+    this.#coming.delete(id);
     store.set({ sending: store.get().sending.filter((one) => one.id !== id) });
     return isSent;
   }
@@ -120,7 +118,7 @@ export class Prompts {
   #beginDelivery(about: Pick<Delivery, "id" | "conversationId" | "prompt" | "draft" | "after">): Delivery {
     const { memory } = this.#needs;
     const delivery: Delivery = { ...about, isStopped: false, onArrived: () => noteSettled(memory, about.id) };
-    this.#coming.add(delivery);
+    this.#coming.set(about.id, delivery);
     // At once, as the field is emptied next.
     noteOnTheWay(memory, delivery);
     return delivery;
@@ -132,7 +130,7 @@ export class Prompts {
 
   async #enter(created: string): Promise<void> {
     // Prompts that followed at once belong to the created conversation, too.
-    for (const one of this.#coming) one.conversationId ||= created;
+    for (const one of this.#coming.values()) one.conversationId ||= created;
     const { store } = this.#needs;
     const sending = store
       .get()
@@ -168,7 +166,7 @@ export class Prompts {
    * one may have arrived.
    */
   stop(conversationId: string): string | undefined {
-    const coming = [...this.#coming].filter((one) => one.conversationId === conversationId);
+    const coming = [...this.#coming.values()].filter((one) => one.conversationId === conversationId);
     for (const delivery of coming) delivery.isStopped = true;
     return coming.find(({ sent }) => sent)?.sent?.conversationId;
   }
@@ -176,7 +174,7 @@ export class Prompts {
   /** Forgets prompts on their way to a conversation that has not begun, which is out of sight from now on. */
   turnAway(): void {
     this.#sent.turnAway();
-    for (const delivery of this.#coming) if (!delivery.conversationId) this.#coming.delete(delivery);
+    for (const [id, { conversationId }] of this.#coming) if (!conversationId) this.#coming.delete(id);
   }
 
   /** Another one each time the person turns to a conversation, even to the same. */

@@ -416,9 +416,11 @@ export class WorkspaceFeed {
   }
 }
 
-function withActivity(busy: Activity, { conversationId, activity = new Map() }: EngineEvent): Activity {
-  const others = [...busy].filter(([id]) => id !== conversationId);
-  return new Map([...others, ...activity]);
+/** Keeps the order, so that nothing is drawn again when the engine repeats itself. */
+function withActivity(busy: Activity, { conversationId, activity }: EngineEvent): Activity {
+  const now = new Map([...busy, ...(activity ?? [])]);
+  if (!activity?.size) now.delete(conversationId);
+  return now;
 }
 
 function isSameList(one: readonly Message[], other: readonly Message[]): boolean {

@@ -55,8 +55,7 @@ export function MessageView({ message, isOver, isPast }: Props) {
 }
 
 interface UserMessageProps {
-  /** Undefined until the engine has the message. */
-  id?: string;
+  id: string;
   text: string;
   files: readonly SentFile[];
 }
@@ -64,7 +63,7 @@ interface UserMessageProps {
 /** Beyond this, a message of one's own stands between the answers like a wall. */
 const [MANY_LINES, MANY_CHARACTERS] = [20, 2_000];
 
-export function UserMessage({ id, text, files }: UserMessageProps) {
+function UserMessage({ id, text, files }: UserMessageProps) {
   /** Undefined until the person has decided. */
   const [isWhole, setWhole] = useState<boolean>();
   const button = useRef<HTMLButtonElement>(null);
