@@ -1,3 +1,4 @@
+import { isRecord } from "@tidewell/base/values.ts";
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { beforeEach, describe, expect, test } from "vitest";
 import type { ServerConfig } from "../../platform/model/types.ts";
@@ -198,6 +199,19 @@ describe("after a restart", () => {
     expect(engine.writes.toSorted()).toEqual(["cut prompt_async", "new prompt_async"]);
   });
 
+  test("a turn goes on although a message that was sent while it ran was refused", async () => {
+    const { write, passes } = await startRecovery(config, engine);
+    await write("a", "prompt_async");
+    await passes(1);
+    engine.status = 400;
+    await write("a", "prompt_async");
+    engine.status = 200;
+    engine.crash();
+    engine.writes.length = 0;
+    await (await startRecovery(config, engine)).passes(1);
+    expect(engine.writes).toEqual(["a prompt_async"]);
+  });
+
   test("a prompt that never reached the engine is marked so", async () => {
     const first = await startRecovery(config, engine);
     await first.write("a", "prompt_async");
@@ -287,6 +301,28 @@ test("a long turn is followed by its latest messages alone, and goes on after a 
   expect(engine.writes).toEqual(["long prompt_async"]);
 });
 
+test("a turn goes on after a restart although the engine has summed up the conversation in its middle", async () => {
+  const { recovery, write, passes } = await startRecovery(config, engine);
+  recovery.follow({}, true);
+  await write("a", "prompt_async");
+  const first = engine.sessions.get("a")?.messages[0]?.info;
+  const hear = (message: unknown) => isRecord(message) && recovery.hear("a", message);
+  hear(first);
+  await passes(1);
+  hear(engine.sumUp("a"));
+  // The next one comes during a look.
+  engine.onRead = () => {
+    engine.onRead = () => {};
+    hear(engine.sumUp("a"));
+    hear(first);
+  };
+  await passes(2);
+  engine.crash();
+  engine.writes.length = 0;
+  await (await startRecovery(config, engine)).passes(1);
+  expect(engine.writes).toEqual(["a prompt_async"]);
+});
+
 test("an engine whose events tell of its tasks is asked only after those that matter", async () => {
   const { recovery, write, passes } = await startRecovery(config, engine);
   const stream = {};
@@ -328,8 +364,13 @@ test("an engine whose events tell of its tasks is asked only after those that ma
   await write("b", "prompt_async");
   recovery.hear("b", { id: "msg_b", role: "user", time: { created: engine.now } });
   const answer = { role: "assistant", parentID: "msg_b", finish: "stop" };
+  const hearAnswer = (time: object) => recovery.hear("b", { ...answer, time });
+  hearAnswer({ completed: 1 });
+  // Some providers end a step with "stop" although it calls tools, and the turn goes on.
+  recovery.hear("b", { role: "assistant", parentID: "msg_b", time: {} });
+  recovery.hear("b");
   for (const time of [{}, { completed: 1 }]) {
-    recovery.hear("b", { ...answer, time });
+    hearAnswer(time);
     expect(readJournal()).toHaveLength(1);
   }
   recovery.hear("b");

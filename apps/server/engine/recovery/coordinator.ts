@@ -161,7 +161,8 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
       request.headers.get(OPT_OUT_HEADER) !== "off" &&
       !this.#stopping &&
       this.#tasks.size < MAX_TASKS;
-    if (isJournalled) return this.#forwardPrompt(admittedTask(identity, this.#now()), request, send);
+    if (isJournalled)
+      return this.#forwardPrompt(admittedTask(identity, this.#now()), replaced, request, send);
     const saved = this.#saveIfPossible();
     return this.#writes.run(key, async () => {
       await saved;
@@ -193,7 +194,12 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     return this.#stopping.then(() => this.#options.journal.settled());
   }
 
-  async #forwardPrompt(task: RecoveryTask, request: Request, send: Send): Promise<Response> {
+  async #forwardPrompt(
+    task: RecoveryTask,
+    replaced: RecoveryTask | undefined,
+    request: Request,
+    send: Send,
+  ): Promise<Response> {
     const key = recordKey(task.record);
     const beginsNoTurn = storesMessageOnly(request);
     // Trust the engine's events, if they are read. The engine may take a minute to store a message, for example with
@@ -201,17 +207,23 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     task.isKnown = this.#tellsOf(task);
     this.#tasks.set(key, task);
     const saved = this.#save();
+    const withdraw = () => {
+      if (!this.#forget(task)) return false;
+      // The turn before may still run, and goes on without this message.
+      if (replaced) this.#tasks.set(key, Object.assign(replaced, { isKnown: false }));
+      return true;
+    };
     const response = await this.#writes.run(key, async () => {
       try {
         await saved;
       } catch (error) {
-        this.#forget(task);
+        withdraw();
         throw error;
       }
       return this.#sendPrompt(task, send);
     });
     const isOver = !response.ok || (await beginsNoTurn);
-    if (isOver && this.#forget(task)) await this.#saveIfPossible();
+    if (isOver && withdraw()) await this.#saveIfPossible();
     return response;
   }
 
@@ -250,11 +262,13 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     if (task.sending || task.isKnown) return;
     if (task.startup) await this.#options.beforeResume();
     task.isKnown = this.#tellsOf(task);
+    const { userId } = task.record;
     const snapshot = await observe(this.#road(task), task.record).catch((error) => {
       task.isKnown = false;
       throw error;
     });
-    if (!this.#isCurrent(task)) return;
+    // If the engine has told of a new message meanwhile, the next look shows what belongs to it.
+    if (!this.#isCurrent(task) || task.record.userId !== userId) return;
 
     const recoveredCount = [...this.#tasks.values()].filter(({ recovered }) => recovered).length;
     const situation = { now: this.#now(), nextLaunch: this.#nextLaunch, recoveredCount };

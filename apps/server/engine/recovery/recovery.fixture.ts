@@ -60,6 +60,20 @@ export class FakeEngine {
     this.sessions.get(id)?.messages.push(assistant({ time: {} }));
   }
 
+  /** Sums up a conversation during its turn, which goes on below a message of the engine's own. Returns that message. */
+  sumUp(id: string): Record<string, unknown> {
+    this.now += 1000;
+    const user = {
+      id: `msg_own_${this.now}`,
+      role: "user",
+      time: { created: this.now },
+      model,
+      agent: "build",
+    };
+    this.sessions.get(id)?.messages.push({ info: user }, assistant({ time: {} }));
+    return user;
+  }
+
   finish(id: string): void {
     const session = this.sessions.get(id);
     if (!session) return;

@@ -30,7 +30,7 @@ export interface RecoveryTask {
   aborted: boolean;
   /** True if nothing has happened since the last look, as the engine's events would have reported it. */
   isKnown: boolean;
-  /** The latest answer that the engine has reported as the last one of a turn. */
+  /** The latest answer that the engine has reported. Each step of a turn has one. */
   answer?: JsonRecord;
 }
 
@@ -115,13 +115,15 @@ export function nextStep(task: RecoveryTask, snapshot: RecoverySnapshot, situati
   return hasRoom && situation.now >= situation.nextLaunch ? "resume" : "wait";
 }
 
-/** Notes that the engine has the user's message. From now on the task's turn is known by that message's id. */
+/**
+ * Notes that the engine has the user's message. From now on the task's turn is known by that message's id. When the
+ * engine sums up a conversation in the middle of a turn, it goes on below further messages of its own.
+ */
 export function noteMessage(task: RecoveryTask, { id, role, time }: JsonRecord): void {
-  const { phase, userId, at = 0 } = task.record;
   const created = isRecord(time) ? Number(time.created) : 0;
-  // Ignore the message before, which the engine reports again at the end of its turn.
-  if (phase !== "observing" || userId !== null || role !== "user" || !(created >= at)) return;
-  if (typeof id === "string") task.record = { ...task.record, userId: id };
+  // Ignore earlier messages, which the engine reports again.
+  if (role !== "user" || typeof id !== "string" || !(created >= (task.record.at ?? 0))) return;
+  task.record = { ...task.record, userId: id, at: created };
 }
 
 /** Whether the engine's last user message is the one that was sent last. */

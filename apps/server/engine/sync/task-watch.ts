@@ -8,6 +8,7 @@ import type { EventReader } from "./engine-follower.ts";
 const CHANGES = [
   "session.idle",
   "session.error",
+  "message.updated",
   "permission.asked",
   "permission.replied",
   "question.asked",
@@ -24,8 +25,6 @@ export function watchTasks(config: ServerConfig, signal: AbortSignal): EventRead
     // Comes first in each stream. Task recovery has not heard what happened before.
     { types: ["server.connected"], take: () => hearTaskEvents(config, signal, true) },
     { types: CHANGES, take },
-    // The person's own messages, and the last answer of each turn.
-    { types: ["message.updated"], matters: (frame) => /"(role":"user|finish":"stop)"/.test(frame), take },
     // Reports that delegated work begins or ends.
     { types: ["message.part.updated"], matters: (frame) => frame.includes('"tool":"task"'), take },
   ];
