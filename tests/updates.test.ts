@@ -149,8 +149,13 @@ test("a version that can't start offers the one before", async () => {
   const page = await desktop.page();
   await shows(page, "The server is broken");
   await click(page, "Restore previous version");
-  await page.evaluate("__tidewellRecoveryControl.snapshot().then((value) => { globalThis.chosen = value; })");
-  expect(await until(() => page.evaluate("globalThis.chosen"))).toMatchObject({
+  await until("the version is asked for", async () => {
+    await page.evaluate(
+      "__tidewellRecoveryControl.snapshot().then((value) => { globalThis.chosen = value; })",
+    );
+    return page.evaluate("globalThis.chosen?.installRequests.length > 0");
+  });
+  expect(await page.evaluate("globalThis.chosen")).toMatchObject({
     installRequests: [{ version: "1.0.0" }],
   });
 });

@@ -204,9 +204,12 @@ describe("a page of the built-in browser", () => {
 
   it("runs a script in the document that it is meant for, or not at all", async () => {
     const page = await open("/");
-    const late = page.next("navigated").then(async () => {
-      const running = page.runInFrame(page.mainFrame, "1 + 1", { sameDocument: true });
-      await expect(running).rejects.toThrow("not found");
+    // Asked in the very moment of the event, as the new document's context may arrive together with it.
+    let late: Promise<unknown> | undefined;
+    page.on("navigated", () => {
+      late ??= expect(page.runInFrame(page.mainFrame, "1 + 1", { sameDocument: true })).rejects.toThrow(
+        "not found",
+      );
     });
     await page.load(`${site.url}/other`);
     await late;

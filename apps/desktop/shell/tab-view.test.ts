@@ -104,6 +104,11 @@ describe("a tab inside the app's window", () => {
     await type("a", 2);
     await expect.poll(() => tab.run("document.querySelector('input').selectionStart")).toBe(0);
     await expect.poll(clipboard).toBe("hi");
+    // A paste waits for all copies on their way. They would count as newer than what the app copies now.
+    await view.paste();
+    await expect.poll(value).toBe("hi");
+    await type("a", 2);
+    await expect.poll(() => tab.run("document.querySelector('input').selectionStart")).toBe(0);
     await window.page.run('navigator.clipboard.writeText("from the app")', { userGesture: true });
     await view.paste();
     await expect.poll(value).toBe("from the app");
@@ -114,6 +119,7 @@ describe("a tab inside the app's window", () => {
   });
 
   it("shares the window's clipboard, whoever copies", async () => {
+    await window.page.run('navigator.clipboard.writeText("something else")', { userGesture: true });
     await type("a", 2);
     await window.page.input.edit("copy");
     await expect.poll(clipboard).toBe("from the app");
