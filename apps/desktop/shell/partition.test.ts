@@ -212,6 +212,7 @@ describe("a page of the built-in browser", () => {
       );
     });
     await page.load(`${site.url}/other`);
+    expect(late).toBeDefined();
     await late;
     expect(await page.runInFrame(page.mainFrame, "1 + 1", { sameDocument: true })).toBe(2);
     await page.close();
