@@ -21,7 +21,7 @@ function settingsClient({ url }: RunningProgram): SettingsClient {
   return { read, ask: client, change: client, asHost: host, useHostToken() {} };
 }
 
-it("names the true cause of each fault, and nothing once it is mended", { timeout: 240_000 }, async () => {
+it("names the true cause of each fault, and nothing once it is mended", async () => {
   const cloud = await startCloud();
   const env = { TIDEWELL_APPROVAL_MODE: "auto", TIDEWELL_AGENT_DIAGNOSTICS_COOLDOWN_MS: "0" };
   const program = await startProgram({ env });

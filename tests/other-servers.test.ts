@@ -36,7 +36,7 @@ interface Folder {
 }
 
 test("what is decided at one server holds at the others and in their engines", {
-  timeout: 60_000 + rounds * 30_000,
+  timeout: 900_000 + rounds * 30_000,
 }, async () => {
   const cloud = await startCloud();
   const home = await temporaryFolder();

@@ -164,7 +164,7 @@ async function whatRunsIsAnnounced(server: RunningProgram) {
   /** These run only when a person uses the command. */
   const commands = ["line", "gap"];
   const names = [...programs, ...commands];
-  await expect.poll(() => readdir(marks), { timeout: 60_000 }).toEqual(expect.arrayContaining(names));
+  await expect.poll(() => readdir(marks)).toEqual(expect.arrayContaining(names));
   for (const name of programs) expect(found(true)).toContain(name);
   for (const name of commands) expect(found(false)).toContain(name);
 }

@@ -213,7 +213,7 @@ test("what comes from outside waits for the person's yes, what the agent makes i
 
   // A person who has changed their mind can restart the app, or choose the folder again.
   await click(page, "Restart");
-  await expect.poll(async () => (await boxes()).length, { timeout: 60_000 }).toBe(4);
+  await expect.poll(async () => (await boxes()).length).toBe(4);
   await shows(page, "“project” stays closed");
   expect(await readdir(marks)).toEqual([]);
   await chooseAgain();

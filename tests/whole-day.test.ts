@@ -39,7 +39,7 @@ async function startLockedSite(): Promise<string> {
   return `127.0.0.1:${Object(server.address()).port}`;
 }
 
-test("whatever a person has done before, the next message is answered", { timeout: 300_000 }, async () => {
+test("whatever a person has done before, the next message is answered", async () => {
   const cloud = await startCloud();
   const site = await startLockedSite();
   const folder = join(await temporaryFolder(), "garden");

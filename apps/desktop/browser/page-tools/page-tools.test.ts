@@ -138,7 +138,7 @@ it("asks after the site's own question, and doesn't take that for a no", async (
   await tab.page?.run(
     "document.body.append(Object.assign(document.createElement('iframe'), { src: '/locked' }))",
   );
-  await expect.poll(() => tab.approval?.title, { timeout: 5000 }).toBe("Sign in");
+  await expect.poll(() => tab.approval?.title).toBe("Sign in");
   const { tools } = await browser.ask("site_tools");
   const confirm = vi.spyOn(BrowserApprovals.prototype, "confirm");
   onTestFinished(() => confirm.mockRestore());

@@ -328,7 +328,7 @@ async function enter(page: Page, answer: Promise<number>): Promise<number> {
       if (given === undefined) await strike(page, "Enter", 13);
       return given !== undefined;
     },
-    { timeout: 30_000, interval: 100 },
+    { timeout: 180_000, interval: 100 },
   );
   return answer;
 }

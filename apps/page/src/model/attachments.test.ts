@@ -53,7 +53,7 @@ test("a copy leaves the workspace for which it came, whichever workspace is show
   const file = await inbox.put(new File([], "notes.txt"));
   store.set({ workspaceId: "second" });
   if (file) inbox.takeOut(file);
-  await vi.waitFor(() => expect(asked).toContain("DELETE /workspace/first/attached-files"));
+  await expect.poll(() => asked).toContain("DELETE /workspace/first/attached-files");
 });
 
 test("a file of the workspace is attached itself, and one from elsewhere as a copy", async () => {

@@ -44,7 +44,7 @@ test("what the person has dismissed doesn't come back with the next news of othe
   const store = createStore();
   new Automations({ invokeDesktop, automationRunner }, store).watch();
   const shown = () => store.get().automations.unbegun?.runId;
-  await vi.waitFor(() => expect(shown()).toBe("r1"));
+  await expect.poll(shown).toBe("r1");
   store.set({ automations: { ...store.get().automations, unbegun: null } });
   const news = async () => {
     window.dispatchEvent(new Event("tidewell:automation-runner:activity"));

@@ -4,7 +4,7 @@ import { createServer } from "node:net";
 import { hostname, tmpdir } from "node:os";
 import { delimiter, dirname, join, relative } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
-import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { temporaryFolder, until } from "../../../../tests/support/server.ts";
 import { describeStartFailure } from "../../core/start-failure.ts";
 import { createDevEngineHome, DEV_ENGINE_BIN, type DevEngineHome } from "./dev-engine.fixture.ts";
 import { ENGINE_OUTPUT_MAX_CHARS } from "./engine-output.ts";
@@ -260,7 +260,7 @@ describe("a start that fails", () => {
 
   /** Moves the launcher's timers forward once its process runs. The engine itself lives in real time. */
   async function timedOut<T>(starting: Promise<T>, ms: number): Promise<T> {
-    await vi.waitUntil(async () => (await home?.log("processes"))?.length === 1, { timeout: 15_000 });
+    await until(async () => (await home?.log("processes"))?.length === 1);
     vi.advanceTimersByTime(ms);
     return starting;
   }

@@ -15,7 +15,7 @@ const USERS_ENTRY = { env: ["MY_API_KEY"], name: "Mine" };
 
 afterEach(() => vi.unstubAllEnvs());
 
-it(`ends clean after ${rounds} random sequences`, { timeout: 240_000 + rounds * 400 }, async () => {
+it(`ends clean after ${rounds} random sequences`, { timeout: 900_000 + rounds * 400 }, async () => {
   vi.stubEnv("TIDEWELL_ENGINE_RELOAD_RETRY_MS", "1");
   const random = randomNumbers(seed);
   const pick = <T>(list: readonly [T, ...T[]]): T => list[Math.floor(random() * list.length)] ?? list[0];

@@ -59,7 +59,7 @@ it("one failed request shuts nobody out", async () => {
   keepSignedIn(all);
   expect(store.get().signIn).toBe("unchecked");
   store.set({ phase: { name: "ready" } });
-  await expect.poll(() => store.get().signIn, { timeout: 10_000 }).toBe("fine");
+  await expect.poll(() => store.get().signIn).toBe("fine");
   expect(asHost).toHaveBeenCalledTimes(2);
 });
 
