@@ -65,9 +65,7 @@ test("while the agent works, closing the window needs a yes, and then the work i
   // The end of a terminal doesn't concern an app that reads from none, as with "nohup".
   desktop.kill("SIGHUP");
   void desktop.command("Page.close");
-  await until(async () =>
-    (await desktop.shown()).some(({ message }) => message === "The agent is still working"),
-  );
+  await until(async () => (await desktop.shown()).some(({ title }) => title === "Close the window?"));
   expect(await page.evaluate(`document.querySelector("button[aria-label=Stop]") !== null`)).toBe(true);
   let hasEnded = false;
   void desktop.exit.then(() => {

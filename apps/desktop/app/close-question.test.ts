@@ -18,6 +18,8 @@ it.each([
     // Pressed twice.
     expect(await Promise.all([ask(), ask()])).toEqual([mayClose, mayClose]);
     expect(messageBox).toHaveBeenCalledTimes(asked);
+    const message = isAgentAtWork === gone ? "The agent may still be working" : "The agent is still working";
+    if (asked) expect(messageBox).toHaveBeenCalledWith(expect.objectContaining({ message }));
     expect(stopAgent).toHaveBeenCalledTimes(stopped);
   },
 );

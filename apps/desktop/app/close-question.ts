@@ -16,11 +16,12 @@ export function createCloseQuestion(
   runtime: Pick<RuntimeManager, "isAgentAtWork" | "stopAgent">,
 ): () => Promise<boolean> {
   return sharedRun(async () => {
-    if (!(await withDeadline(ANSWER_MS, () => runtime.isAgentAtWork()).catch(() => true))) return true;
+    const isAtWork = await withDeadline(ANSWER_MS, () => runtime.isAgentAtWork()).catch(() => undefined);
+    if (isAtWork === false) return true;
     const question = desk.messageBox({
       type: "warning",
       title: "Close the window?",
-      message: "The agent is still working",
+      message: isAtWork ? "The agent is still working" : "The agent may still be working",
       detail: "If you close the window, it stops in the middle of its work.",
       buttons: ["Stop it and close", "Cancel"],
       defaultId: 1,

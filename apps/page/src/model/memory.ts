@@ -55,7 +55,7 @@ export function modelOf(draft: string): string {
   return `model:${draft}`;
 }
 
-/** Name of the entry with the latest choice of a model, wherever it was made. New conversations begin with it. */
+/** Name of the entry with the latest choice of a model on this computer. New conversations begin with it. */
 export const LAST_MODEL = "model";
 
 /** Puts a text above what is in the draft. */

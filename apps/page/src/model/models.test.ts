@@ -121,6 +121,28 @@ it("whoever merely turns to another folder costs the engine no list of models, u
   expect(asked).toEqual(["a", "b", "far", "b", "c"]);
 });
 
+it("a choice for another computer leaves this one's as it was", () => {
+  const kept = new Map<string, string>();
+  const memory = {
+    recall: (name: string) => kept.get(name) ?? "",
+    keep: (name: string, value: string) => void kept.set(name, value),
+  };
+  const store = createStore();
+  const models = new Models({ store, memory, engine: () => undefined });
+  const place = (id: string) => ({ id, name: id, path: id, folder: id });
+  store.set({ workspaces: [place("here"), { ...place("far"), computer: "other.example:8787" }] });
+  const turnTo = (workspaceId: string) => store.set({ workspaceId });
+  turnTo("here");
+  models.choose("one", choiceOf("own/x"));
+  turnTo("far");
+  expect(models.wanted("two")).toBeUndefined();
+  models.choose("two", choiceOf("theirs/y"));
+  turnTo("here");
+  expect(models.wanted("three")).toEqual(choiceOf("own/x"));
+  turnTo("far");
+  expect(models.wanted("four")).toEqual(choiceOf("theirs/y"));
+});
+
 it("a message waits for the models that take the place of the organisation's old ones", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

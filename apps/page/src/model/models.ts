@@ -84,18 +84,18 @@ export class Models {
   }
 
   /**
-   * Returns the model chosen in this conversation, else the one that has answered in it, else the latest choice
-   * anywhere.
+   * Returns the model chosen in this conversation, else the one that has answered in it, else the latest choice on its
+   * computer.
    */
   wanted(draft: string): ModelChoice | undefined {
     const { conversations, conversationId, messages } = this.#needs.store.get();
     const open = conversations.find(({ id }) => id === conversationId);
     const used = messages.findLast(({ model }) => model)?.model ?? open?.model;
-    return this.#recall(modelOf(draft)) ?? used ?? this.#recall(LAST_MODEL);
+    return this.#recall(modelOf(draft)) ?? used ?? this.#recall(this.#latest());
   }
 
   choose(draft: string, model: ModelChoice): void {
-    for (const name of [modelOf(draft), LAST_MODEL]) this.#keep(name, model);
+    for (const name of [modelOf(draft), this.#latest()]) this.#keep(name, model);
   }
 
   /** Keeps the conversation's model when a command names another one, which holds for that command alone. */
@@ -111,6 +111,7 @@ export class Models {
     draft: string,
     wanted: ModelChoice | undefined,
   ): Promise<{ model: ModelChoice | undefined; notice?: string }> {
+    const latest = this.#latest();
     // Wait for changes first: until then, the engine offers models that the organisation has withdrawn.
     const mayChange = wanted !== undefined && isOfOrganisation(wanted.providerID);
     if (mayChange) await this.#awaitChange(ASKING_LIMIT_MS);
@@ -130,7 +131,7 @@ export class Models {
     const expected = wanted ?? (known && answeringModel(known, undefined));
     if (!expected || isSame(model, expected)) return { model };
     this.#keep(modelOf(draft), model);
-    if (isSame(expected, this.#recall(LAST_MODEL))) this.#keep(LAST_MODEL, model);
+    if (isSame(expected, this.#recall(latest))) this.#keep(latest, model);
     return { model, notice: `${found.name} answers now; you can choose another model below.` };
   }
 
@@ -158,6 +159,11 @@ export class Models {
   #computer(): string | undefined {
     const { workspaces, workspaceId } = this.#needs.store.get();
     return workspaces.find(({ id }) => id === workspaceId)?.computer;
+  }
+
+  /** Names the latest choice. Each computer has its own, as it lacks the providers of the others. */
+  #latest(): string {
+    return [LAST_MODEL, this.#computer()].filter(Boolean).join(":");
   }
 
   #recall(name: string): ModelChoice | undefined {
