@@ -5,9 +5,11 @@ import { fileURLToPath } from "node:url";
 import { ensureChromium, nameMissingPrograms } from "./chromium.mjs";
 import { endWithNpm } from "./end-with-npm.mjs";
 import { prepareEngine } from "./engine.mjs";
+import { leaveNpm } from "./leave-npm.mjs";
 import { setUp } from "./setup.mjs";
 
 await setUp();
+leaveNpm();
 if (ensureChromium()) {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env;
   if (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY)

@@ -4,9 +4,11 @@ import { join } from "node:path";
 import { root } from "./build.mjs";
 import { endWithNpm } from "./end-with-npm.mjs";
 import { prepareEngine } from "./engine.mjs";
+import { leaveNpm } from "./leave-npm.mjs";
 import { setUp } from "./setup.mjs";
 
 await setUp();
+leaveNpm();
 
 const { env } = process;
 const args = process.argv.slice(2);

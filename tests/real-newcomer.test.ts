@@ -2,7 +2,7 @@
 // key.
 import { execFile, spawn } from "node:child_process";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { delimiter, join, resolve } from "node:path";
 import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
 import { startDesktop } from "./support/desktop.ts";
@@ -50,17 +50,29 @@ test("`npm start` prints an example that is answered here, until a key lies in t
 
 test("`npm run desktop` answers at once, and gives way to a key from the settings", async () => {
   const { modelUrl, requests } = await useRealEngine();
+  // As npm starts a program of this folder, with the settings of its `.npmrc`.
+  const ofNpm = {
+    PATH: [resolve("node_modules/.bin"), "/npm/node-gyp-bin", process.env.PATH].join(delimiter),
+    npm_lifecycle_event: "desktop",
+    npm_config_omit_lockfile_registry_resolved: "true",
+  };
   const desktop = await startDesktop({
     launcher: process.execPath,
     args: [resolve("scripts/desktop.mjs")],
-    env: { ...QUIET, TIDEWELL_OPENCODE_BIN: "", TIDEWELL_ENGINE_V2_PREVIEW: "" },
+    env: { ...QUIET, ...ofNpm, TIDEWELL_OPENCODE_BIN: "", TIDEWELL_ENGINE_V2_PREVIEW: "" },
   });
   const page = await desktop.page();
   await isReady(page);
   await shows(page, "Scripted demo");
   await ask(page, "/write notes.md Hello");
   await shows(page, "The tool answered");
-  expect(await readFile(join(desktop.home, "Velmora Chat/notes.md"), "utf8")).toBe("Hello");
+  const read = (name: string) => readFile(join(desktop.home, "Velmora Chat", name), "utf8");
+  expect(await read("notes.md")).toBe("Hello");
+
+  // The agent works in other folders, where a lock file keeps its addresses, and a program is the person's own.
+  await ask(page, "/run env > all.txt; mv all.txt variables.txt");
+  const variables = await until("the agent has told", () => read("variables.txt").catch(() => ""));
+  expect(variables).not.toMatch(/^npm_config_omit|node_modules\/\.bin/m);
 
   await click(page, "Settings");
   await click(page, "Models");

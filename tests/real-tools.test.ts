@@ -223,4 +223,10 @@ test("in the app, a stranger's plugin can be called beside the person's own, and
   });
   expect(beginning.next).toBe(beginning.text.length);
   expect((await use("tidewell_browser_observe", { from: beginning.next })).text).toContain("The end");
+
+  // One tool that can't be loaded ends every turn of the folder, so the window must name it.
+  const tool = 'import a from "absent";\nexport default { description: a.b, args: {}, execute: a.c };';
+  await say(`/write .opencode/tool/count.ts ${tool}`);
+  await ask(page, "How many?");
+  await shows(page, "Cannot find package 'absent'");
 });

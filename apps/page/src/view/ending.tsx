@@ -47,7 +47,20 @@ export function Ending({ state, workbench: { prompts }, openModels, isStandingSt
   const { lastSent } = prompts;
   // The end of the app stops an answer as well.
   const hasStopped = last?.failure?.name === INTERRUPTED || last?.failure?.name === STOPPED;
-  if (isStandingStill || hasStopped) return <TryAgain act={() => prompts.resume()} />;
+  const failure = state.failedTurns.get(state.conversationId);
+  const reason = failure && failure.name !== STOPPED && (
+    <p class="failure" role="alert">
+      {failureText(failure)}
+    </p>
+  );
+  if (isStandingStill || hasStopped) {
+    return (
+      <>
+        {isStandingStill && reason}
+        <TryAgain act={() => prompts.resume()} />
+      </>
+    );
+  }
   if (last?.failure?.name === LOST && lastSent) return <TryAgain act={() => prompts.sendAgain(lastSent)} />;
   const waysOut = (failure: Failure) => (
     <WaysOut failure={failure} openModels={openModels} tryAgain={() => prompts.resume()} />
@@ -59,13 +72,10 @@ export function Ending({ state, workbench: { prompts }, openModels, isStandingSt
       !last.isUnfinished && last.parts.some((part) => part.kind === "tool" && part.status === "refused");
     return isRefused ? <p class="stopped">The agent has stopped at your no. Tell it how to go on.</p> : null;
   }
-  const failure = state.failedTurns.get(state.conversationId);
-  if (failure && failure.name !== STOPPED) {
+  if (reason) {
     return (
       <>
-        <p class="failure" role="alert">
-          {failureText(failure)}
-        </p>
+        {reason}
         {waysOut(failure)}
       </>
     );
