@@ -79,7 +79,7 @@ test("`npm run desktop` answers at once, and gives way to a key from the setting
   await shows(page, "None yet.");
   const offered = `[...document.querySelectorAll("#provider option")].map(({ value }) => value)`;
   await until("the providers are listed", () => page.evaluate(`${offered}.length > 200`));
-  expect(await page.evaluate(`${offered}.slice(0, 2)`)).toEqual(["anthropic", "openai"]);
+  expect(await page.evaluate(`${offered}.slice(0, 3)`)).toEqual(["", "anthropic", "openai"]);
   // Let the provider's address lead to this test's scripted model.
   const settings = { provider: { [PROVIDER]: { options: { baseURL: modelUrl } } } };
   await writeFile(join(desktop.home, ".config/opencode/opencode.jsonc"), JSON.stringify(settings));

@@ -61,7 +61,7 @@ export function ProviderKeyForm({ base, isTaken, server, done, goOn }: Props) {
   const [key, setKey] = useState("");
   const [isSaved, setSaved] = useState(false);
   const task = useTask();
-  const provider = [...common, ...others].find(({ id }) => !chosen || id === chosen);
+  const provider = [...common, ...others].find(({ id }) => id === chosen);
   const save = async () => {
     if (!provider) return;
     setSaved(false);
@@ -80,6 +80,9 @@ export function ProviderKeyForm({ base, isTaken, server, done, goOn }: Props) {
             value={provider?.id ?? ""}
             onChange={({ currentTarget }) => choose(currentTarget.value)}
           >
+            <option value="" disabled>
+              Choose one
+            </option>
             <Options label="Often used" providers={common} />
             <Options label="From A to Z" providers={others} />
             {!offered.value && <option disabled>Reading the others …</option>}
