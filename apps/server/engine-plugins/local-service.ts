@@ -1,6 +1,5 @@
 // Asks the local server and the desktop app. Both speak JSON, and know the caller by a token.
 
-import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import {
@@ -11,7 +10,6 @@ import {
   parseJsonOrNothing,
 } from "@tidewell/base/values.ts";
 
-const MAX_BODY_BYTES = 4 * 1024 * 1024;
 const MAX_DISCOVERY_BYTES = 65_536;
 /** Without this, the engine itself gives up a request after five minutes. */
 const NO_OTHER_LIMIT = { timeout: false };
@@ -81,15 +79,15 @@ async function ask({ url, token, away }: Service, path: string, question: Questi
       signal: limited,
       ...NO_OTHER_LIMIT,
     });
-    return { response, bytes: await readBoundedBody(response.body, MAX_BODY_BYTES) };
+    // The engine's runtime takes many times as long to read a body piece by piece.
+    return { response, text: await response.text() };
   };
-  const { response, bytes } = await withDeadline(ms, exchange, { signal }).catch((cause) => {
+  const { response, text } = await withDeadline(ms, exchange, { signal }).catch((cause) => {
     signal?.throwIfAborted();
     throw new Error(away, { cause });
   });
-  if (!bytes) throw new Error("The answer is too long.");
   // Hide the token, which a service may name among its own settings: the agent must not see it.
-  const answer = parseJsonOrNothing(bytes.toString("utf8").replaceAll(token, "[hidden]"));
+  const answer = parseJsonOrNothing(text.replaceAll(token, "[hidden]"));
   if (!response.ok) throw new RefusedError(response.status, answer);
   return answer;
 }
