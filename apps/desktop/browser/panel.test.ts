@@ -374,6 +374,17 @@ it("sends no form again by a reload unless the person wants it", async () => {
   await expect.poll(() => orders).toBe(2);
 });
 
+it("goes to the address that was typed last, also while the tab is on its way", async () => {
+  const { panel } = share();
+  const opening = panel.createTab(`${site.url}/0`, "one");
+  panel.navigate(`${site.url}/1`);
+  const { page } = await opening;
+  await page?.next("loaded");
+  // By the time that another tab is there, the first address would have come, too.
+  await (await panel.createTab(`${site.url}/2`, "one")).page?.next("loaded");
+  expect(page?.url).toBe(`${site.url}/1`);
+});
+
 it("closes a tab for good while its page arrives", async () => {
   const { panel } = share();
   const first = await panel.createTab(`${site.url}/0`, "one");

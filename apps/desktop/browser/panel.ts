@@ -62,6 +62,8 @@ export class BrowserPanel {
   readonly #approvals: BrowserApprovals;
   readonly #pageTools: PageTools;
   readonly #closed: { ownerSessionId: string; url: string }[] = [];
+  /** Tabs for which the person has typed an address. */
+  readonly #navigated = new WeakSet<BrowserTab>();
   #bridge: Bridge | undefined;
   #telling: NodeJS.Timeout | undefined;
   #toldAt = -Infinity;
@@ -225,7 +227,8 @@ export class BrowserPanel {
   async createTab(address: string | undefined, sessionId: string): Promise<BrowserTab> {
     const url = address ? typedAddress(address) : NEW_TAB_URL;
     const tab = await this.#pages.open(sessionId, url);
-    if (url !== NEW_TAB_URL) this.#load(tab, url);
+    // The person may have typed another address while the tab was on its way.
+    if (url !== NEW_TAB_URL && !this.#navigated.has(tab)) this.#load(tab, url);
     return tab;
   }
 
@@ -238,7 +241,9 @@ export class BrowserPanel {
 
   navigate(address: string): void {
     const tab = this.requireFront();
-    this.#load(tab, typedAddress(address));
+    const url = typedAddress(address);
+    this.#navigated.add(tab);
+    this.#load(tab, url);
   }
 
   async reload(tab: BrowserTab): Promise<void> {

@@ -34,8 +34,8 @@ const HOVER_MENU = `<style>nav { width: 300px } ul { display: none; height: 200p
   draw(0);
 </script>`;
 
-/** Takes a press that moves for a drag. */
-const APPOINTMENT = `<button>Lunch</button><script>
+/** Takes a press that moves for a drag. The button keeps its distance from the lower edge. */
+const APPOINTMENT = `<button style="position:fixed;bottom:50px" onclick="document.title += ', clicked'">Lunch</button><script>
   let isPressed = false;
   onmousedown = () => { isPressed = true; document.title = "pressed"; };
   onmousemove = ({ clientX }) => { if (isPressed && clientX > 200) document.title = "dragged"; };
@@ -179,13 +179,14 @@ it("leaves a menu open that lives by the pointer, though its entries are new aft
   expect((await actOn("click", "Chosen 0")).text).toContain("Chosen 1");
 });
 
-it("is a click and no drag, though the person moves the pointer meanwhile", async () => {
+it("is a click and no drag, though the person moves the pointer and the tab gets another size meanwhile", async () => {
   await open("/appointment");
   const { page } = browser.panel.front ?? {};
   const clicking = actOn("click", "Lunch");
-  await expect.poll(() => page?.title, { interval: 5 }).toBe("pressed");
+  await expect.poll(() => page?.title, { interval: 5 }).toContain("pressed");
   await page?.input.mouse({ type: "mouseMoved", x: 300, y: 300 });
-  expect(await clicking).toMatchObject({ title: "pressed" });
+  await page?.setSize(600, 300);
+  expect(await clicking).toMatchObject({ title: "pressed, clicked" });
 });
 
 it("is the person's to give up, when a tab closes that holds something unsaved", async () => {

@@ -1,5 +1,6 @@
 // One page of a partition, driven through a session with each process that draws a part of it.
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { Emitter } from "../emitter.ts";
 import type { Clipping, Frame, Page, PageClipboard, PageEvents, PageInput, PageScript } from "../page.ts";
 import type { Chromium, Session } from "./chromium.ts";
@@ -63,6 +64,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   readonly #pageZoom: PageZoom;
   readonly #loads = new PageLoads();
   readonly #dataRequests = new DataRequests();
+  readonly #sizes = new KeyedChain();
   /** Number of loads that this process asked for and that don't show yet. Such a load needs no permission. */
   #ownLoads = 0;
   #hasNavigated = false;
@@ -82,11 +84,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.#isOutOfSight = options.isOutOfSight;
     this.#pageZoom = options.pageZoom;
     this.clipboard = options.clipboard;
-    this.input = pageInput(options.session, () => {
+    const onPress = () => {
       this.presses++;
       this.#dataRequests.pressed();
       this.files.pressed();
-    });
+    };
+    this.input = pageInput(options.session, onPress, this.#sizes);
     this.follow(options.session);
     this.#followMainFrame();
     if (this.#isOutOfSight) this.#followCertificate();
@@ -266,7 +269,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   async setSize(width: number, height: number, scale = 0): Promise<void> {
     this.#size = { width: Math.round(width), height: Math.round(height), deviceScaleFactor: scale };
-    await this.session.send("Emulation.setDeviceMetricsOverride", { ...this.#size, mobile: false });
+    const size = { ...this.#size, mobile: false };
+    await this.#sizes.run("", () => this.session.send("Emulation.setDeviceMetricsOverride", size));
   }
 
   async startScreencast(kind: "exact" | "quick"): Promise<void> {

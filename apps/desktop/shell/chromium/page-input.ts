@@ -1,13 +1,15 @@
 // Keys, pointer and editing commands for a page, as if from its user.
 
 import { sleep } from "@tidewell/base/deadline.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { EditCommand, KeyInput, MouseInput, PageInput, PagePoint } from "../page.ts";
 import type { Session } from "./chromium.ts";
 
 /** How long a person holds a button for a click. Sites ignore shorter ones where a press can also begin a drag. */
 const HOLD_MS = 90;
 
-export function pageInput(session: Session, onPress: () => void): PageInput {
+/** Clicks wait for what `sizes` does, and the other way round: released elsewhere, a button isn't clicked. */
+export function pageInput(session: Session, onPress: () => void, sizes = new KeyedChain()): PageInput {
   let pointer: PagePoint = { x: -1, y: -1 };
   let isClicking = false;
   const send = async (input: MouseInput) => {
@@ -22,17 +24,18 @@ export function pageInput(session: Session, onPress: () => void): PageInput {
     async mouse(input: MouseInput) {
       if (!isClicking) await send(input);
     },
-    async click({ x, y }: PagePoint) {
-      const at = { x, y, button: "left", clickCount: 1 } as const;
-      isClicking = true;
-      try {
-        await Promise.all([send({ type: "mouseMoved", x, y }), send({ type: "mousePressed", ...at })]);
-        await sleep(HOLD_MS);
-      } finally {
-        isClicking = false;
-        await send({ type: "mouseReleased", ...at });
-      }
-    },
+    click: ({ x, y }) =>
+      sizes.run("", async () => {
+        const at = { x, y, button: "left", clickCount: 1 } as const;
+        isClicking = true;
+        try {
+          await Promise.all([send({ type: "mouseMoved", x, y }), send({ type: "mousePressed", ...at })]);
+          await sleep(HOLD_MS);
+        } finally {
+          isClicking = false;
+          await send({ type: "mouseReleased", ...at });
+        }
+      }),
     async key(input: KeyInput) {
       if (input.type === "keyDown" || input.type === "rawKeyDown") onPress();
       await session.send("Input.dispatchKeyEvent", input);
