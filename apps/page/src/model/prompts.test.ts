@@ -86,13 +86,19 @@ test("a message that has arrived after all leaves the field into which it came b
   expect(seen()).toEqual(["", undefined]);
 });
 
-test("a message can be stopped as long as it is shown as on its way, though the engine has it", async () => {
+test.each<[string, Partial<EngineClient>]>([
+  ["says nothing of the turn", { busy: () => new Promise(() => {}) }],
+  [
+    "is too busy to tell the conversation",
+    { busy: () => Promise.reject(new Error("Not now")), history: () => new Promise(() => {}) },
+  ],
+])("a message that the engine has is in sight and can be stopped while the engine %s", async (_, answers) => {
   const page = openPage({
     prompt: async () => {},
     message: async (_, id) => ({ id, role: "user", parts: WORDS }),
     history: async () => ({ messages: [], cursor: "" }),
     conversations: async () => ({ items: [], hasOlder: false }),
-    busy: () => new Promise(() => {}),
+    ...answers,
   });
   void page.prompts.send({ text: "Good morning" });
   await vi.advanceTimersByTimeAsync(1000);

@@ -108,7 +108,7 @@ export class Prompts {
       if (created) await this.#enter(created);
       const { notice } = await look;
       if (notice) store.set({ notice: { tone: "info", text: notice } });
-      if (delivery.sent) await feed.showSent(delivery.sent).catch(() => {});
+      if (delivery.sent) await feed.showSent(delivery.sent);
     });
     this.#coming.delete(id);
     store.set({ sending: store.get().sending.filter((one) => one.id !== id) });

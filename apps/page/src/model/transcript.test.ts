@@ -8,6 +8,7 @@ import {
   mergeMessages,
   withMessage,
   withoutFirstParts,
+  withSending,
 } from "./transcript.ts";
 
 const message = (id: string, ...texts: string[]): Message => ({
@@ -94,4 +95,15 @@ test.each([
     x: { failure: { name: STOPPED, message: "" } },
   };
   expect(ids(forPeople([...stored].map((id) => ({ ...message(id), ...kinds[id] }))))).toBe(shown);
+});
+
+test("a message on its way is whole and in its place, however much of it the engine has told", () => {
+  const files = [{ type: "image/png", name: "plan.png", url: "file:///plan.png" }];
+  const sending = [{ id: "b", conversationId: "one", text: "Look", files }];
+  const told: Message[] = [message("a"), { id: "b", role: "user", parts: [] }, message("c", "I see")];
+  const shown = (messages: readonly Message[]) =>
+    withSending(messages, sending, told).map(({ id, parts }) => `${id} ${parts.length}`);
+  expect(shown(told.filter(({ parts }) => parts.length > 0))).toEqual(["c 1", "b 2"]);
+  told[1] = { ...message("b", "Look"), role: "user" };
+  expect(shown(told)).toEqual(["a 0", "b 2", "c 1"]);
 });

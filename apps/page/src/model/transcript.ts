@@ -25,20 +25,27 @@ export function findOpenEnd(messages: readonly Message[]): Message | undefined {
 }
 
 /**
- * Returns the prompts on their way that the conversation doesn't show yet, as it will show them: then nothing is drawn
- * anew when they are there.
+ * Adds the prompts on their way. Each is shown as it was sent until the engine has told all of it: the files come one by
+ * one.
  */
-export function notYetThere(sending: readonly Sending[], messages: readonly Message[]): readonly Message[] {
-  return sending
-    .filter(({ id }) => !messages.some((message) => message.id === id && isPrompt(message)))
-    .map(({ id, text, files }) => ({
-      id,
-      role: "user",
-      parts: [
-        { kind: "text", id: "", text },
-        ...files.map((file, index) => ({ ...file, kind: "file" as const, id: String(index) })),
-      ],
-    }));
+export function withSending(
+  shown: readonly Message[],
+  sending: readonly Sending[],
+  messages: readonly Message[],
+): readonly Message[] {
+  const sent: Message[] = sending.map(({ id, text, files }) => ({
+    id,
+    role: "user",
+    parts: [
+      { kind: "text", id: "", text },
+      ...files.map((file, index) => ({ ...file, kind: "file" as const, id: String(index) })),
+    ],
+  }));
+  const isThere = ({ id }: Message) => messages.some((message) => message.id === id && isPrompt(message));
+  return [
+    ...shown.map((message) => sent.find(({ id }) => id === message.id) ?? message),
+    ...sent.filter((message) => !isThere(message)),
+  ];
 }
 
 /** Tells whether the person has written a message. The engine writes some in their place, of which nothing is shown. */

@@ -37,7 +37,7 @@ function followOne(messages: Message[], busy: EngineClient["busy"]) {
   const writer = news.writable.getWriter();
   const tell = (type: string, properties: object) =>
     writer.write(`data: ${JSON.stringify({ type, properties: { sessionID: "one", ...properties } })}\n\n`);
-  return { page, store, tell };
+  return { page, store, tell, feed };
 }
 
 test("while an answer goes on, what stands above it is not read again; nor is anything missed", async () => {
@@ -212,6 +212,39 @@ test("a new message is put together from its events, and an earlier one that cha
   feed.end();
   vi.unstubAllGlobals();
   vi.useRealTimers();
+});
+
+test("a message is on its way until all its files are told, and then the turn or the time of the one that goes on", async () => {
+  let busy: Activity = new Map();
+  const { store, tell, feed } = followOne([message("a", "user")], async () => busy);
+  const isOnItsWay = async (id: string) => {
+    let isOver = false;
+    void feed.showSent({ id, conversationId: "one", text: "" }).then(() => {
+      isOver = true;
+    });
+    await vi.advanceTimersByTimeAsync(2_000);
+    return async () => {
+      await vi.advanceTimersByTimeAsync(1_000);
+      return !isOver;
+    };
+  };
+  const begin = async (id: string) => {
+    await tell("message.updated", { info: { id, role: "user", time: { created: 1 } } });
+    await tell("message.part.updated", { part: { id: `${id}-text`, messageID: id, type: "text", text: "" } });
+  };
+  await vi.advanceTimersByTimeAsync(0);
+  await begin("b");
+  const first = await isOnItsWay("b");
+  await tell("session.updated", {});
+  expect(await first()).toBe(true);
+  busy = new Map([["one", undefined]]);
+  await tell("session.status", { status: { type: "busy" } });
+  expect([await first(), store.get().busy.has("one")]).toEqual([false, true]);
+  await begin("c");
+  const second = await isOnItsWay("c");
+  expect(await second()).toBe(true);
+  await tell("session.updated", {});
+  expect(await second()).toBe(false);
 });
 
 test("silence counts from the last sign of the conversation at work, a model's thoughts included", async () => {

@@ -24,6 +24,8 @@ const WORDS_PAUSE_MS = 100;
 const LIST_PAUSE_MS = 200;
 /** How long after a message the engine may tell of its turn before it is asked. */
 const TURN_MS = 100;
+/** Longest wait for the rest of a message. Ten photographs take a busy engine some seconds. */
+const STORING_MS = 30_000;
 /** Pause between looks while something is open, in case an event got lost. */
 const CHECK_MS = 4000;
 const SILENCE_MS = 60_000;
@@ -51,6 +53,8 @@ export class WorkspaceFeed {
   #changed: Set<string> | undefined;
   /** The latest event that has told whether the agent works, by conversation. */
   readonly #toldActivities = new Map<string, EngineEvent>();
+  /** The prompt that the engine is storing, by conversation. It tells each of the files alone. */
+  readonly #storing = new Map<string, string>();
   #wantedMessages = 0;
   /** The conversation whose messages from before this connection are all known. */
   #joined = "";
@@ -118,6 +122,7 @@ export class WorkspaceFeed {
 
   end(): void {
     this.#ended.abort();
+    this.#storing.clear();
     for (const listener of this.#listeners) listener({ type: LAST_EVENT, conversationId: "" });
   }
 
@@ -158,6 +163,8 @@ export class WorkspaceFeed {
 
   /** Shows a message of the page that the engine has stored. Nothing else is new. */
   async showSent({ id, conversationId }: SentMessage): Promise<void> {
+    const end = performance.now() + STORING_MS;
+    while (this.#storing.get(conversationId) === id && performance.now() < end) await pause(TURN_MS);
     const { messages, conversationId: shown } = this.#store.get();
     const isRead = messages.some((one) => one.id === id && one.parts.length > 0);
     if (conversationId === shown && !isRead) this.#changed?.add(id);
@@ -166,7 +173,8 @@ export class WorkspaceFeed {
       this.#changed = undefined;
     const { busy, conversations } = this.#store.get();
     const isListed = conversations.some((one) => one.id === conversationId);
-    await Promise.all([
+    // If one look fails, which is repeated, the message must stay in sight until the others are done.
+    await Promise.allSettled([
       this.#transcript.now(),
       // "Working" and "Stop" must not be away until the engine tells of the turn.
       busy.has(conversationId) || this.#turnTold(conversationId),
@@ -204,8 +212,8 @@ export class WorkspaceFeed {
   }
 
   #take(event: EngineEvent): void {
-    const { type, conversationId, message, changedId, written } = event;
-    const { conversationId: shown, messages } = this.#store.get();
+    const { type, conversationId, message, changedId, written, stored } = event;
+    const { conversationId: shown, messages, busy } = this.#store.get();
     if (conversationId === shown) this.#noteSilence(performance.now());
     if (message && conversationId === shown) {
       const isNew = this.#joined === shown && !messages.some(({ id }) => id === message.messageId);
@@ -215,6 +223,10 @@ export class WorkspaceFeed {
       this.#changed?.add(changedId);
       this.#transcript.soon();
     }
+    if (stored) this.#storing.set(conversationId, stored.id);
+    // After the last file comes the turn, or if one goes on already, only the conversation's new time.
+    const isStored = type === "session.status" || (type === "session.updated" && busy.has(conversationId));
+    if (isStored || event.failure) this.#storing.delete(conversationId);
     if (written) this.#takeWords(conversationId, written);
     // A piece of a text changes nothing that could be read from the engine.
     if (type === "message.part.delta") return;

@@ -7,7 +7,7 @@ import { AppsPlace } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
 import { openRequests, requestsHere } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
-import { forPeople, notYetThere } from "../model/transcript.ts";
+import { forPeople, withSending } from "../model/transcript.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Part } from "../server/shapes.ts";
 import { Ending, Working } from "./ending.tsx";
@@ -111,7 +111,7 @@ export function Transcript({ state, workbench, openModels }: Props) {
           </button>
         )}
         <AppsPlace.Provider value={apps}>
-          {[...shown, ...notYetThere(sending, state.messages)].map((message) => (
+          {withSending(shown, sending, state.messages).map((message) => (
             <Entry
               key={message.id}
               message={message}
