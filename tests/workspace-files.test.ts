@@ -249,21 +249,6 @@ describe("a file's content", () => {
     ]);
   });
 
-  test("keeps its encoding, unless that lacks a letter", async () => {
-    const server = await startTestServer();
-    const path = "Umsätze.csv";
-    const excel = (price: string) =>
-      Buffer.from(`Gr\xf6\xdfe;Preis \x80\r\nStra\xdfe;${price}\r\n`, "latin1");
-    await writeFile(join(server.folder, path), excel("5"));
-    const { content, updatedAt } = (await read(server, path)).body;
-    expect(content).toBe("Größe;Preis €\r\nStraße;5\r\n");
-    const saved = { path, content: content.replace(";5", ";6"), baseUpdatedAt: updatedAt };
-    expect((await write(server, saved)).status).toBe(200);
-    expect(await readFile(join(server.folder, path))).toEqual(excel("6"));
-    await write(server, { path, content: "Größe ✓" });
-    expect(await readFile(join(server.folder, path), "utf8")).toBe("Größe ✓");
-  });
-
   test.each([
     [{ path: "a.md", content: "é".repeat(2_500_000) }, "content", 200, undefined],
     [{ path: "a.md", content: `${"é".repeat(2_500_000)}x` }, "content", 413, "file_too_large"],

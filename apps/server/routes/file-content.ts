@@ -14,10 +14,8 @@ import { beginningOf, changedLines, isReadable } from "../workspace/changes/appr
 import { fileRevision } from "../workspace/files/catalog.ts";
 import {
   decodeBase64,
-  encodeInlineText,
   fileNotFound,
   type InlineText,
-  readInlineBytes,
   readInlineText,
   requireInlineSize,
 } from "../workspace/files/content.ts";
@@ -90,8 +88,7 @@ export function registerFileContentRoutes(route: AddRoute, sessions: FileSession
     if (!isSupportedWorkspaceTextFilePath(path)) {
       throw invalidPath("Only supported text artifact files can be edited inline");
     }
-    const content = requireText(body.content, "content");
-    return replace(context, path, await encodeInlineText(workspace.path, path, content));
+    return replace(context, path, Buffer.from(requireText(body.content, "content")));
   });
 
   const replace = async (
@@ -127,9 +124,8 @@ export function registerFileContentRoutes(route: AddRoute, sessions: FileSession
  */
 async function describeChange({ path: root }: WorkspaceInfo, path: string, content: Buffer): Promise<string> {
   if (isBinaryPath(path)) return `${content.length} bytes`;
-  // Both as the engine reads them, whatever their encoding: in another one, a letter could hide a sign of a program.
-  const current = await readInlineBytes(root, path).catch(() => undefined);
-  const change = changedLines(current?.bytes.toString("utf8") ?? "", content.toString("utf8"));
+  const current = await readInlineText(root, path).catch(() => undefined);
+  const change = changedLines(current?.content ?? "", content.toString("utf8"));
   if (isReadable(change) || (await isLoadedPlace(root, resolveSafeChildPath(root, path)))) return change;
   const size = `${content.length} bytes, too many to be shown`;
   return isUtf8(content) ? `${size}. The change begins:\n${beginningOf(change)}` : size;

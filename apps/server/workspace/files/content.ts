@@ -1,6 +1,4 @@
 // Reads the content of single files, as a text for an editor or as bytes.
-import { isUtf8 } from "node:buffer";
-import { decodeText, type EncodedText, encodeText } from "@tidewell/base/encoded-text.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { readUpTo } from "@tidewell/base/read-file.ts";
 import { isSupportedWorkspaceTextFilePath } from "./file-types.ts";
@@ -16,32 +14,8 @@ export interface InlineText {
   updatedAt: number;
 }
 
-/** Reads a text in the encoding that it has. `path` must come from `resolveClientPath`. */
+/** Reads a text. `path` must come from `resolveClientPath`. */
 export async function readInlineText(root: string, path: string): Promise<InlineText> {
-  const { bytes, updatedAt } = await readInlineBytes(root, path);
-  const content = otherEncoding(bytes)?.text ?? bytes.toString("utf8");
-  return { path, content, bytes: bytes.length, updatedAt };
-}
-
-/** Encodes a text like the file that it replaces, or in UTF-8 if that encoding lacks one of its letters. */
-export async function encodeInlineText(root: string, path: string, text: string): Promise<Buffer> {
-  try {
-    const former = otherEncoding((await readInlineBytes(root, path)).bytes);
-    if (former) return encodeText({ ...former, text });
-  } catch {}
-  return Buffer.from(text);
-}
-
-/** Excel and other programs save texts in older encodings. Returns undefined for UTF-8, and for what is no text. */
-function otherEncoding(bytes: Buffer): EncodedText | undefined {
-  return isUtf8(bytes) ? undefined : decodeText(bytes);
-}
-
-/** Reads the bytes of a text. */
-export async function readInlineBytes(
-  root: string,
-  path: string,
-): Promise<{ bytes: Buffer; updatedAt: number }> {
   if (!isSupportedWorkspaceTextFilePath(path)) {
     throw invalidPath("Only supported text artifact files can be read inline");
   }
@@ -53,7 +27,7 @@ export async function readInlineBytes(
     requireInlineSize(size);
     const bytes = await readUpTo(file, size, FILE_SESSION_MAX_FILE_BYTES);
     requireInlineSize(bytes.length);
-    return { bytes, updatedAt: mtimeMs };
+    return { path, content: bytes.toString("utf8"), bytes: bytes.length, updatedAt: mtimeMs };
   } finally {
     await file.close();
   }
