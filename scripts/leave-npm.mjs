@@ -1,6 +1,6 @@
 // npm prepares a program for this folder. The agent and the terminal work in others: there, npm would write lock files as
 // this folder's `.npmrc` wants them, and the programs of this folder would stand in for the person's.
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { delimiter } from "node:path";
 
 /** The last folder that npm puts before the person's own search path. */
@@ -9,7 +9,9 @@ const LAST_OF_NPM = /[/\\]node-gyp-bin$/;
 export function leaveNpm() {
   const { env } = process;
   if (!env.npm_lifecycle_event) return;
-  const settings = readFileSync(new URL("../.npmrc", import.meta.url), "utf8");
+  // Hidden files are easily left out of a copy.
+  const file = new URL("../.npmrc", import.meta.url);
+  const settings = existsSync(file) ? readFileSync(file, "utf8") : "";
   for (const [, name] of settings.matchAll(/^([\w-]+)=/gm))
     delete env[`npm_config_${name.replaceAll("-", "_")}`];
   const folders = env.PATH?.split(delimiter) ?? [];

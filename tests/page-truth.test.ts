@@ -164,7 +164,9 @@ test("the agent goes on when its question is skipped, or when the person writes 
   await shows(page, "Skip");
   await ask(page, "The blue one");
   await shows(page, "You wrote: The blue one");
-  expect(await page.evaluate(`document.querySelector(".requests .card")`)).toBeNull();
+  await until("the question is gone", () =>
+    page.evaluate(`document.querySelector(".requests .card") === null`),
+  );
 });
 
 test("a card shows the first line that would change, and all that there is room for", async () => {

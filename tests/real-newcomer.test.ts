@@ -91,6 +91,10 @@ test("`npm run desktop` answers at once, and gives way to a key from the setting
   await fill(page, "Key", "my-own-key");
   await page.press("Enter");
   await shows(page, "DEEPSEEK_API_KEY");
+  // The next key is another provider's.
+  await until("no provider is chosen", () =>
+    page.evaluate(`document.querySelector("#provider").value === ""`),
+  );
   await click(page, "Back");
   await fill(page, "Message", "Who is there?");
   const named = await until("the button names a real model", () =>

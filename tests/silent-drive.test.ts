@@ -5,7 +5,7 @@ import { describe, expect, test } from "vitest";
 import { invoke, startDesktop } from "./support/desktop.ts";
 import { HAS_DRIVES, plugIn } from "./support/drive.ts";
 import { click, isReady, shows } from "./support/page.ts";
-import { type RunningProgram, startProgram } from "./support/program.ts";
+import { type RunningProgram, readRecords, startProgram } from "./support/program.ts";
 import { call, temporaryFolder, until } from "./support/server.ts";
 
 const INACCESSIBLE = { status: 409, body: { code: "workspace_inaccessible" } };
@@ -57,13 +57,15 @@ describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
     const place = await temporaryFolder();
     const drive = await plugIn(join(place, "drive"), "work/");
     const answers = [{ kind: "open-dialog", answer: [join(place, "drive/work")] }];
-    const page = await (await startDesktop({ answers })).page();
+    const desktop = await startDesktop({ answers });
+    const page = await desktop.page();
     await isReady(page);
     await click(page, "Velmora Chat");
     await click(page, "Open a folder");
     await shows(page, "What shall we do in work?");
     await isReady(page);
     const { baseUrl, ownerToken, hostToken } = Object(await invoke(page, "tidewellServerInfo"));
+    await isAtRest({ engineCalls: () => readRecords(join(desktop.home, "engine/calls.jsonl")) });
     await drive.hang();
     const ask = (method: string, path: string, body?: object) =>
       call(`${baseUrl}${path}`, method, {
@@ -112,7 +114,7 @@ describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
 });
 
 /** Waits for the engine's last calls. One about the folder would make the whole development engine hang with it. */
-async function isAtRest({ engineCalls }: RunningProgram): Promise<void> {
+async function isAtRest({ engineCalls }: Pick<RunningProgram, "engineCalls">): Promise<void> {
   let seen = -1;
   await until(async () => {
     const before = seen;

@@ -249,6 +249,18 @@ describe("a file's content", () => {
     ]);
   });
 
+  test("is not replaced by a text that has lost the letters of another encoding", async () => {
+    const server = await startTestServer();
+    const path = "Umsätze.csv";
+    const table = Buffer.from("Gr\xf6\xdfe;5\r\n", "latin1");
+    await writeFile(join(server.folder, path), table);
+    const { content } = (await read(server, path)).body;
+    const saved = await write(server, { path, content: content.replace(";5", ";6"), force: true });
+    expect(saved).toMatchObject({ status: 422, body: { code: "not_utf8" } });
+    expect(await readFile(join(server.folder, path))).toEqual(table);
+    expect((await write(server, { path, content: "Größe;6\r\n", force: true })).status).toBe(200);
+  });
+
   test.each([
     [{ path: "a.md", content: "é".repeat(2_500_000) }, "content", 200, undefined],
     [{ path: "a.md", content: `${"é".repeat(2_500_000)}x` }, "content", 413, "file_too_large"],

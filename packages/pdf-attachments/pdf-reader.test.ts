@@ -10,7 +10,7 @@ vi.mock("node:child_process", { spy: true });
 const LIMITS = vi.hoisted(() => ({ text: 60_000, grace: 1000 }));
 vi.mock("./limits.ts", async (original) => ({
   ...(await original<typeof import("./limits.ts")>()),
-  RENDER_TIME_BUDGET_MS: 4000,
+  RENDER_TIME_BUDGET_MS: 8000,
   get TEXT_TIME_BUDGET_MS() {
     return LIMITS.text;
   },

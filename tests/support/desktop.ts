@@ -95,6 +95,7 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
       PATH: process.env.PATH,
       HOME: home,
       TMPDIR: home,
+      UV_THREADPOOL_SIZE: "16",
       TIDEWELL_DESKTOP_USERDATA: options.hasUsualProfile ? undefined : userData,
       // Port 0 lets the system choose, as tests run side by side.
       TIDEWELL_DESKTOP_EXTRA_LAUNCH_ARGS: "disable-gpu disable-dev-shm-usage remote-debugging-port=0",

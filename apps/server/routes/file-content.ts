@@ -18,6 +18,7 @@ import {
   type InlineText,
   readInlineText,
   requireInlineSize,
+  requireWholeLetters,
 } from "../workspace/files/content.ts";
 import { downloadResponse } from "../workspace/files/download.ts";
 import type { FileSessionStore } from "../workspace/files/file-sessions.ts";
@@ -88,7 +89,9 @@ export function registerFileContentRoutes(route: AddRoute, sessions: FileSession
     if (!isSupportedWorkspaceTextFilePath(path)) {
       throw invalidPath("Only supported text artifact files can be edited inline");
     }
-    return replace(context, path, Buffer.from(requireText(body.content, "content")));
+    const content = requireText(body.content, "content");
+    await requireWholeLetters(workspace.path, path, content);
+    return replace(context, path, Buffer.from(content));
   });
 
   const replace = async (

@@ -66,7 +66,11 @@ export function ProviderKeyForm({ base, isTaken, server, done, goOn }: Props) {
     if (!provider) return;
     setSaved(false);
     const isDone = await task.run(() => saveProviderKey(server, provider, key.trim()));
-    if (isDone) setKey("");
+    if (isDone) {
+      setKey("");
+      // Otherwise the next provider's key could take the place of this one.
+      choose("");
+    }
     await done();
     setSaved(isDone);
   };

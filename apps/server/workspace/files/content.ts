@@ -1,4 +1,5 @@
 // Reads the content of single files, as a text for an editor or as bytes.
+import { isUtf8 } from "node:buffer";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { readUpTo } from "@tidewell/base/read-file.ts";
 import { isSupportedWorkspaceTextFilePath } from "./file-types.ts";
@@ -16,6 +17,26 @@ export interface InlineText {
 
 /** Reads a text. `path` must come from `resolveClientPath`. */
 export async function readInlineText(root: string, path: string): Promise<InlineText> {
+  const { bytes, updatedAt } = await readInlineBytes(root, path);
+  return { path, content: bytes.toString("utf8"), bytes: bytes.length, updatedAt };
+}
+
+/**
+ * Refuses a text with the signs that stood for letters when the file was read: Excel, for one, saves tables in another
+ * encoding than UTF-8, and their letters would be lost.
+ */
+export async function requireWholeLetters(root: string, path: string, text: string): Promise<void> {
+  if (!text.includes("\ufffd")) return;
+  const current = await readInlineBytes(root, path).catch(() => undefined);
+  if (!current || isUtf8(current.bytes)) return;
+  throw new ApiError(
+    422,
+    "not_utf8",
+    "The file isn't in UTF-8, and the letters shown as \ufffd would be lost",
+  );
+}
+
+async function readInlineBytes(root: string, path: string): Promise<{ bytes: Buffer; updatedAt: number }> {
   if (!isSupportedWorkspaceTextFilePath(path)) {
     throw invalidPath("Only supported text artifact files can be read inline");
   }
@@ -27,7 +48,7 @@ export async function readInlineText(root: string, path: string): Promise<Inline
     requireInlineSize(size);
     const bytes = await readUpTo(file, size, FILE_SESSION_MAX_FILE_BYTES);
     requireInlineSize(bytes.length);
-    return { path, content: bytes.toString("utf8"), bytes: bytes.length, updatedAt: mtimeMs };
+    return { bytes, updatedAt: mtimeMs };
   } finally {
     await file.close();
   }
