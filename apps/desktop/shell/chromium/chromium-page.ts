@@ -268,9 +268,13 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   async setSize(width: number, height: number, scale = 0): Promise<void> {
-    this.#size = { width: Math.round(width), height: Math.round(height), deviceScaleFactor: scale };
-    const size = { ...this.#size, mobile: false };
-    await this.#sizes.run("", () => this.session.send("Emulation.setDeviceMetricsOverride", size));
+    const size = { width: Math.round(width), height: Math.round(height), deviceScaleFactor: scale };
+    this.#size = size;
+    await this.#sizes.run("", async () => {
+      // While the user drags an edge, sizes come faster than a large page can be laid out. Only the last one matters.
+      if (this.#size === size)
+        await this.session.send("Emulation.setDeviceMetricsOverride", { ...size, mobile: false });
+    });
   }
 
   async startScreencast(kind: "exact" | "quick"): Promise<void> {

@@ -245,6 +245,12 @@ test("a message is on its way until all its files are told, and then the turn or
   expect(await second()).toBe(true);
   await tell("session.updated", {});
   expect(await second()).toBe(false);
+  await begin("d");
+  const third = await isOnItsWay("d");
+  expect(await third()).toBe(true);
+  // Another engine takes over, which won't go on with it.
+  for (let engine = 0; engine < 2; engine++) await tell("server.connected", {});
+  expect(await third()).toBe(false);
 });
 
 test("silence counts from the last sign of the conversation at work, a model's thoughts included", async () => {

@@ -24,8 +24,6 @@ const WORDS_PAUSE_MS = 100;
 const LIST_PAUSE_MS = 200;
 /** How long after a message the engine may tell of its turn before it is asked. */
 const TURN_MS = 100;
-/** Longest wait for the rest of a message. Ten photographs take a busy engine some seconds. */
-const STORING_MS = 30_000;
 /** Pause between looks while something is open, in case an event got lost. */
 const CHECK_MS = 4000;
 const SILENCE_MS = 60_000;
@@ -163,30 +161,24 @@ export class WorkspaceFeed {
 
   /** Shows a message of the page that the engine has stored. Nothing else is new. */
   async showSent({ id, conversationId }: SentMessage): Promise<void> {
-    const end = performance.now() + STORING_MS;
-    while (this.#storing.get(conversationId) === id && performance.now() < end) await pause(TURN_MS);
-    const { messages, conversationId: shown } = this.#store.get();
+    const told = this.#toldActivities.get(conversationId);
+    // "Working" and "Stop" must not be away until the engine tells of the turn, which it does after the last file.
+    if (!this.#store.get().busy.has(conversationId)) await pause(TURN_MS);
+    while (this.#storing.get(conversationId) === id) await pause(TURN_MS);
+    const { messages, conversationId: shown, busy, conversations } = this.#store.get();
     const isRead = messages.some((one) => one.id === id && one.parts.length > 0);
     if (conversationId === shown && !isRead) this.#changed?.add(id);
     // A turn that was cut off gets its end from the server with the next message, so read the whole end.
     if (messages.some(({ failure }) => failure?.name === LOST || failure?.name === INTERRUPTED))
       this.#changed = undefined;
-    const { busy, conversations } = this.#store.get();
+    const isTold = busy.has(conversationId) || this.#toldActivities.get(conversationId) !== told;
     const isListed = conversations.some((one) => one.id === conversationId);
     // If one look fails, which is repeated, the message must stay in sight until the others are done.
     await Promise.allSettled([
       this.#transcript.now(),
-      // "Working" and "Stop" must not be away until the engine tells of the turn.
-      busy.has(conversationId) || this.#turnTold(conversationId),
+      isTold || this.#activity.now(),
       isListed || this.#conversations.now(),
     ]);
-  }
-
-  /** Waits until it is known whether the agent works on a new message, which the engine tells right after it. */
-  async #turnTold(conversationId: string): Promise<void> {
-    const told = this.#toldActivities.get(conversationId);
-    await pause(TURN_MS);
-    if (this.#toldActivities.get(conversationId) === told) await this.#activity.now();
   }
 
   #readEnd(): Promise<void> {
@@ -225,8 +217,11 @@ export class WorkspaceFeed {
     }
     if (stored) this.#storing.set(conversationId, stored.id);
     // After the last file comes the turn, or if one goes on already, only the conversation's new time.
-    const isStored = type === "session.status" || (type === "session.updated" && busy.has(conversationId));
-    if (isStored || event.failure) this.#storing.delete(conversationId);
+    const isAtWork = busy.has(conversationId);
+    if (/^session\.(status|error|deleted)$/.test(type) || (type === "session.updated" && isAtWork))
+      this.#storing.delete(conversationId);
+    // The engine that was storing has ended.
+    if (type === "server.connected") this.#storing.clear();
     if (written) this.#takeWords(conversationId, written);
     // A piece of a text changes nothing that could be read from the engine.
     if (type === "message.part.delta") return;
