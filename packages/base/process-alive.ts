@@ -5,9 +5,11 @@ import { errorCode } from "./errors.ts";
 /** Whether a process with this id runs, ours or somebody else's. */
 export function processAlive(pid: number): boolean {
   if (!Number.isInteger(pid) || pid <= 0) return false;
+  // Look first: if the process goes in between, the signal finds nobody.
+  const isOver = hasEnded(pid);
   try {
     process.kill(pid, 0);
-    return !hasEnded(pid);
+    return !isOver;
   } catch (error) {
     return errorCode(error) === "EPERM";
   }
