@@ -189,7 +189,7 @@ it("is a click and no drag, though the person moves the pointer and the tab gets
   // While an edge is dragged, a large page would be laid out for each size in turn.
   await Promise.all([590, 580, 570].map((width) => page?.setSize(width, 300)));
   expect(await clicking).toMatchObject({ title: "pressed, clicked" });
-  expect(await page?.run("widths")).toEqual([570]);
+  await expect.poll(() => page?.run("widths")).toEqual([570]);
 });
 
 it("is the person's to give up, when a tab closes that holds something unsaved", async () => {
