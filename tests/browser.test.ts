@@ -10,6 +10,7 @@ import { startSites } from "../tools/dev-sites/sites.mjs";
 import { type BrowserPage, createProtocol, drivePage } from "./support/browser.ts";
 import { type Desktop, type DesktopOptions, invoke, startDesktop } from "./support/desktop.ts";
 import { freePort } from "./support/free-port.ts";
+import { click } from "./support/page.ts";
 import { until } from "./support/until.ts";
 
 async function openApp({ env, ...options }: DesktopOptions = {}) {
@@ -62,10 +63,6 @@ async function middle(page: BrowserPage, selector: string, name: string): Promis
   );
   if (!Array.isArray(place)) throw new Error(`No place for ${name}`);
   return [Number(place[0]), Number(place[1])];
-}
-
-async function click(page: BrowserPage, name: string): Promise<void> {
-  await page.click(...(await middle(page, "button", name)));
 }
 
 /** Clicks in a tab by way of the app's window, which shows the tab's picture. */
