@@ -106,11 +106,6 @@ test.skipIf(process.platform === "win32")("a file keeps mode and owner, and a pi
     await writeFileAtomic(path, "a");
     expect(statSync(path)).toMatchObject({ uid, gid, mode: 0o100000 | mode });
   }
-  // A private text that moves is never open to others, not even half written.
-  chmodSync(path, 0o600);
-  const modes = () => readdirSync(folder).map((name) => statSync(join(folder, name)).mode & 0o777);
-  const beforeReplacing = async () => expect(modes()).toEqual([0o600, 0o600]);
-  await writeFileAtomic(join(folder, "moved"), "a", { like: path, beforeReplacing });
   // The pipe stands for devices, too. If this failed with a real one, the whole computer would lose it.
   const pipe = join(folder, "pipe");
   execFileSync("mkfifo", [pipe]);

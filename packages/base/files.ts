@@ -16,8 +16,6 @@ export interface AtomicWriteOptions {
   dirMode?: number;
   /** True to replace a symbolic link itself, and not its target. */
   replaceLink?: boolean;
-  /** File whose mode and owner the new one takes, in place of those of the replaced one. */
-  like?: string;
   /** A path from `makeRoom`, whose space on the disk the content takes. */
   room?: string;
   /** Called when the new content is ready to replace the file. If this throws, the file stays unchanged. */
@@ -34,7 +32,7 @@ export async function writeFileAtomic(
   options: AtomicWriteOptions = {},
 ): Promise<void> {
   const target = options.replaceLink ? path : await realTarget(path);
-  const replaced = await infoOf(options.like ?? target);
+  const replaced = await infoOf(target);
   const mode = options.mode ?? (replaced && replaced.mode & 0o7777);
   await ensureDir(dirname(target), options.dirMode);
   const temporary = options.room ?? temporaryPath(target);
@@ -108,8 +106,6 @@ export async function changeFile<T>(path: string, change: () => Promise<T>): Pro
 
 export interface TextEditOptions {
   maxBytes: number;
-  /** Folder that must contain the real file. */
-  within?: string;
   /** Permission bits, as in `AtomicWriteOptions`. */
   mode?: number;
 }
@@ -124,9 +120,9 @@ const EDIT_ATTEMPTS = 3;
 export function editTextFile(
   path: string,
   edit: (text: string | undefined) => string | undefined,
-  { maxBytes, within, mode }: TextEditOptions,
+  { maxBytes, mode }: TextEditOptions,
 ): Promise<boolean> {
-  const read = () => readBoundedRegularFile(path, { maxBytes, within }).catch(ifMissing);
+  const read = () => readBoundedRegularFile(path, { maxBytes }).catch(ifMissing);
   return changeFile(path, async () => {
     for (let attempt = 1; attempt <= EDIT_ATTEMPTS; attempt++) {
       const before = await read();

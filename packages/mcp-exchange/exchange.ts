@@ -49,10 +49,10 @@ export class McpExchange {
   }
 
   /** Resumes a stream after its last event. */
-  resume(lastEventId: string, signal?: AbortSignal): Promise<Response> {
+  resume(lastEventId: string): Promise<Response> {
     const headers = this.#headersWithoutBody();
     headers.set("last-event-id", lastEventId);
-    return this.#send({ method: "GET", headers, signal });
+    return this.#send({ method: "GET", headers });
   }
 
   /** Ends the session at the server. */

@@ -1,6 +1,7 @@
 // Stores copies of an attached PDF, its text and its page images below a root, for people and for the agent's file
 // tools. Here, only the copy of the attachment is read back, and only if its digest is right.
 import { join } from "node:path";
+import { errorCode } from "@tidewell/base/errors.ts";
 import type { DerivedPdf } from "./derived-pdf.ts";
 import {
   bundlePath,
@@ -14,7 +15,6 @@ import type { PageRender } from "./read-pdf.ts";
 import {
   confinedDirectory,
   existingSha,
-  hasCode,
   placeOf,
   readUnchanged,
   writeVerifiedFile,
@@ -68,7 +68,7 @@ async function holdsPdf(
   } catch (error) {
     // Another process was first, perhaps with the same attachment.
     if ((await lookUp()) === digest) return true;
-    if (hasCode(error, "EEXIST")) return false;
+    if (errorCode(error) === "EEXIST") return false;
     throw error;
   }
 }

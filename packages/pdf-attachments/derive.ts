@@ -2,7 +2,7 @@
 // steps of a turn.
 import { createHash } from "node:crypto";
 import { materializePdf, storePageImage, updateManifest, writeBundle } from "./bundle.ts";
-import { type DerivedPdf, EDITION, type RenderedPdfPage } from "./derived-pdf.ts";
+import type { DerivedPdf, RenderedPdfPage } from "./derived-pdf.ts";
 import { bundlePath, pageMarkedText, safePdfFilename } from "./formats.ts";
 import { EAGER_RENDERED_PAGES, MAX_PAGES_PER_REQUEST } from "./limits.ts";
 import { DerivedPdfMemory, memoryKey } from "./memory.ts";
@@ -18,7 +18,7 @@ let memory = new DerivedPdfMemory();
 
 /**
  * Returns the record of an attachment. If the attachment can't be read, the record has a `loadError`. Throws only if
- * the copies in the workspace can't be stored safely, or a page can't be rendered.
+ * the copies can't be stored safely, or a page can't be rendered.
  */
 export async function derivePdf(
   root: string | null,
@@ -120,7 +120,6 @@ async function deriveText(
   const safeName = safePdfFilename(filename);
   const { pageCount, files, pages, picturedPages, budgetExhausted, loadError } = await extractText(bytes);
   const derived: DerivedPdf = {
-    edition: EDITION,
     scope: root,
     sha256: digest,
     filename: safeName,

@@ -1,11 +1,7 @@
 // The record of one attached PDF. A record never changes: further pages make a new one.
 import type { EmbeddedFiles } from "./embedded-files.ts";
 
-/** Grows when more is read of documents. What was kept of an earlier edition is then read anew, if possible. */
-export const EDITION = 2;
-
 export interface DerivedPdf {
-  readonly edition?: number;
   /** The root of the copies, or an empty text if there are none. */
   readonly scope: string;
   readonly sha256: string;

@@ -12,7 +12,7 @@ export {
   resetDerivedPdfMemory,
   sha256,
 } from "./derive.ts";
-export { type DerivedPdf, EDITION, type RenderedPdfPage } from "./derived-pdf.ts";
+export type { DerivedPdf, RenderedPdfPage } from "./derived-pdf.ts";
 export type { EmbeddedFiles } from "./embedded-files.ts";
 export {
   DERIVED_DIR,

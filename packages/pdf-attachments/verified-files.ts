@@ -5,6 +5,7 @@ import { createHash } from "node:crypto";
 import { constants } from "node:fs";
 import { type FileHandle, lstat, mkdir, open, realpath } from "node:fs/promises";
 import { basename, isAbsolute, join, relative, sep } from "node:path";
+import { errorCode } from "@tidewell/base/errors.ts";
 
 export const SYMLINK_REFUSED = "PDF attachment storage path resolves through a symlink; refusing to use it.";
 export const WRITE_CHANGED = "PDF attachment storage path changed underneath the write; refusing to use it.";
@@ -51,7 +52,7 @@ export async function mkdirRefusingSymlinks(root: string, directory: string): Pr
       await mkdir(path);
     } catch (error) {
       // Another program was first. Its directory has to pass the same check.
-      if (!hasCode(error, "EEXIST") || !(await isPlainDirectory(path))) throw error;
+      if (errorCode(error) !== "EEXIST" || !(await isPlainDirectory(path))) throw error;
     }
   }
 }
@@ -61,7 +62,7 @@ async function isPlainDirectory(path: string): Promise<boolean> {
   try {
     if ((await lstat(path)).isDirectory()) return true;
   } catch (error) {
-    if (hasCode(error, "ENOENT")) return false;
+    if (errorCode(error) === "ENOENT") return false;
     throw error;
   }
   throw new Error(SYMLINK_REFUSED);
@@ -97,7 +98,7 @@ export async function existingSha(
   try {
     handle = await openVerifiedForRead(realDirectory, path);
   } catch (error) {
-    return hasCode(error, "ENOENT") ? null : "";
+    return errorCode(error) === "ENOENT" ? null : "";
   }
   try {
     const hash = createHash("sha256");
@@ -189,7 +190,7 @@ async function openTarget(
     const handle = await open(target, O_WRONLY | O_CREAT | O_EXCL | CAREFULLY, FILE_MODE);
     return { handle, created: true };
   } catch (error) {
-    if (mode === "create" || !hasCode(error, "EEXIST")) throw error;
+    if (mode === "create" || errorCode(error) !== "EEXIST") throw error;
   }
   if (!isSingleFile(await lstat(target, { bigint: true }))) throw new Error(WRITE_OCCUPIED);
   return { handle: await open(target, O_WRONLY | CAREFULLY), created: false };
@@ -215,8 +216,4 @@ function isSameFile(a: FileIdentity, b: FileIdentity): boolean {
 function isWithin(parent: string, candidate: string): boolean {
   const path = relative(parent, candidate);
   return path === "" || (!isAbsolute(path) && !path.startsWith(".."));
-}
-
-export function hasCode(error: unknown, code: string): boolean {
-  return error instanceof Error && "code" in error && error.code === code;
 }

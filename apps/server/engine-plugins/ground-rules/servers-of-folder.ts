@@ -1,18 +1,14 @@
 // Keeps a folder's MCP servers apart from the person's own of the same name. The engine would merge the two entries, and
 // so start one project's server with the keys of another's. But what the person has switched off stays off.
-import { existsSync } from "node:fs";
-import { join } from "node:path";
-import { parentsOf } from "@tidewell/base/contain.ts";
-import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
-import { readTextAtOnce } from "@tidewell/base/own-files.ts";
 import { ensurePlainObject, isRecord, type JsonRecord, mergeConfigObjects } from "@tidewell/base/values.ts";
-import { workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 import { readOwnEngineSettings } from "../../engine/configuration/own-settings.ts";
+import { settingsOfFolder } from "./folder-settings.ts";
 
 export function keepServersApart(config: JsonRecord, folder: string): void {
   const servers = ensurePlainObject(config.mcp);
   const own = ensurePlainObject(readOwnEngineSettings().reduce(mergeConfigObjects, {}).mcp);
-  for (const [name, entry] of Object.entries(serversIn(folder))) {
+  const brought = settingsOfFolder(folder).map(({ settings }) => ensurePlainObject(settings.mcp));
+  for (const [name, entry] of Object.entries(brought.reduce(mergeConfigObjects, {}))) {
     const merged = Object.hasOwn(servers, name) ? servers[name] : undefined;
     // An entry without a place only changes the person's own, such as by switching it off.
     const isWhole = isRecord(entry) && (entry.command !== undefined || entry.url !== undefined);
@@ -21,18 +17,6 @@ export function keepServersApart(config: JsonRecord, folder: string): void {
     const isOff = ensurePlainObject(own[name]).enabled === false;
     servers[name] = isOff ? { ...kept, enabled: false } : kept;
   }
-}
-
-/** Returns what stands in the folder's own files, and in those above it that belong to the same repository. */
-function serversIn(folder: string): JsonRecord {
-  const above = [folder, ...parentsOf(folder)];
-  const top = above.findIndex((level) => existsSync(join(level, ".git")));
-  return above
-    .slice(0, Math.max(top, 0) + 1)
-    .flatMap((level) => [level, join(level, ".opencode")])
-    .flatMap((place) => workspaceOpencodeConfigCandidates(place))
-    .map((file) => ensurePlainObject(ensurePlainObject(parseJsonc(readTextAtOnce(file)).value).mcp))
-    .reduce(mergeConfigObjects, {});
 }
 
 /** Takes the values from the merged entry, in which the engine has filled in variables and files. */

@@ -2,9 +2,9 @@
 // like anew for each step, and those beside each file that the agent reads or the person attaches. So an unpacked
 // archive could otherwise steer the agent at once.
 import { dirname } from "node:path";
-import { fileURLToPath } from "node:url";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { asText, ensurePlainObject, type JsonRecord, textsIn } from "@tidewell/base/values.ts";
+import { linkedPath } from "../../engine/calls/attached-files.ts";
 import { MAX_TEXT_BYTES, stampsOfTexts } from "../../workspace/trust/engine-walk.ts";
 import { askServer, hasApp } from "../local-service.ts";
 
@@ -45,13 +45,10 @@ export async function afterReading(file: string, answer: JsonRecord): Promise<vo
 
 /** Takes away what the engine adds to attached files, which it reads with the same tool. */
 export async function afterAttaching(parts: JsonRecord[]): Promise<void> {
-  const files = parts.map(({ url }) => asText(url)).filter((url) => url.startsWith("file:///"));
+  const files = parts.flatMap((part) => linkedPath(part) ?? []);
   for (const part of parts) {
     if (part.type !== "text" || part.synthetic !== true) continue;
-    part.text = await withoutAddition(
-      asText(part.text),
-      files.map((url) => fileURLToPath(url)),
-    );
+    part.text = await withoutAddition(asText(part.text), files);
   }
 }
 

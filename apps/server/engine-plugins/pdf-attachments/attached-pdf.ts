@@ -7,7 +7,6 @@ import {
   type DerivedPdf,
   derivePdf,
   EAGER_RENDERED_PAGES,
-  EDITION,
   extractPages,
   forgetDerivedPdf,
   KeptPdfs,
@@ -123,16 +122,16 @@ export class PdfShelf {
     late: Set<number>,
   ): Promise<DerivedPdf> {
     const known = await this.#recall(root, digest, conversation, late);
-    // The conversation that has read the PDF before may be deleted first, or belong to another workspace.
-    const isKept = known && (await this.#kept.addConversation(root ?? "", digest, conversation));
-    if (known && !isKept) await this.#keep(known, conversation, late);
-    if (known?.edition === EDITION) return known;
+    if (known) {
+      // The conversation that has read the PDF before may be deleted first, or belong to another workspace.
+      const isKept = await this.#kept.addConversation(root ?? "", digest, conversation);
+      if (!isKept) await this.#keep(known, conversation, late);
+      return known;
+    }
     const bytes = await readBytes();
     // Look among those without a copy as well: there may have been no room for one when the PDF was read.
-    if (!bytes) return known ?? (await this.#recall(null, digest, conversation, late)) ?? NOTHING_LEFT;
-    if (known) forgetDerivedPdf(known);
+    if (!bytes) return (await this.#recall(null, digest, conversation, late)) ?? NOTHING_LEFT;
     const derived = await derivePdf(root, name, bytes, { renderPages: false });
-    if (known && derived.loadError !== null) return known;
     await this.#keep(derived, conversation, late);
     return derived;
   }

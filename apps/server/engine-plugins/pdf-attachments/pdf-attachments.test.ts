@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { workspaceConversationFilesDir } from "@tidewell/paths";
 import { resetDerivedPdfMemory } from "@tidewell/pdf-attachments";
@@ -94,33 +94,6 @@ test("what two conversations have read stays when one of them is deleted", async
   resetDerivedPdfMemory();
   const state = { status: "completed", input: call.args, attachments };
   expect(await shown(await startPlugin(plugin, folder), [{ type: "tool", state }])).toContain("Tulips");
-});
-
-test("what an earlier version has kept is read anew, but stays if the file is gone", async () => {
-  const folder = await temporaryFolder();
-  const filePath = join(folder, "plan.pdf");
-  const pdf = makePdf([{ lines: ["Tulips"] }]);
-  await writeFile(filePath, pdf);
-  const engine = await startPlugin(plugin, folder);
-  const attachments = [{ id: "p", type: "file", url: urlOf(pdf) }];
-  const call = { tool: "read", sessionID: "ses_1", args: { filePath } };
-  await engine.trigger("tool.execute.after", call, { output: "", attachments });
-  const read = [{ type: "tool", state: { status: "completed", input: call.args, attachments } }];
-  const keptBefore = async () => {
-    const all = workspaceConversationFilesDir(folder);
-    for (const place of await readdir(all)) {
-      const record = join(all, place, "record.json");
-      const { derived, ...rest } = JSON.parse(await readFile(record, "utf8"));
-      const earlier = { ...derived, edition: undefined, text: derived.text.replace("Tulips", "Roses") };
-      await writeFile(record, JSON.stringify({ ...rest, derived: earlier }));
-    }
-    resetDerivedPdfMemory();
-  };
-  await keptBefore();
-  expect(await shown(await startPlugin(plugin, folder), read)).toContain("Tulips");
-  await keptBefore();
-  await rm(filePath);
-  expect(await shown(await startPlugin(plugin, folder), read)).toContain("Roses");
 });
 
 test("of two documents of one name, the agent gets the pages of the one whose path it gives", async () => {

@@ -1,8 +1,8 @@
-import { writeFile } from "node:fs/promises";
+import { symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
-import { refuseLargeChange, refuseOtherEncoding } from "./engine-tools.ts";
+import { refuseLargeChange, refuseLinks, refuseOtherEncoding } from "./engine-tools.ts";
 
 const lines = (count: number, word: string) =>
   Array.from({ length: count }, (_, index) => `${word} ${index}\n`).join("");
@@ -39,4 +39,17 @@ it("keeps it from writing a text that isn't in UTF-8", async () => {
     "in Windows-1252",
   );
   await refuseOtherEncoding("edit", { filePath: "b.csv" }, folder);
+});
+
+it("keeps it from following a link in a patch, for which it wouldn't ask", async () => {
+  const folder = await temporaryFolder();
+  const elsewhere = await temporaryFolder();
+  await symlink(elsewhere, join(folder, "link"));
+  const refuse = (...lines: string[]) => {
+    const patchText = ["*** Begin Patch", ...lines, "*** End Patch"].join("\n");
+    return refuseLinks("apply_patch", { patchText }, folder);
+  };
+  await expect(refuse("*** Add File: link/a.md", "+a")).rejects.toThrow(join(elsewhere, "a.md"));
+  await expect(refuse("*** Update File: a.md", "*** Move to: link/a.md")).rejects.toThrow("Name that");
+  await refuse("*** Update File: a.md", "*** Move to: b.md");
 });

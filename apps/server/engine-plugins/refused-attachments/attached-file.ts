@@ -3,9 +3,7 @@ import { unescape as decodePercents } from "node:querystring";
 import { decodeText, withWholeLetters } from "@tidewell/base/encoded-text.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { addContent, placeForResult } from "../../engine/calls/kept-copies.ts";
-
-/** About as much as the agent's own tool reads at a time. */
-const SHOWN_BYTES = 48_000;
+import { SHOWN } from "../../engine/calls/seen-versions.ts";
 
 /** `folder` is that of the workspace. */
 export function describeFile(file: JsonRecord, path: string | undefined, folder: string): string {
@@ -15,11 +13,11 @@ export function describeFile(file: JsonRecord, path: string | undefined, folder:
   const type = file.mime ? ` (${asText(file.mime)})` : "";
   const head = `The file ${name}${type} is attached${place ? `, and lies at ${place}` : ""}.`;
   const text =
-    content && decodeText(content.subarray(0, SHOWN_BYTES), { isCut: content.length > SHOWN_BYTES });
+    content && decodeText(content.subarray(0, SHOWN.bytes), { isCut: content.length > SHOWN.bytes });
   if (!text) {
     return `${head} You can't read it as an attachment. ${place ? adviceFor(place, folder) : "Say so."}`;
   }
-  const isCut = content.length > SHOWN_BYTES;
+  const isCut = content.length > SHOWN.bytes;
   // For the agent's commands, which read every text as UTF-8.
   const encoding = text.encoding === "UTF-8" ? "" : ` It is encoded in ${text.encoding}.`;
   return `${head}${encoding} ${isCut ? `It has ${content.length} bytes, and begins` : "It says"}:\n\n${withWholeLetters(text.text)}`;

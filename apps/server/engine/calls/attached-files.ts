@@ -11,10 +11,11 @@ export function announcedPath(part: JsonRecord | undefined): string | undefined 
   return path && isAbsolute(path) ? path : undefined;
 }
 
-/** The path of a file part that still has its address. */
+/** The path of a file part that still has its address. Doesn't parse an address that holds the file itself, and is long. */
 export function linkedPath({ type, url }: JsonRecord): string | undefined {
+  const address = asText(url);
   try {
-    return type === "file" ? fileURLToPath(asText(url)) : undefined;
+    return type === "file" && /^file:/i.test(address) ? fileURLToPath(address) : undefined;
   } catch {
     return undefined;
   }

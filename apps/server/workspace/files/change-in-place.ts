@@ -12,7 +12,7 @@ import { changedMeanwhile, isSameContent, writeFileAtomic } from "@tidewell/base
 import { removeLeftOverFiles } from "@tidewell/base/left-over-files.ts";
 import { ensureDir } from "@tidewell/base/own-files.ts";
 import { ranSince } from "@tidewell/base/process-alive.ts";
-import { notRegularFile, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
+import { ifMissing, notRegularFile, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import { unfinishedChangesDir } from "@tidewell/paths";
 
 export interface FileWrite {
@@ -189,9 +189,8 @@ function isBetween(now: Buffer, before: Buffer, content: Buffer): boolean {
  */
 async function openThere(path: string): Promise<FileHandle> {
   const { O_RDWR, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants;
-  const file = await open(path, O_RDWR | O_NOFOLLOW | O_NONBLOCK).catch((error) => {
-    throw ["ELOOP", "ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "") ? changedMeanwhile(path) : error;
-  });
+  const file = await open(path, O_RDWR | O_NOFOLLOW | O_NONBLOCK).catch(ifMissing);
+  if (!file) throw changedMeanwhile(path);
   try {
     const [opened, present] = [await file.stat(), await stat(path)];
     if (!opened.isFile()) throw notRegularFile(path);
