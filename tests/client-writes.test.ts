@@ -1,6 +1,6 @@
 // No client changes anything on a read-only server, as a viewer, or against the host's decision.
 import { existsSync } from "node:fs";
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test } from "vitest";
 import { testConfig } from "../apps/server/platform/model/config.fixture.ts";
@@ -50,7 +50,6 @@ const permission = { bash: "allow" };
 const [rule] = narrowerRules({ permission });
 
 const ASKED: [string, string, unknown?][] = [
-  ["DELETE", `inbox/${Buffer.from("known").toString("base64url")}`],
   ["PATCH", "config", { opencode: { provider: { acme: {} } }, tidewell: { reload: 1 } }],
   ["POST", "opencode-config", { content: "{}" }],
   ["DELETE", "disabled-providers/known"],
@@ -97,8 +96,6 @@ async function startFilledServer(options: Parameters<typeof startTestServer>[0])
   const configPath = join(await temporaryFolder(), "server.json");
   const { call, folder, id, stop } = await startTestServer({ configPath });
   await writeFile(join(folder, "opencode.jsonc"), JSON.stringify({ model: "a/b", permission }));
-  await mkdir(join(folder, ".opencode/tidewell/inbox"), { recursive: true });
-  await writeFile(join(folder, ".opencode/tidewell/inbox/known"), "A file");
   const bodies = {
     plugins: { spec: "known" },
     mcp: { name: "known", config: entry },

@@ -1,17 +1,11 @@
 // Lets clients put files for the agent into a workspace's inbox, and read them again.
-import { dirname, join } from "node:path";
+import { dirname } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { makeFolderOutsideGit } from "@tidewell/base/repository.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
-import {
-  listInbox,
-  openInboxItem,
-  removeFromInbox,
-  requireGenuineBox,
-  resolveInboxDir,
-} from "../workspace/files/boxes.ts";
+import { listInbox, openInboxItem, requireGenuineBox, resolveInboxDir } from "../workspace/files/boxes.ts";
 import { downloadResponse } from "../workspace/files/download.ts";
 import { resolveClientPath, resolveSafeChildPath } from "../workspace/files/paths.ts";
 import { receiveUpload } from "../workspace/files/receive-upload.ts";
@@ -54,23 +48,6 @@ export function registerInboxRoutes(route: AddRoute): void {
           return { summary: `Uploaded ${path} to inbox`, answer: () => ({ ok: true, path, bytes }) };
         },
       });
-    });
-  });
-
-  // Removes a file that was attached but never sent.
-  route("DELETE /workspace/:id/inbox/:inboxId", { workspace: workspaceWithInbox }, async (context) => {
-    const { workspace, params } = context;
-    const { path, file } = await openInboxItem(workspace.path, params.inboxId);
-    if (!file) throw new ApiError(404, "inbox_item_not_found", "Inbox item not found");
-    await file.close();
-    return clientWrite(context, {
-      action: "workspace.inbox.remove",
-      target: join(resolveInboxDir(workspace.path), path),
-      ask: { summary: `Remove ${path} from inbox`, details: path },
-      async act() {
-        await removeFromInbox(workspace.path, path);
-        return { summary: `Removed ${path} from inbox` };
-      },
     });
   });
 }

@@ -1,11 +1,11 @@
 // The two folders through which files pass between clients and the agent: the inbox and the outbox.
-import { type FileHandle, lstat, rm, rmdir } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { type FileHandle, lstat } from "node:fs/promises";
+import { join } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
 import { withStats } from "./file-stats.ts";
 import { joinAllowed, resolveClientPath, resolveSafeChildPath, traversal } from "./paths.ts";
-import { openWithin, requireEntryWithin } from "./real-place.ts";
+import { openWithin } from "./real-place.ts";
 import { type Found, walkFolder } from "./walk.ts";
 
 const BOXES_FOLDER = join(".opencode", "tidewell");
@@ -65,15 +65,6 @@ export async function openArtifact(workspaceRoot: string, id: string): Promise<B
 export function openInboxItem(workspaceRoot: string, id: string): Promise<BoxFile> {
   const invalid = new ApiError(400, "invalid_inbox_item", "Inbox item id is invalid");
   return openBoxFile(workspaceRoot, "inbox", id, invalid);
-}
-
-export async function removeFromInbox(workspaceRoot: string, path: string): Promise<void> {
-  const inbox = resolveInboxDir(workspaceRoot);
-  await requireGenuineBox(workspaceRoot, "inbox");
-  const entry = await requireEntryWithin(inbox, join(inbox, path));
-  await rm(entry, { force: true });
-  // An attached file has a folder of its own. Remove that too, if it is empty now.
-  if (path.includes("/")) await rmdir(dirname(entry)).catch(() => {});
 }
 
 async function openBoxFile(
