@@ -5,7 +5,7 @@ import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 import type { EngineRequestFacts } from "../engine/calls/path.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
-import { resolveWorkspaceOpencodeConnection } from "../engine/proxy/connection.ts";
+import { engineTarget } from "../engine/proxy/connection.ts";
 import { haveFilesReadAgain, reloadOpencodeEngine } from "../engine/sync/reload.ts";
 import { createServerLogger } from "../platform/log/logger.ts";
 import { perConfigState } from "../platform/model/per-config.ts";
@@ -39,8 +39,8 @@ interface Look {
   files: string[];
   /** Tells these files from any later ones. */
   mark: string;
-  /** The same for commands, skills, agents, plugins and tools. Undefined before the first request. */
-  markOfOthers?: string;
+  /** The same for commands, skills, agents, plugins and tools. */
+  markOfOthers: string;
   /** False while settings wait for a decision. */
   isSettled: boolean;
 }
@@ -91,8 +91,7 @@ export async function settleNewFiles(
       if (await hasNewSettings(path)) await resolveWorkspace(config, id);
       return { ...(await marksOf(path)), isSettled: !(await hasNewSettings(path)) };
     });
-    const isChanged =
-      known && (look.mark !== known.mark || look.markOfOthers !== (known.markOfOthers ?? look.markOfOthers));
+    const isChanged = known && (look.mark !== known.mark || look.markOfOthers !== known.markOfOthers);
     // While a merge is going on, the engine would refuse the folder. It works on with the settings that it knows.
     if (isChanged && !(await refusedSettingsIn(look.files))) await haveFilesReadAgain(config, workspace);
     // The next read looks for itself: the engine is about to load the folder again.
@@ -100,16 +99,13 @@ export async function settleNewFiles(
   });
 }
 
-/** Notes a folder's settings before the server itself has the engine load it, as another server may change them soon. */
-export async function noteFirstSettings(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
+/** Notes a folder's files before the server itself has the engine load it, as they may change before the first request. */
+export async function noteFirstFiles(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
   const { id, path, workspaceType } = workspace;
   const { last } = looks(config);
   if (workspaceType === "remote" || last.has(id)) return;
-  const [files, mark] = await whileFolderAnswers(path, async () => {
-    const places = await settingsPlaces(path);
-    return [places, await markOf(places)] as const;
-  });
-  if (!last.has(id)) last.set(id, { files, mark, isSettled: false, at: -Infinity });
+  const marks = await whileFolderAnswers(path, () => marksOf(path));
+  if (!last.has(id)) last.set(id, { ...marks, isSettled: false, at: -Infinity });
 }
 
 /** Runs a reload that has the engine read the folder's files. It counts for the files as they are before. */
@@ -125,13 +121,10 @@ export async function readingFiles(
 }
 
 async function marksOf(workspaceRoot: string): Promise<Pick<Look, "files" | "mark" | "markOfOthers">> {
-  const files = await settingsPlaces(workspaceRoot);
+  const kept = await keptSettingsFiles(workspaceRoot);
+  const files = [...workspaceOpencodeConfigCandidates(workspaceRoot), ...kept];
   const [mark, markOfOthers] = await Promise.all([markOf(files), markOfReadOnce(workspaceRoot)]);
   return { files, mark, markOfOthers };
-}
-
-async function settingsPlaces(workspaceRoot: string): Promise<string[]> {
-  return [...workspaceOpencodeConfigCandidates(workspaceRoot), ...(await keptSettingsFiles(workspaceRoot))];
 }
 
 /** Updates a workspace's files, which nearly every request does first. The engine gets all changes. */
@@ -148,7 +141,7 @@ async function prepareWorkspace(config: ServerConfig, workspace: WorkspaceInfo):
 
 /** Reloads the engine. The request does not wait for that. */
 function reloadOpencodeEngineAfterInternalBootstrap(config: ServerConfig, workspace: WorkspaceInfo): void {
-  if (!resolveWorkspaceOpencodeConnection(config, workspace).baseUrl?.trim()) return;
+  if (!engineTarget(config, workspace)) return;
   // Set `manual`, since the pool compares only the file that the server writes, and this change was made elsewhere.
   const options = { reason: BOOTSTRAP_REASON, manual: true };
   reloadOpencodeEngine(config, workspace, undefined, options).catch((error) => {

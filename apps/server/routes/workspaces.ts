@@ -5,7 +5,7 @@ import { requireTypedFolder } from "@tidewell/base/folder-access.ts";
 import * as z from "zod";
 import type { RouteContext } from "../core/route-table.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
-import { resolveWorkspaceOpencodeConnection } from "../engine/proxy/connection.ts";
+import { engineTarget } from "../engine/proxy/connection.ts";
 import { enqueueWorkspaceMcpRefreshSync } from "../engine/sync/mcp/mcp-refresh-queue.ts";
 import { endWorkInRemovedWorkspace, isServedByAnotherName } from "../engine/sync/removed-workspace.ts";
 import { ensureWritable, jsonResponse, readOptionalJsonBody } from "../platform/http/http.ts";
@@ -167,7 +167,7 @@ async function leaveWorkspace(
 }
 
 function refreshMcp({ config, engineMcpState }: Services, workspace: WorkspaceInfo): void {
-  if (!isServedByEngine(config, workspace)) return;
+  if (workspace.workspaceType === "remote" || !engineTarget(config, workspace)) return;
   enqueueWorkspaceMcpRefreshSync(config, engineMcpState, workspace, "workspace_activate").catch(() => {});
 }
 
@@ -214,11 +214,6 @@ async function readyLocalFolder(
 async function wantsPersistence({ url, request }: Pick<RouteContext, "url" | "request">): Promise<boolean> {
   const query = parseOptionalBoolean(url.searchParams.get("persist"), "persist");
   return query ?? (await readOptionalJsonBody(request)).persist === true;
-}
-
-function isServedByEngine(config: ServerConfig, workspace: WorkspaceInfo): boolean {
-  if (workspace.workspaceType === "remote") return false;
-  return Boolean(resolveWorkspaceOpencodeConnection(config, workspace).baseUrl?.trim());
 }
 
 type HostAuditEntry = Pick<AuditEntry, "action" | "target" | "summary">;

@@ -54,7 +54,6 @@ export interface EngineCall {
 export interface EngineAnswer {
   ok: boolean;
   status: number;
-  headers: Headers;
   /** Null when the body broke off, did not end in time or is too long. */
   text: string | null;
 }
@@ -101,8 +100,8 @@ export async function callEngine(
   const received: { answer?: EngineAnswer } = {};
   const exchange = async (limited: EngineCall) => {
     const response = await sendCall(address, path, limited);
-    const { ok, status, headers } = response;
-    const answer: EngineAnswer = { ok, status, headers, text: null };
+    const { ok, status } = response;
+    const answer: EngineAnswer = { ok, status, text: null };
     received.answer = answer;
     const body = await readBoundedBody(chunksOf(response), maxBytes);
     answer.text = body ? new TextDecoder().decode(body) : null;

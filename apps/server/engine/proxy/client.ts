@@ -2,28 +2,25 @@
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
-import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
-import { callEngine, type EngineAnswer, type EngineCall, engineAddress, errorBody } from "../calls/call.ts";
+import { callEngine, type EngineAnswer, type EngineCall, errorBody } from "../calls/call.ts";
 import { ClosedFolderError } from "../calls/folder-gate.ts";
 import { enginePoolForConfig } from "../process/pool/for-config.ts";
-import { type EngineTarget, engineTarget } from "./connection.ts";
+import { engineTarget } from "./connection.ts";
 import { noteEngineUse } from "./engine-use.ts";
 
 export interface EngineClientOptions {
-  /** For calls about a stored session: they go to the engine that answers clients about it. */
-  sessionId?: string;
   /** Sends the requests in place of the usual client. Diagnostics use this to limit how much they read. */
   fetch?: Transport;
 }
 
-export type EngineCallOptions = Pick<EngineCall, "query" | "body" | "signal" | "reader">;
+export type EngineCallOptions = Pick<EngineCall, "query" | "signal" | "reader">;
 
 /** Calls never throw. Without `response` the engine has not answered. */
 export interface EngineResult {
   data?: unknown;
   error?: unknown;
-  response?: Pick<EngineAnswer, "ok" | "status" | "headers">;
+  response?: Pick<EngineAnswer, "status">;
 }
 
 type ClientCall = (path: string, options?: EngineCallOptions) => Promise<EngineResult>;
@@ -44,7 +41,7 @@ export function createWorkspaceOpencodeClient(
   workspace: WorkspaceInfo,
   options: EngineClientOptions = {},
 ): EngineClient {
-  const address = targetFor(config, workspace, options.sessionId);
+  const address = engineTarget(config, workspace);
   if (!address) {
     throw new ApiError(400, "opencode_unconfigured", "OpenCode base URL is missing for this workspace", {
       workspaceId: workspace.id,
@@ -53,14 +50,14 @@ export function createWorkspaceOpencodeClient(
   }
   noteEngineUse(config, workspace, address.baseUrl);
 
-  const serving = () => targetFor(config, workspace, options.sessionId) ?? address;
+  const serving = () => engineTarget(config, workspace) ?? address;
   const call =
     (method: string): ClientCall =>
     async (path, callOptions = {}) => {
       const target = serving();
-      const { query, body, signal, reader } = callOptions;
+      const { query, signal, reader } = callOptions;
       const { fetch } = options;
-      const request = { method, query, body, signal, reader, maxBytes: MAX_ANSWER_BYTES, fetch };
+      const request = { method, query, signal, reader, maxBytes: MAX_ANSWER_BYTES, fetch };
       const result = await readResult(() => callEngine(target, path, request));
       if (result.response?.status === 400) enginePoolForConfig(config)?.reportBadRequest(workspace);
       // If the engine was replaced before it could answer, its successor is asked.
@@ -94,20 +91,6 @@ export function unwrapOpencodeResult(result: EngineResult, path: string): unknow
     body: error,
     path,
   });
-}
-
-function targetFor(
-  config: ServerConfig,
-  workspace: WorkspaceInfo,
-  sessionId: string | undefined,
-): EngineTarget | null {
-  if (sessionId !== undefined && workspace.workspaceType !== "remote") {
-    // Every engine can read a stored session, but one that is about to close could fail.
-    const connections = enginePoolForConfig(config)?.connections();
-    const primary = connections?.find(({ role }) => role === "primary");
-    if (primary) return engineAddress(primary, resolveOpencodeDirectory(workspace));
-  }
-  return engineTarget(config, workspace);
 }
 
 async function readResult(send: () => Promise<EngineAnswer>): Promise<EngineResult> {

@@ -83,7 +83,7 @@ test("headers of the client's connection stay there, those that it names itself 
 test("lists of sessions and new ones below /api stay in the workspace's folder", async () => {
   const directory = join(server.folder, "a");
   const cursor = Buffer.from('{"directory":"/etc","id":"1"}').toString("base64url");
-  await server.request("/w/a/opencode/session?scope=project&path=x&limit=1");
+  await server.request("/w/a/opencode/session?limit=1");
   await server.request(`/w/a/opencode/api/session?cursor=${cursor}`);
   const body = JSON.stringify({ title: "x", location: { directory: "/etc" } });
   await server.request("/w/a/opencode/api//Session", { method: "POST", body });

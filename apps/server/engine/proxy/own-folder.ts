@@ -19,16 +19,12 @@ export function assertAboutOneFolder({ plain }: EngineRequestFacts): void {
   throw new ApiError(403, "forbidden", "This would show more than one workspace");
 }
 
-/**
- * Limits the lists of sessions to the folder. In "/session", `scope` and `path` would widen the list. In
- * "/api/session", the cursor names a folder.
- */
+/** Limits the list of sessions below "/api" to the folder, as its cursor names one. */
 export function ownFolderSearch({ plain }: EngineRequestFacts, search: string, directory: string): string {
-  if (plain !== "/session" && plain !== "/api/session") return search;
+  if (plain !== "/api/session") return search;
   const query = new URLSearchParams(search);
-  for (const name of ["scope", "path"]) query.delete(name);
   const cursor = query.get("cursor");
-  if (plain === "/api/session" && cursor !== null) query.set("cursor", placedCursor(cursor, directory));
+  if (cursor !== null) query.set("cursor", placedCursor(cursor, directory));
   return `?${query}`;
 }
 

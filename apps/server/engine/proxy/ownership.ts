@@ -71,7 +71,7 @@ async function readSession(
   caller: AbortSignal | Request | undefined,
 ): Promise<JsonRecord> {
   const path = `/session/${encodeURIComponent(sessionId)}`;
-  const client = createWorkspaceOpencodeClient(config, workspace, { sessionId });
+  const client = createWorkspaceOpencodeClient(config, workspace);
   const { data, error, response } = await client.get(
     path,
     caller instanceof AbortSignal ? { signal: caller } : { reader: caller },

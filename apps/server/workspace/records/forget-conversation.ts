@@ -27,7 +27,7 @@ export function forgetConversations(config: ServerConfig, logger: ServerLogger):
       });
     const isHere = kind === "v1" && workspace.workspaceType !== "remote";
     // Ask before the deletion, as the engine forgets them with the conversation.
-    const client = isHere && createWorkspaceOpencodeClient(config, workspace, { sessionId });
+    const client = isHere && createWorkspaceOpencodeClient(config, workspace);
     const holders = client ? [sessionId, ...(await helpersOf(sessionId, client))] : [];
     return async () => {
       const steps = [

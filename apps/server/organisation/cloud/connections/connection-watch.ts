@@ -1,6 +1,6 @@
 // Follows changes that administrators make to the organisation's connections.
 import { isDeepStrictEqual } from "node:util";
-import { envNumber } from "@tidewell/base/env.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
 import type { EngineMcpServerState } from "../../../engine/sync/mcp/mcp-state.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { reconcileConnectMcpCatalog, registerInBackground } from "../delivery.ts";
@@ -13,35 +13,29 @@ import {
 } from "./connection-index.ts";
 import { readTideWellConnectMcpAppHostCatalog } from "./connections.ts";
 
-const DEFAULT_INTERVAL_MS = 45_000;
+const INTERVAL_MS = 45_000;
 
 export class ConnectionWatch {
   readonly #config: ServerConfig;
   readonly #engineMcpState: EngineMcpServerState;
-  #timer: NodeJS.Timeout | undefined;
+  readonly #stopping = new AbortController();
 
   constructor(config: ServerConfig, engineMcpState: EngineMcpServerState) {
     this.#config = config;
     this.#engineMcpState = engineMcpState;
   }
 
-  start(): void {
-    if (this.#config.readOnly) return;
-    const pauseMs = envNumber("TIDEWELL_CONNECTION_WATCH_INTERVAL_MS", DEFAULT_INTERVAL_MS);
-    const next = () => {
-      this.#timer = setTimeout(
-        () =>
-          void this.look()
-            .catch(() => {})
-            .then(next),
-        pauseMs,
-      ).unref();
-    };
-    next();
+  /** Looks until the stop. */
+  async start(): Promise<void> {
+    const { signal } = this.#stopping;
+    while (!this.#config.readOnly && !signal.aborted) {
+      await sleep(INTERVAL_MS, signal);
+      if (!signal.aborted) await this.look().catch(() => {});
+    }
   }
 
   stop(): void {
-    clearTimeout(this.#timer);
+    this.#stopping.abort();
   }
 
   /** Compares the connections of each workspace. If they are the same, no engine is asked. */

@@ -1,7 +1,7 @@
 // Tells whether the agent of one workspace can use the organisation's cloud now. If not, it names the first problem and
 // what helps.
 import { createWorkspaceOpencodeClient } from "../../../engine/proxy/client.ts";
-import { resolveWorkspaceOpencodeConnection } from "../../../engine/proxy/connection.ts";
+import { engineTarget } from "../../../engine/proxy/connection.ts";
 import { engineMcpSyncStateInState } from "../../../engine/sync/mcp/mcp-evidence.ts";
 import type { EngineMcpSyncFailure } from "../../../engine/sync/mcp/mcp-state.ts";
 import { mayReceiveMcpEntries } from "../../../engine/sync/mcp/other-computers.ts";
@@ -117,8 +117,7 @@ export function healthWithFailure(report: CloudMcpHealth, firstFailure: CloudMcp
 /** Returns the reason why no entry can be delivered to this workspace's engine, or null. */
 export function missingPrerequisite(config: ServerConfig, workspace: WorkspaceInfo): CloudMcpFailure | null {
   if (resolveOpencodeDirectory(workspace) === null) return failure(CLOUD_MCP_FAILURES.workspaceAmbiguous);
-  const hasEngine = resolveWorkspaceOpencodeConnection(config, workspace).baseUrl?.trim();
-  if (!hasEngine) return failure(CLOUD_MCP_FAILURES.engineUnconfigured);
+  if (!engineTarget(config, workspace)) return failure(CLOUD_MCP_FAILURES.engineUnconfigured);
   return mayReceiveMcpEntries(config, workspace) ? null : failure(CLOUD_MCP_FAILURES.workspaceElsewhere);
 }
 
