@@ -137,7 +137,8 @@ async function startApp() {
       const [{ id }] = list;
       const state = { selectedId: id, activeId: id, watchedId: id, workspaces: list };
       await writeFile(join(userData, "tidewell-workspaces.json"), JSON.stringify(state));
-      await writeFile(join(userData, "trusted-folders.json"), JSON.stringify(Object.values(folders)));
+      const trusted = Object.values(folders).map((path) => [path, { isTrusted: true }]);
+      await writeFile(join(userData, "trusted-folders.json"), JSON.stringify(Object.fromEntries(trusted)));
     },
   });
   const { evaluate, isReady, press, type, send: command } = desktop;

@@ -8,6 +8,7 @@ import { mkdir, mkdtemp, open, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { connect } from "./desktop.mjs";
 import { ENGINE_ENV } from "./engine.mjs";
 
 const root = resolve(import.meta.dirname, "..");
@@ -137,20 +138,9 @@ async function readPage(portFile) {
     const targets = JSON.parse(await (await fetch(`http://127.0.0.1:${port}/json/list`)).text());
     return targets.find(({ type, url }) => type === "page" && url.endsWith("/index.html"));
   });
-  const { WebSocket } = await import("undici");
-  const socket = new WebSocket(target.webSocketDebuggerUrl);
-  await new Promise((open) => {
-    socket.onopen = open;
-  });
-  const evaluate = (expression) => {
-    const answer = new Promise((take) => {
-      socket.onmessage = ({ data }) => take(JSON.parse(data).result?.result?.value);
-    });
-    socket.send(
-      JSON.stringify({ id: 1, method: "Runtime.evaluate", params: { expression, returnByValue: true } }),
-    );
-    return answer;
-  };
+  const send = await connect(target.webSocketDebuggerUrl);
+  const evaluate = async (expression) =>
+    (await send("Runtime.evaluate", { expression, returnByValue: true })).result.value;
   return patiently(() =>
     evaluate(`(() => {
       const entries = [...performance.getEntriesByType("paint"), ...performance.getEntriesByType("mark")];

@@ -160,7 +160,7 @@ async function targetsAt(port) {
 }
 
 /** Connects, and returns the function that sends commands of the DevTools protocol. */
-async function connect(url) {
+export async function connect(url) {
   const socket = new WebSocket(url);
   await once(socket, "open");
   const waiting = new Map();

@@ -70,11 +70,11 @@ async function measureServer() {
     if (IS_REAL) return;
     const body = { parts: [{ type: "text", text: `/slow ${STREAM_MS}` }] };
     await call("POST", `/workspace/${ids[0]}/opencode/session/${LONG}/prompt_async`, { body });
-    const sent = await sumOf(pid, "wchar", isEngine);
+    const sent = await sumOf(pid, "io", "wchar", isEngine);
     await sleep(STREAM_MS);
     rows.push([
       "read by task recovery in 20 s",
-      ((await sumOf(pid, "wchar", isEngine)) - sent) / 1024,
+      ((await sumOf(pid, "io", "wchar", isEngine)) - sent) / 1024,
       "KiB",
     ]);
   } finally {
@@ -106,7 +106,11 @@ async function measureReload() {
       rows.push([`longest pause between words at a reload ${of}`, Math.max(...pauses), "ms"]);
       rows.push([`"Stop" after it ${of}`, performance.now() - stopped, "ms"]);
       rows.push([`the reload itself ${of}`, reloadMs, "ms"]);
-      rows.push([`the engines' memory then ${of}`, (await memoryOf(pid, isEngine)) / 1024, "MiB"]);
+      rows.push([
+        `the engines' memory then ${of}`,
+        (await sumOf(pid, "status", "RssAnon", isEngine)) / 1024,
+        "MiB",
+      ]);
     } finally {
       leaving.abort();
       await stop();
@@ -171,7 +175,7 @@ async function measureEarlierMessages({ act, click, evaluate }) {
 async function measureStreaming({ pid, act, evaluate, send }) {
   await act("conversation.new");
   await act("prompt.send", { text: `/talk ${STREAM_MS}` });
-  const written = await sumOf(pid, "write_bytes", isChromium);
+  const written = await sumOf(pid, "io", "write_bytes", isChromium);
   const end = sleep(STREAM_MS);
   await evaluate('document.querySelector(".composer textarea").focus()');
   const pressed = [];
@@ -184,7 +188,7 @@ async function measureStreaming({ pid, act, evaluate, send }) {
   }
   rows.push(["a key while an answer streams", middle(pressed), "ms"]);
   await end;
-  const bytes = (await sumOf(pid, "write_bytes", isChromium)) - written;
+  const bytes = (await sumOf(pid, "io", "write_bytes", isChromium)) - written;
   rows.push(["written by Chromium in 20 s of streaming", bytes / 1024 ** 2, "MiB"]);
 }
 
@@ -247,24 +251,13 @@ function isChromium(command) {
   return command.includes("chromium");
 }
 
-/** Adds up a counter of `/proc/<pid>/io` over the matching processes below this one. */
-async function sumOf(pid, counter, isMeant) {
+/** Adds up a number of `/proc/<pid>/<file>` over the matching processes below this one. Memory is in KiB there. */
+async function sumOf(pid, file, name, isMeant) {
   let sum = 0;
   for (const child of await descendants(pid)) {
-    const read = (name) => readFile(`/proc/${child}/${name}`, "utf8").catch(() => "");
+    const read = (one) => readFile(`/proc/${child}/${one}`, "utf8").catch(() => "");
     if (isMeant(await read("cmdline")))
-      sum += Number(new RegExp(`^${counter}: (\\d+)`, "m").exec(await read("io"))?.[1] ?? 0);
-  }
-  return sum;
-}
-
-/** Returns the private memory of the matching processes, in KiB. */
-async function memoryOf(pid, isMeant) {
-  let sum = 0;
-  for (const child of await descendants(pid)) {
-    const read = (name) => readFile(`/proc/${child}/${name}`, "utf8").catch(() => "");
-    if (isMeant(await read("cmdline")))
-      sum += Number(/^RssAnon:\s+(\d+)/m.exec(await read("status"))?.[1] ?? 0);
+      sum += Number(new RegExp(`^${name}:\\s+(\\d+)`, "m").exec(await read(file))?.[1] ?? 0);
   }
   return sum;
 }

@@ -85,7 +85,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
       return shown !== undefined && (await realFolder(shown, SHOWN_MS)) === path;
     },
   });
-  consent.noteFormer().catch((error) => console.warn("[folders] could not be looked at", error));
+  consent.noteOwnFolder().catch((error) => console.warn("[folders] could not be looked at", error));
   const workspaceStore = createWorkspaceStore({
     app,
     consent,

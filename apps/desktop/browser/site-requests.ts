@@ -3,6 +3,7 @@
 import { runDetachedTask } from "../app/process-resilience.ts";
 import { type Download, type Page, SHELL_WORLD } from "../shell/index.ts";
 import { originOf } from "./addresses.ts";
+import { shortened } from "./agent/piece.ts";
 import type { BrowserApprovals } from "./approvals.ts";
 import { answerDialog } from "./dialogs.ts";
 import { safeFileName, takeDownload } from "./downloads.ts";
@@ -96,7 +97,7 @@ export function serveSites(needs: SiteRequestNeeds): void {
         tabId: tab.tabId,
         title: "Open another program?",
         message: `${originOf(currentUrl(tab))} wants to open a link in another program.`,
-        detail: shortened(url),
+        detail: shortened(url, MAX_SHOWN),
         approveLabel: "Open",
       });
       if (isAgreed) await needs.openOutside(url);
@@ -110,7 +111,7 @@ function mayLeadIntoApp(tab: BrowserTab, url: string, approvals: BrowserApproval
     tabId: tab.tabId,
     title: "Open this link in the app?",
     message: `${originOf(currentUrl(tab))} wants to open a link in this app.`,
-    detail: shortened(url),
+    detail: shortened(url, MAX_SHOWN),
     approveLabel: "Open",
   });
 }
@@ -134,8 +135,4 @@ async function mayHandOver(
   });
   if (!isAgreed) unwanted.set(page, documentId);
   return isAgreed;
-}
-
-function shortened(url: string): string {
-  return url.length > MAX_SHOWN ? `${url.slice(0, MAX_SHOWN)}…` : url;
 }

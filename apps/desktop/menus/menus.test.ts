@@ -182,7 +182,8 @@ describe("context menus", () => {
     // Undo and Redo have nothing to do; "Cut" comes first.
     await press("ArrowDown", "Enter");
     await expect.poll(() => run("document.querySelector('#field').value")).toBe("");
-    expect(await desk.clipboard.readText()).toBe("some words");
+    await openPartition("app", app).setPermission("clipboard-read", "granted");
+    expect(await run("navigator.clipboard.readText()")).toBe("some words");
     await clickOn("#field");
     await expect.poll(() => isDrawn("tidewell-menu")).toBe(true);
     await press("ArrowUp", "ArrowUp", "Enter");

@@ -1,5 +1,5 @@
-// Runs in pages shown inside the app's window. Reports the shape of the pointer and what was copied, takes what is
-// pasted, and does what a browser's own window would.
+// Runs in pages shown inside the app's window. Reports the shape of the pointer and each copy, and does what a browser's
+// own window would.
 () => {
   let told = "";
   const cursorAt = (event) => {

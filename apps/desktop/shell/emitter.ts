@@ -5,7 +5,6 @@ type Handler<Value> = (value: Value) => void;
 /** The subscribing side, as handed to others. */
 export interface Notices<Events> {
   on<Name extends keyof Events>(name: Name, handler: Handler<Events[Name]>): () => void;
-  once<Name extends keyof Events>(name: Name, handler: Handler<Events[Name]>): () => void;
   /** Waits for the next notice of this name, however long it takes. */
   next<Name extends keyof Events>(name: Name): Promise<Events[Name]>;
 }
@@ -24,16 +23,13 @@ export class Emitter<Events> implements Notices<Events> {
     };
   }
 
-  once<Name extends keyof Events>(name: Name, handler: Handler<Events[Name]>): () => void {
-    const off = this.on(name, (value) => {
-      off();
-      handler(value);
-    });
-    return off;
-  }
-
   next<Name extends keyof Events>(name: Name): Promise<Events[Name]> {
-    return new Promise((resolve) => this.once(name, resolve));
+    return new Promise((resolve) => {
+      const off = this.on(name, (value) => {
+        off();
+        resolve(value);
+      });
+    });
   }
 
   /** Calls the handlers. If one throws, the error is reported, and the others still hear the notice. */

@@ -12,7 +12,7 @@
 //   await window.show();
 //
 //   const browser = openPartition("persist:tidewell-browser", app);
-//   const view = attachTabView(window, await browser.createPage({ url: "https://example.org" }));
+//   const view = attachTabView(window, await browser.createPage());
 //   await view.place({ x, y, width, height });
 
 /** The program: names, folders, switches, one instance for each profile, quitting, starting again. */
@@ -45,7 +45,7 @@ export type { FileFilter, MessageBox, OpenDialog, SaveDialog } from "./desk/dial
 export type { MenuItem, Popup } from "./desk/popup-menu.ts";
 export type { SecureStorage } from "./desk/secure-storage.ts";
 /**
- * The type behind every `on`, `once` and `next` here. `Emitter` is the sending side, for fakes and for the app's own
+ * The type behind every `on` and `next` here. `Emitter` is the sending side, for fakes and for the app's own
  * notices.
  */
 export { Emitter, type Notices } from "./emitter.ts";

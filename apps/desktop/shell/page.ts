@@ -228,8 +228,6 @@ export interface Page extends Notices<PageEvents> {
    */
   startScreencast(kind: "exact" | "quick"): Promise<void>;
   stopScreencast(): Promise<void>;
-  capture(options?: { format?: "png" | "jpeg"; quality?: number; fullPage?: boolean }): Promise<Buffer>;
-  pdf(): Promise<Buffer>;
   /** Returns the bytes of something that the page has loaded, such as an image. */
   resource(url: string): Promise<Buffer>;
   /** Sends a command of the DevTools protocol, for what this interface lacks. */

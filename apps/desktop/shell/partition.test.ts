@@ -185,7 +185,7 @@ describe("a page of the built-in browser", () => {
     await expect.poll(() => inFrame(1, `getComputedStyle(${button}).display`).catch(() => "")).toBe("none");
     await inFrame(1, `${button}.click()`);
     // Taking pictures gives the browser time to begin printing.
-    for (let picture = 0; picture < 5; picture++) await page.capture();
+    for (let picture = 0; picture < 5; picture++) await page.send("Page.captureScreenshot");
     expect(await isThere()).toBe(true);
     await page.close();
   });

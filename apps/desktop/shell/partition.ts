@@ -109,7 +109,6 @@ export interface PartitionEvents {
 }
 
 export interface PageOptions {
-  url?: string;
   width?: number;
   height?: number;
   /** Scripts of this page alone. They run after those of the partition. */

@@ -44,8 +44,8 @@ afterAll(() => host?.remove());
 
 /** Returns the colour that the window shows at a point. */
 async function colour(x: number, y: number): Promise<unknown> {
-  const picture = (await window.page.capture()).toString("base64");
-  return window.page.run(`createImageBitmap(new Blob([Uint8Array.fromBase64("${picture}")])).then((image) => {
+  const { data } = await window.page.send("Page.captureScreenshot");
+  return window.page.run(`createImageBitmap(new Blob([Uint8Array.fromBase64("${data}")])).then((image) => {
     const context = new OffscreenCanvas(image.width, image.height).getContext("2d");
     context.drawImage(image, 0, 0);
     const [red, green, blue] = context.getImageData(${x}, ${y}, 1, 1).data;

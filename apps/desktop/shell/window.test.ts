@@ -48,14 +48,13 @@ describe("an app window", () => {
     await expect.poll(() => run("document.title")).toBe("Acme Work day");
   });
 
-  it("minimises, restores and moves", async () => {
+  it("minimises, fills the screen and restores", async () => {
     await window.minimize();
     expect(await window.state()).toBe("minimized");
     await window.setState("maximized");
     expect(await window.state()).toBe("maximized");
     await window.restore();
-    await window.setBounds({ x: 40, y: 30, width: 700, height: 500 });
-    expect(await window.bounds()).toEqual({ x: 40, y: 30, width: 700, height: 500 });
+    expect(await window.state()).toBe("normal");
   });
 
   it("tells of the user's wish to close it, and takes neither a reload nor the app's own closing for one", async () => {

@@ -65,8 +65,6 @@ export interface AppWindow extends Notices<WindowEvents> {
   restore(): Promise<void>;
   state(): Promise<WindowState>;
   setState(state: WindowState): Promise<void>;
-  bounds(): Promise<Bounds>;
-  setBounds(bounds: Partial<Bounds>): Promise<void>;
   /** Sets the title, which the page cannot change. */
   setTitle(title: string): void;
   /** Takes an icon as `WindowOptions` does. */
@@ -198,7 +196,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     const fits = `screen.availWidth >= ${width} && screen.availHeight >= ${height}`;
     if (!this.host.headless && !(await this.page.run(fits))) return this.setState("maximized");
     await this.setState("normal");
-    await this.setBounds(this.#size);
+    await this.page.setBrowserWindow({ width, height });
+    // Without a display, the browser would keep room for bars that nobody sees.
+    if (this.host.headless) await this.page.setSize(width, height);
   }
 
   async focus(): Promise<void> {
@@ -228,23 +228,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     await this.page.setBrowserWindow({ windowState });
     // The window manager takes its time, and may refuse.
     for (let look = 0; look < 25 && (await this.state()) !== windowState; look++) await sleep(20);
-  }
-
-  async bounds(): Promise<Bounds> {
-    const { left = 0, top = 0, width = 0, height = 0 } = (await this.page.browserWindow()).bounds;
-    return { x: left, y: top, width, height };
-  }
-
-  async setBounds({ x, y, width, height }: Partial<Bounds>): Promise<void> {
-    await this.page.setBrowserWindow({
-      ...(x !== undefined && { left: Math.round(x) }),
-      ...(y !== undefined && { top: Math.round(y) }),
-      ...(width !== undefined && { width: Math.round(width) }),
-      ...(height !== undefined && { height: Math.round(height) }),
-    });
-    // Without a display, the browser would keep room for bars that nobody sees.
-    if (this.host.headless && width !== undefined && height !== undefined)
-      await this.page.setSize(width, height);
   }
 
   setTitle(title: string): void {

@@ -4,7 +4,13 @@ import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { changeFile, jsonFileText, writeFileAtomic } from "@tidewell/base/files.ts";
 import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
-import { isRecord, isText, type JsonRecord, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
+import {
+  ensurePlainObject,
+  isRecord,
+  type JsonRecord,
+  parseJsonOrNothing,
+  textMembers,
+} from "@tidewell/base/values.ts";
 import type { OwnChange } from "@tidewell/server/platform/model/types.ts";
 import type { FolderFind } from "@tidewell/server/workspace/trust/folder-finds.ts";
 import { fingerprint } from "@tidewell/server/workspace/trust/own-work.ts";
@@ -14,13 +20,11 @@ const MAX_FILE_BYTES = 16 * 1024 * 1024;
 interface Opened {
   /** True if the person has said yes to whoever made the folder, also to their later changes. */
   isTrusted: boolean;
-  /** Fingerprints of the known files in the folder and above it, by path. */
-  known: Map<string, string>;
   /**
-   * Set for a folder from before fingerprints were kept: all that lies there counts as known, but for programs outside
-   * this list, if there is one.
+   * Fingerprints of the known files in the folder and above it, by path. Undefined for the app's own folder until its
+   * contents are noted: all that lies there counts as known.
    */
-  former?: { programs?: readonly string[] };
+  known: Map<string, string> | undefined;
 }
 
 /** `ownFolder` was made by the app itself, so nobody else's files come with it. */
@@ -30,25 +34,17 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
   const versionOf = (path: string, print: string) => `${print} ${path}`;
   const read = async (): Promise<Map<string, Opened>> => {
     const text = await readBoundedRegularTextFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(() => "");
-    const stored = parseJsonOrNothing(text);
     const opened = new Map<string, Opened>([
-      [await realFolder(ownFolder), { isTrusted: false, known: new Map(), former: {} }],
+      [await realFolder(ownFolder), { isTrusted: false, known: undefined }],
     ]);
-    // Older versions kept a list of folders, or fingerprints of their contents, and used the name under which a folder
-    // was opened.
-    const entries = isRecord(stored)
-      ? Object.entries(stored)
-      : textsIn(stored).map((path) => [path, true] as const);
-    for (const [path, entry] of entries) {
+    for (const [path, entry] of Object.entries(ensurePlainObject(parseJsonOrNothing(text))))
       if (isRecord(entry)) opened.set(path, openedFrom(entry));
-      else opened.set(await realFolder(path), { isTrusted: true, known: new Map(), former: {} });
-    }
     return opened;
   };
   const write = (opened: Map<string, Opened>) => {
-    const entries = [...opened].map(([path, { isTrusted, known, former }]) => [
+    const entries = [...opened].map(([path, { isTrusted, known }]) => [
       path,
-      former ? { isTrusted, ...former } : { isTrusted, known: Object.fromEntries(known) },
+      { isTrusted, known: known && Object.fromEntries(known) },
     ]);
     return writeFileAtomic(filePath, jsonFileText(Object.fromEntries(entries)), { mode: 0o600 });
   };
@@ -63,12 +59,12 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
     async covers(text: string): Promise<boolean> {
       const opened = await read();
       const isCovered = [...opened].some(
-        ([path, { isTrusted, former }]) => (isTrusted || former) && liesWithin(path, text),
+        ([path, { isTrusted, known }]) => (isTrusted || !known) && liesWithin(path, text),
       );
       return isCovered || isKnown(opened, text, await fingerprint("text", text));
     },
     /** Returns the folders whose contents still have to be noted. */
-    former: async () => [...(await read())].flatMap(([path, { former }]) => (former ? [path] : [])),
+    unnoted: async () => [...(await read())].flatMap(([path, { known }]) => (known ? [] : [path])),
     /** Returns the finds about which the person has to be asked. */
     async newIn(path: string, finds: readonly FolderFind[]): Promise<FolderFind[]> {
       const isNews = newsFor(path, finds, await read());
@@ -79,7 +75,7 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
     add: (path: string, finds: readonly FolderFind[], isYes: boolean) =>
       change(async (opened) => {
         const entry = opened.get(path);
-        if (entry && !entry.former && !isYes) return false;
+        if (entry?.known && !isYes) return false;
         const known = new Map(entry?.known);
         for (const { kind, name } of finds) {
           if (kind !== "repository" && kind !== "started") known.set(name, await fingerprint(kind, name));
@@ -96,7 +92,7 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
     noteOwn: (path: string, changes: readonly OwnChange[]) =>
       change((opened) => {
         const entry = opened.get(path);
-        if (!entry || entry.former) return false;
+        if (!entry?.known) return false;
         const own = changes.filter(
           ({ path: file, before }) =>
             before === undefined || isKnown(opened, file, before) || replaced.has(versionOf(file, before)),
@@ -125,7 +121,7 @@ function newsFor(path: string, finds: readonly FolderFind[], opened: ReadonlyMap
       liesWithin(repository.folder, folder) &&
       opened.get(repository.folder)?.isTrusted === true);
   return async ({ kind, name, folder, isProgram }: FolderFind): Promise<boolean> => {
-    if (entry?.former) return isProgram && entry.former.programs?.includes(name) === false;
+    if (entry && !entry.known) return false;
     // The person's own programs load what lies there, which may have been unpacked in a trusted repository.
     if (kind === "started") return !entry;
     if (kind === "repository") return !entry && !opened.has(folder) && !isTrusted(folder);
@@ -137,14 +133,13 @@ function newsFor(path: string, finds: readonly FolderFind[], opened: ReadonlyMap
 /** Whether a file is known in any of the folders, by its name alone or with this fingerprint. */
 function isKnown(opened: ReadonlyMap<string, Opened>, path: string, print?: string): boolean {
   return [...opened.values()].some(({ known }) =>
-    print === undefined ? known.has(path) : known.get(path) === print,
+    print === undefined ? known?.has(path) : known?.get(path) === print,
   );
 }
 
-function openedFrom({ isTrusted, known, programs }: JsonRecord): Opened {
-  const entry = { isTrusted: isTrusted === true, known: new Map<string, string>() };
-  if (!isRecord(known))
-    return { ...entry, former: Array.isArray(programs) ? { programs: textsIn(programs) } : {} };
-  for (const [path, print] of Object.entries(known)) if (isText(print)) entry.known.set(path, print);
-  return entry;
+function openedFrom({ isTrusted, known }: JsonRecord): Opened {
+  return {
+    isTrusted: isTrusted === true,
+    known: isRecord(known) ? new Map(Object.entries(textMembers(known))) : undefined,
+  };
 }

@@ -5,7 +5,7 @@ export const TRUSTS_ALL: FolderConsent = {
   mayOpen: async () => true,
   reconsider: () => {},
   forget: async () => {},
-  noteFormer: async () => {},
+  noteOwnFolder: async () => {},
   guard: { objection: async () => undefined, isAgreed: async () => true, noteOwn: async () => {} },
   askAboutSettings: () => true,
 };

@@ -271,34 +271,14 @@ it("asks nothing more about the parts of a trusted repository, but for programs 
   expect(await mayOpen(join(folder, "packages/other"))).toBe(false);
 });
 
-it.each([
-  ["a list of folders", (path: string) => [path, "/other"]],
-  ["fingerprints", (path: string) => ({ [path]: ["0a1b"], "/other": true })],
-  [
-    "programs",
-    (path: string) => ({ [path]: { programs: [`${path}/.opencode/tools/a.ts`] }, "/other": true }),
-  ],
-])("takes all for known in the folders of an older version, which kept %s", async (kept, stored) => {
-  await put("AGENTS.md", ".opencode/tools/a.ts", ".claude/skills/a/SKILL.md");
-  const link = join(folder, "../link");
-  await symlink(folder, link);
-  await writeFile(filePath, JSON.stringify(stored(kept === "programs" ? folder : link)));
-  await consent().noteFormer();
-  expect(await objection(consent())).toBeUndefined();
-  await put(".opencode/tools/b.ts");
-  shown = "";
-  expect(await objection(consent())).toBeDefined();
-  await rm(join(folder, ".opencode/tools/b.ts"));
-  await writeFile(join(folder, "AGENTS.md"), "Other words");
-  if (kept === "programs") expect(await objection(consent())).toBeDefined();
-  else expect(await objection(consent())).toBeUndefined();
-});
-
-it("takes for known what lies in the app's own folder when it first opens", async () => {
+it.each<[string, (consent: FolderConsent) => Promise<unknown>]>([
+  ["at the start", ({ noteOwnFolder }) => noteOwnFolder()],
+  ["when it first opens", ({ mayOpen }) => mayOpen(folder)],
+])("takes for known what lies in the app's own folder %s", async (_, note) => {
   folder = ownFolder;
   shown = "";
   await put("AGENTS.md", ".opencode/plugins/a.js");
-  expect(await consent().mayOpen(folder)).toBe(true);
+  await note(consent());
   expect(await objection(consent())).toBeUndefined();
   await consent().forget(folder);
   expect(await objection(consent())).toBeUndefined();

@@ -137,14 +137,14 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
       mayOpen(await realFolder(name), broughtFrom),
 
     /**
-     * Notes what lies in the folders that were opened before fingerprints were kept. The person has made or agreed to
-     * it. Call this at the start, before anything else comes there.
+     * Notes what lies in the app's own folder already, even if it was never opened. Call this at the start, before
+     * anything else comes there.
      */
-    async noteFormer(): Promise<void> {
-      for (const path of await agreed.former()) {
+    async noteOwnFolder(): Promise<void> {
+      for (const path of await agreed.unnoted()) {
         if ((await askFolder(path)).realPath === undefined) continue;
-        const { finds, news } = await lookAt(path);
-        if (news.length === 0) await agreed.add(path, finds, false);
+        const { finds } = await lookAt(path);
+        await agreed.add(path, finds, false);
       }
     },
 

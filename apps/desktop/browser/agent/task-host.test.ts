@@ -110,8 +110,6 @@ class HangingPage extends Emitter<PageEvents> implements Page {
   setSize = never;
   startScreencast = never;
   stopScreencast = never;
-  capture = never;
-  pdf = never;
   resource = never;
   send = never;
   sendInFrame = never;

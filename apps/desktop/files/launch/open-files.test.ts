@@ -6,6 +6,8 @@ import { pathToFileURL } from "node:url";
 import { addCopy } from "@tidewell/server/engine/calls/kept-copies.ts";
 import { ownPathOf } from "@tidewell/types/attached-path.ts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { HAS_DRIVES, plugIn } from "../../../../tests/support/drive.ts";
+import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { getApplicationsForFile, openWithApp } from "./applications.ts";
 import { getFileIcon } from "./icons.ts";
 import { openFileInWorkspace, openPath, revealItemInDir } from "./open-files.ts";
@@ -94,6 +96,19 @@ it("opens an attached file itself, wherever it lies, and its copy once it is gon
   await writeFile(join(folder, "copy/other.md"), "");
   const other = `${folder}/data/conversation-files/../../copy/other.md`;
   expect(await openFileInWorkspace(desk, work, other)).toMatchObject({ action: "revealed" });
+});
+
+it.runIf(HAS_DRIVES)("tells of a drive that hangs, whatever letters the file's name has", async () => {
+  vi.stubEnv("TIDEWELL_FOLDER_ANSWER_MS", "500");
+  const place = await temporaryFolder();
+  const drive = await plugIn(join(place, "drive"), "work/");
+  const root = join(place, "drive/work");
+  await drive.hang();
+  for (const name of ["plan.md", "Übersicht.md"]) {
+    const answer = await openFileInWorkspace(desk, root, join(root, name));
+    expect(answer).toEqual({ ok: false, error: "The drive with this workspace doesn't answer." });
+  }
+  drive.goOn();
 });
 
 it("takes files by their address, and leaves all other addresses alone", async () => {

@@ -49,12 +49,11 @@ export async function openFileInWorkspace(
   let action: "opened" | "revealed" = "opened";
   const error = await problemOf(async () => {
     const named = localPathOf(target);
-    const path = await pathOnDisk(named);
     const launch = await resolveWorkspaceFileLaunch(workspaceRoot, named);
     if (launch.ok && DOCUMENTS.test(lookup(launch.path) || "")) return desk.openPath(launch.path);
     if (!launch.ok && launch.reason !== "outside") throw new Error(launch.error);
     action = "revealed";
-    await desk.showInFolder(path);
+    await desk.showInFolder(await pathOnDisk(named));
   });
   return error ? { ok: false, error } : { ok: true, action };
 }

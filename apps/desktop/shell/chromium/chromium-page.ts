@@ -292,22 +292,6 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     await this.session.send("Page.stopScreencast");
   }
 
-  async capture(
-    options: { format?: "png" | "jpeg"; quality?: number; fullPage?: boolean } = {},
-  ): Promise<Buffer> {
-    const { fullPage = false, ...image } = options;
-    const { data } = await this.session.send("Page.captureScreenshot", {
-      ...image,
-      captureBeyondViewport: fullPage,
-    });
-    return Buffer.from(data, "base64");
-  }
-
-  async pdf(): Promise<Buffer> {
-    const { data } = await this.session.send("Page.printToPDF", { printBackground: true });
-    return Buffer.from(data, "base64");
-  }
-
   async resource(url: string): Promise<Buffer> {
     for (const { id: frameId, session } of this.frames) {
       const found = await session.send("Page.getResourceContent", { frameId, url }).catch(() => undefined);

@@ -114,17 +114,14 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     if (first) {
       const page = await withDeadline(PAGE_MS, () => first);
       for (const [key, script] of Object.entries(options.scripts ?? {})) page.setScript(key, script);
-      if (options.url) void page.load(options.url).catch(() => {});
       return page;
     }
     const { token, arrived } = this.#expectPage(options);
     try {
-      const page = await withDeadline(PAGE_MS, async () => {
+      return await withDeadline(PAGE_MS, async () => {
         await requestPage(chromium, token, options, this.#host);
         return arrived;
       });
-      if (options.url) void page.load(options.url).catch(() => {});
-      return page;
     } finally {
       this.#expected.delete(token);
     }

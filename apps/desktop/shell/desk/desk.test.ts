@@ -292,7 +292,8 @@ describe("without a display", () => {
 
   it("the clipboard keeps text, and images of the page", async () => {
     await desk.clipboard.writeText("über\n'quoted'");
-    expect(await desk.clipboard.readText()).toBe("über\n'quoted'");
+    await openPartition("app", app).setPermission("clipboard-read", "granted");
+    expect(await window.page.run("navigator.clipboard.readText()")).toBe("über\n'quoted'");
     const pixel = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
     await window.page.run(`new Promise((loaded) => {
       document.body.append(Object.assign(new Image(), { src: "${pixel}", onload: () => loaded() }));

@@ -40,7 +40,6 @@ export interface DeskEvents {
 
 /** The system's clipboard. It is reached through a window of the app, so it needs one. */
 export interface Clipboard {
-  readText(): Promise<string>;
   writeText(text: string): Promise<void>;
   /** Copies an image. Takes the bytes of any image file that Chromium can show. */
   writeImage(file: Uint8Array): Promise<void>;
@@ -62,7 +61,6 @@ export interface Desk extends Notices<DeskEvents> {
   showInFolder(path: string): Promise<void>;
   readonly clipboard: Clipboard;
   readonly secureStorage: SecureStorage;
-  close(): void;
 }
 
 /** Makes the desk. `sealedFiles` are the files in which the app keeps what the secure storage has sealed. */
@@ -75,7 +73,6 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
   readonly clipboard: Clipboard;
   readonly #app: App;
   readonly #scripted: ScriptedDesk;
-  readonly #stopPower: () => void;
 
   constructor(app: App, sealedFiles: string[]) {
     super();
@@ -88,7 +85,7 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
       messageBox: (box) => this.messageBox(box),
     });
     this.clipboard = createClipboard(app);
-    this.#stopPower = app.headless ? () => {} : watchPower((event) => this.emit(event, undefined));
+    if (!app.headless) watchPower((event) => this.emit(event, undefined));
   }
 
   async messageBox(box: MessageBox): Promise<number> {
@@ -140,10 +137,6 @@ class ShellDesk extends Emitter<DeskEvents> implements Desk {
 
   async showInFolder(path: string): Promise<void> {
     await this.#open(dirname(resolve(path)));
-  }
-
-  close(): void {
-    this.#stopPower();
   }
 
   async #showBox(box: MessageBox): Promise<number> {
@@ -207,11 +200,9 @@ function createClipboard(app: App): Clipboard {
     const [window] = app.windows;
     if (!window) throw new Error("The clipboard needs a window");
     const { page } = window;
-    await openPartition("app", app).setPermission("clipboard-read", "granted");
     return page.runInFrame(page.mainFrame, script, { userGesture: true, world: SHELL_WORLD });
   };
   return {
-    readText: async () => String(await inWindow("navigator.clipboard.readText()")),
     writeText: async (text) => {
       await inWindow(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
     },

@@ -4,9 +4,9 @@ import { createInterface } from "node:readline";
 
 export type PowerEvent = "resume" | "unlock-screen";
 
-/** Begins the watch, and returns the function that ends it. Without the service, no notice ever comes. */
-export function watchPower(tell: (event: PowerEvent) => void): () => void {
-  if (process.platform !== "linux") return () => {};
+/** Begins the watch. Without the service, no notice ever comes. */
+export function watchPower(tell: (event: PowerEvent) => void): void {
+  if (process.platform !== "linux") return;
   const monitor = ["gdbus", "monitor", "--system", "--dest", "org.freedesktop.login1"];
   // `setpriv` ends the watcher with this process, however this process ends.
   const child = spawn("setpriv", ["--pdeathsig", "TERM", ...monitor], {
@@ -20,9 +20,6 @@ export function watchPower(tell: (event: PowerEvent) => void): () => void {
       if (event) tell(event);
     });
   }
-  return () => {
-    child.kill();
-  };
 }
 
 export function powerEventOf(line: string): PowerEvent | undefined {

@@ -3,18 +3,10 @@
 import type { EngineEvent } from "../server/events.ts";
 import type { Store } from "./state.ts";
 
-export class EngineFailures {
-  readonly #store: Store;
-
-  constructor(store: Store) {
-    this.#store = store;
-  }
-
-  /** Keeps the failure until the next turn begins. */
-  take({ conversationId, failure, isAtWork }: EngineEvent): void {
-    const failedTurns = new Map(this.#store.get().failedTurns);
-    if (failure) failedTurns.set(conversationId, failure);
-    else if (!isAtWork || !failedTurns.delete(conversationId)) return;
-    this.#store.set({ failedTurns });
-  }
+/** Keeps the failure until the next turn begins. */
+export function noteFailure(store: Store, { conversationId, failure, activity }: EngineEvent): void {
+  const failedTurns = new Map(store.get().failedTurns);
+  if (failure) failedTurns.set(conversationId, failure);
+  else if (!activity?.size || !failedTurns.delete(conversationId)) return;
+  store.set({ failedTurns });
 }

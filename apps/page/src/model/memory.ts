@@ -1,4 +1,5 @@
 // Remembers through a reload where the person was, and what they were writing.
+import { parseJsonOrNothing } from "../server/values.ts";
 
 export interface Memory {
   recall(name: string): string;
@@ -37,12 +38,7 @@ export function createMemory(storage: KeptValues): Memory {
 export function recallJson<T>(memory: Memory, name: string): T | undefined {
   const kept = memory.recall(name);
   // Most often there is nothing, and a failure is dear: the browser tells the desktop process of it.
-  if (!kept) return undefined;
-  try {
-    return JSON.parse(kept);
-  } catch {
-    return undefined;
-  }
+  return kept ? (parseJsonOrNothing(kept) as T | undefined) : undefined;
 }
 
 /** Names the draft of a conversation. A conversation that has not begun has one as well. */

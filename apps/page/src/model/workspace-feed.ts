@@ -5,7 +5,7 @@ import { type EngineEvent, readEvents, type TextNews } from "../server/events.ts
 import { createRefresher } from "../server/refresher.ts";
 import type { Activity, Conversation, Message } from "../server/shapes.ts";
 import { LAST_EVENT, pause, type SentMessage } from "./arrival.ts";
-import { EngineFailures } from "./engine-failures.ts";
+import { noteFailure } from "./engine-failures.ts";
 import { INTERRUPTED, LOST } from "./failure-words.ts";
 import { GrowingTexts } from "./growing-texts.ts";
 import type { State, Store } from "./state.ts";
@@ -32,7 +32,6 @@ const CHECKS_AT_REST = 10;
 
 export class WorkspaceFeed {
   readonly engine: EngineClient;
-  readonly #failures: EngineFailures;
   readonly #store: Store;
   readonly #onGone: (conversationId: string) => void;
   readonly #ended = new AbortController();
@@ -66,7 +65,6 @@ export class WorkspaceFeed {
   /** `onGone` is called when the open conversation no longer exists. */
   constructor(engine: EngineClient, store: Store, onGone: (conversationId: string) => void) {
     this.engine = engine;
-    this.#failures = new EngineFailures(store);
     this.#store = store;
     this.#onGone = onGone;
   }
@@ -226,7 +224,7 @@ export class WorkspaceFeed {
     // A piece of a text changes nothing that could be read from the engine.
     if (type === "message.part.delta") return;
     for (const listener of this.#listeners) listener(event);
-    this.#failures.take(event);
+    noteFailure(this.#store, event);
     if (/^(permission|question)\./.test(type)) this.#requests.soon();
     if (!conversationId) return;
     if (type === "session.deleted" && conversationId === shown) this.#readEnd().catch(() => {});
@@ -236,10 +234,10 @@ export class WorkspaceFeed {
   }
 
   async #takeActivity(event: EngineEvent): Promise<void> {
-    const { conversationId, isAtWork } = event;
+    const { conversationId, activity } = event;
     this.#toldActivities.set(conversationId, event);
     // Show the last words of the answer first.
-    if (!isAtWork && conversationId === this.#store.get().conversationId)
+    if (!activity?.size && conversationId === this.#store.get().conversationId)
       await this.#transcript.now().catch(() => {});
     // The next turn may have begun meanwhile.
     if (this.#toldActivities.get(conversationId) === event)

@@ -15,9 +15,7 @@ export interface EngineEvent {
   message?: MessageNews;
   written?: TextNews;
   failure?: Failure;
-  /** Whether the agent works. Undefined if the event doesn't tell. */
-  isAtWork?: boolean;
-  /** The same as `isAtWork`, in the form of a list: with this conversation alone, or with none. */
+  /** Holds this conversation if the agent works there, else none. Undefined if the event doesn't tell. */
   activity?: Activity;
   /** A conversation that has changed, as it is now. */
   conversation?: Conversation | undefined;
@@ -65,10 +63,7 @@ function readEvent(event: unknown): EngineEvent {
 
 function readNews(type: unknown, told: JsonRecord): Partial<EngineEvent> {
   if (type === "session.error") return { failure: readFailure(record(told.error)) };
-  if (type === "session.status") {
-    const activity = readActivity({ [text(told.sessionID)]: told.status });
-    return { activity, isAtWork: activity.size > 0 };
-  }
+  if (type === "session.status") return { activity: readActivity({ [text(told.sessionID)]: told.status }) };
   if (type === "session.updated") return { conversation: readConversation(told.info)[0] };
   if (type === "message.part.delta" && told.field === "text") {
     const { messageID, partID, delta } = told;

@@ -22,13 +22,10 @@ export function LeftOutSettings({ server, workspaceId, phase }: Props) {
   // Show nothing to people who may not read these settings.
   const answer = useAnswer(() => server.read(path).catch(() => ({})), phase);
   useReturn(answer.reload);
-  const task = useTask();
+  const task = useTask(answer.reload);
   const files = list(record(answer.value).items).map(record);
   if (files.length === 0) return null;
-  const forget = async () => {
-    await server.change("DELETE", path);
-    await answer.reload();
-  };
+  const forget = () => server.change("DELETE", path);
   return (
     <>
       {files.map(({ file, copy, values }) => (

@@ -67,12 +67,7 @@ async function readKeys(server: SettingsClient, base: string): Promise<Keys> {
 function Models({ needs: { server, store }, base }: EntryProps) {
   const keys = useAnswer(() => readKeys(server, base));
   useWatch(keys.reload, false);
-  const task = useTask();
-  const change = (act: () => Promise<unknown>) =>
-    task.run(async () => {
-      await act();
-      await keys.reload();
-    });
+  const task = useTask(keys.reload);
   const switchOn = (id: string) =>
     server.change("DELETE", `${base}/disabled-providers/${encodeURIComponent(id)}`);
   return (
@@ -97,7 +92,7 @@ function Models({ needs: { server, store }, base }: EntryProps) {
                     <button
                       type="button"
                       disabled={task.isBusy}
-                      onClick={() => void change(() => switchOn(id))}
+                      onClick={() => void task.run(() => switchOn(id))}
                     >
                       Switch on
                     </button>
@@ -117,7 +112,7 @@ function Models({ needs: { server, store }, base }: EntryProps) {
                   <Confirm
                     label="Remove"
                     sure="Remove the key"
-                    act={() => void change(() => removeProviderKey(server, id, namesOnlyOf(id, own)))}
+                    act={() => void task.run(() => removeProviderKey(server, id, namesOnlyOf(id, own)))}
                   />
                 </Item>
               ))}
@@ -136,7 +131,7 @@ function Models({ needs: { server, store }, base }: EntryProps) {
                   <Confirm
                     label="Remove"
                     sure="Remove the key"
-                    act={() => void change(() => removeKey(server, name))}
+                    act={() => void task.run(() => removeKey(server, name))}
                   />
                 </Item>
               ))}

@@ -64,12 +64,8 @@ function Rules({ needs: { server, store }, state: { workspaceId, phase } }: Prop
     const timer = pauseMs && setInterval(answer.reload, pauseMs);
     return () => clearInterval(timer);
   }, [pauseMs]);
-  const task = useTask();
-  const beAsked = () =>
-    task.run(async () => {
-      await server.change("PUT", `${base}/mode`, { mode: "approve" });
-      await answer.reload();
-    });
+  const task = useTask(answer.reload);
+  const beAsked = () => task.run(() => server.change("PUT", `${base}/mode`, { mode: "approve" }));
   if (!answer.value) return null;
   const canBeAsked = mode !== "approve" && (supported === true || texts(choices).includes("approve"));
   return (

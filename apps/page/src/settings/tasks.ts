@@ -48,7 +48,8 @@ export interface Task {
   again(): Promise<boolean>;
 }
 
-export function useTask(): Task {
+/** `reload` reads anew what the task has changed. */
+export function useTask(reload = async () => {}): Task {
   const [{ isBusy, failure }, setState] = useState<{ isBusy: boolean; failure?: unknown }>({ isBusy: false });
   const last = useRef<() => Promise<unknown>>(async () => {});
   const isRunning = useRef(false);
@@ -59,6 +60,7 @@ export function useTask(): Task {
     setState({ isBusy: true });
     try {
       await act();
+      await reload();
       setState({ isBusy: false });
       return true;
     } catch (error) {

@@ -41,12 +41,11 @@ async function apply({ desktop, memory }: SettingsNeeds): Promise<boolean> {
 function CrashReports({ needs }: EntryProps) {
   const { memory, server } = needs;
   const isOn = useAnswer(async () => memory.recall(CHOICE) !== "off");
-  const task = useTask();
+  const task = useTask(isOn.reload);
   const choose = (isWanted: boolean) =>
     task.run(async () => {
       memory.keep(CHOICE, isWanted ? "" : "off");
       await apply(needs);
-      await isOn.reload();
     });
   return (
     <Group hint="When a part of the app fails, its makers hear what failed and in which version. Nothing of your conversations or files goes with it.">

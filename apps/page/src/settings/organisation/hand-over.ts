@@ -1,6 +1,6 @@
 // Reads the document that an organisation hands out for a sign-in, and remembers the parts that the page needs later.
 import { type Memory, recallJson } from "../../model/memory.ts";
-import { isRecord, list, record, text } from "../../server/values.ts";
+import { isRecord, list, number, record, text } from "../../server/values.ts";
 
 export interface OfferedPlugin {
   id: string;
@@ -88,8 +88,7 @@ export function forgetHandOver(memory: Memory): void {
 export function recallOrganisation(memory: Memory): KnownOrganisation | undefined {
   const { id, name, address, signOuts } = record(recallJson(memory, ORGANISATION));
   if (!text(id)) return undefined;
-  // Older versions did not count sign-outs. Without the number, no later one can be recognised.
-  return { id: text(id), name: text(name), address: text(address), signOuts: Number(signOuts ?? Infinity) };
+  return { id: text(id), name: text(name), address: text(address), signOuts: number(signOuts) };
 }
 
 /** Returns the ids of the plugins on offer. Withdrawn ones may still lie in the document. */

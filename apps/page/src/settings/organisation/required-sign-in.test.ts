@@ -38,7 +38,7 @@ it.each([
   ["whom the cloud accepts", SESSION, "accepted", "fine"],
   ["whom the cloud refuses", SESSION, "refused", "needed"],
   ["who is no member any more", SESSION, "membership_ended", "needed"],
-  ["whom it had accepted, while it is away", SESSION, "unanswered", "fine"],
+  ["whom it had accepted, while it is away", { ...SESSION, isConfirmed: true }, "unanswered", "fine"],
   ["whom it has never seen, while it is away", { ...SESSION, isConfirmed: false }, "unanswered", "needed"],
   ["of another cloud", { ...SESSION, baseUrl: "https://other.example" }, "accepted", "needed"],
 ])("where a sign-in is required, %s", async (_, kept, verdict, signIn) => {

@@ -215,6 +215,5 @@ async function readKept(desktop: DesktopBridge): Promise<KeptSession | undefined
   if (!kept) return undefined;
   const { baseUrl, token, orgId, runner, isConfirmed, refusal } = record(JSON.parse(kept));
   const session = { baseUrl: text(baseUrl), token: text(token), orgId: text(orgId) };
-  // Older versions stored the session without these two.
-  return { session, runner, isConfirmed: isConfirmed !== false, refusal: text(refusal) };
+  return { session, runner, isConfirmed: isConfirmed === true, refusal: text(refusal) };
 }

@@ -22,18 +22,13 @@ async function readOwnServers(server: SettingsClient, base: string): Promise<Mcp
 function McpServers({ needs, base }: EntryProps) {
   const { server } = needs;
   const servers = useAnswer(() => readOwnServers(server, base));
-  const task = useTask();
+  const task = useTask(servers.reload);
   const adding = useTask();
   const signIn = useEngineSignIn(needs, base, servers.reload);
   // Look more often while something is under way: a sign-in ends in another window, and a connection on another
   // computer.
   const isWaiting = servers.value?.some(({ state }) => !SETTLED.has(state)) ?? false;
   useWatch(servers.reload, isWaiting || adding.isBusy);
-  const change = (act: () => Promise<unknown>) =>
-    task.run(async () => {
-      await act();
-      await servers.reload();
-    });
   return (
     <>
       <Group hint="A server gives the agent tools of its own. They can be used in this workspace.">
@@ -55,7 +50,7 @@ function McpServers({ needs, base }: EntryProps) {
                 signInWithEngine={() => signIn.begin(one.name)}
                 needs={needs}
                 base={base}
-                change={change}
+                change={task.run}
                 isBusy={task.isBusy}
               />
             ))}

@@ -56,12 +56,7 @@ function PluginList({ needs, base }: EntryProps) {
   const { server, memory } = needs;
   const plugins = useAnswer(() => readPlugins(server, base));
   useWatch(plugins.reload, false);
-  const task = useTask();
-  const change = (act: () => Promise<unknown>) =>
-    task.run(async () => {
-      await act();
-      await plugins.reload();
-    });
+  const task = useTask(plugins.reload);
   return (
     <>
       <Group hint="A plugin brings skills, commands and MCP servers into this workspace.">
@@ -81,7 +76,7 @@ function PluginList({ needs, base }: EntryProps) {
                       sure="Remove with all it brought"
                       isDisabled={task.isBusy}
                       act={() =>
-                        void change(() =>
+                        void task.run(() =>
                           server.change("DELETE", `${base}/cloud-plugins/${encodeURIComponent(id)}`),
                         )
                       }
@@ -107,7 +102,7 @@ function PluginList({ needs, base }: EntryProps) {
                         sure="Remove it"
                         isDisabled={task.isBusy}
                         act={() =>
-                          void change(() =>
+                          void task.run(() =>
                             server.change("DELETE", `${base}/plugins/${encodeURIComponent(spec)}`),
                           )
                         }
