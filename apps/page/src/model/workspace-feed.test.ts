@@ -309,3 +309,12 @@ test("events tell who works: the last words come before the end, and an older an
   await pass();
   expect(store.get().busy.size).toBe(0);
 });
+
+test("a conversation that another program has begun is listed, too", async () => {
+  const { store, feed } = followOne([], async () => new Map());
+  await vi.advanceTimersByTimeAsync(0);
+  const two = { id: "two", title: "In a terminal", updated: 1 };
+  Object.assign(feed.engine, { conversations: async () => ({ items: [two], hasOlder: false }) });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(store.get().conversations).toEqual([two]);
+});

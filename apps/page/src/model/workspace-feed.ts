@@ -290,6 +290,8 @@ export class WorkspaceFeed {
     this.#checks = isOpen ? 0 : this.#checks + 1;
     if (this.#checks % CHECKS_AT_REST !== 0) return;
     this.#requests.soon();
+    // Other programs begin conversations in the folder as well, and no event tells of them.
+    if (!isOpen) this.#conversations.soon();
     if (openEnd && !busy.has(conversationId)) return void this.#findStandstill(openEnd.id).catch(() => {});
     this.#activity.soon();
     // Read an unfinished answer again, but not a prompt that waits for one: it doesn't change, and may hold whole
