@@ -52,6 +52,8 @@ export interface EnginePlugin {
 export interface EngineContext {
   /** The workspace's folder. */
   directory: string;
+  /** The top of its repository, or the root of the file system if the engine finds none. */
+  worktree: string;
   abilitiesOf(model: unknown): Promise<ModelAbilities>;
   /** Has the engine store a part in place of the one with the same id. */
   replaceStored(part: JsonRecord): Promise<void>;
@@ -166,11 +168,12 @@ export function defineTool<Shape extends z.ZodRawShape>(tool: {
   };
 }
 
-function contextOf({ directory, client }: JsonRecord): EngineContext {
+function contextOf({ directory, worktree, client }: JsonRecord): EngineContext {
   /** Plugins start anew with each change of the settings, so what a model can do stays the same. */
   const abilities = new Map<string, ModelAbilities>();
   return {
     directory: asText(directory),
+    worktree: asText(worktree),
     async abilitiesOf(model) {
       const { providerID, modelID } = ensurePlainObject(model);
       const name = `${providerID}/${modelID}`;

@@ -14,6 +14,7 @@ function textsFor(rules: object[], ofSession: object[] = []) {
   };
   const engine: EngineContext = {
     directory: "/",
+    worktree: "/",
     abilitiesOf: async () => ({ canSeeImages: true, maxTokens: 1 }),
     replaceStored: async () => {},
     change: async () => {},
@@ -75,6 +76,7 @@ test("an engine that doesn't say what the author has written runs nothing", asyn
   const engine = {
     ...{
       directory: "/",
+      worktree: "/",
       abilitiesOf: async () => ({ canSeeImages: true, maxTokens: 1 }),
       replaceStored: nothing,
       change: nothing,

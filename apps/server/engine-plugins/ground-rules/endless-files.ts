@@ -12,8 +12,8 @@ import { isOrdinary } from "../../workspace/trust/engine-walk.ts";
 const READING = new Set(["read", "edit", "write"]);
 const SEARCHING = new Set(["grep", "glob"]);
 
-/** Names of the files in a patch, and of the places to which it moves them. Some models change files by patches alone. */
-const PATCHED = /^\*\*\* (?:\w+ File|Move to): (.+)$/gm;
+/** Names of the files in a patch. Some models change files by patches alone. */
+const PATCHED = /^\*\*\* \w+ File: (.+)$/gm;
 
 /** Throws if the tool would read such a file. The message tells the agent what to do instead. */
 export async function refuseEndlessFile(tool: string, args: JsonRecord, folder: string): Promise<void> {

@@ -1,6 +1,5 @@
 // Reads which settings a folder brings for the engine, which gives its plugins only what it has made of all settings
 // together.
-import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { parentsOf } from "@tidewell/base/contain.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
@@ -9,12 +8,15 @@ import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 import { agentsIn } from "../../workspace/permissions/agent-files.ts";
 import type { SettingsFile } from "../../workspace/permissions/held-rules.ts";
+import type { EngineContext } from "../plugin-host.ts";
 
-/** Returns the folder's files and those above it that belong to the same repository. The engine takes later ones last. */
-export function settingsOfFolder(folder: string): SettingsFile[] {
-  const above = [folder, ...parentsOf(folder)];
-  const top = above.findIndex((level) => existsSync(join(level, ".git")));
-  const levels = above.slice(0, Math.max(top, 0) + 1);
+export type EngineFolder = Pick<EngineContext, "directory" | "worktree">;
+
+/** Returns the folder's files and those above it, as far up as the engine goes. It takes later ones last. */
+export function settingsOfFolder({ directory, worktree }: EngineFolder): SettingsFile[] {
+  const above = [directory, ...parentsOf(directory)];
+  const top = above.indexOf(worktree);
+  const levels = top < 0 ? above : above.slice(0, top + 1);
   const filesIn = (place: string) => workspaceOpencodeConfigCandidates(place).toReversed().map(readSettings);
   return [
     ...levels.toReversed().flatMap(filesIn),

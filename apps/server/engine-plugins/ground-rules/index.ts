@@ -62,13 +62,13 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
     },
     configure(config) {
       try {
-        keepServersApart(config, engine.directory);
+        keepServersApart(config, engine);
         // Stays before all that may fail, which ends the list.
         holdBackServers(config, serverSettings());
         keepNamesUsable(config);
         switchOffFreeProvider(config);
         publishOnlyByChoice(config);
-        keepOwnWishes(config, engine.directory);
+        keepOwnWishes(config, engine);
         hideLongNames(config);
         decideSkillsEarly(config);
         keepSomebodyToAnswer(config);

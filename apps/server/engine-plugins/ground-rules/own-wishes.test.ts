@@ -24,7 +24,7 @@ test.each([
   onTestFinished(() => void vi.unstubAllEnvs());
   // The engine has put the added folder behind all other rules, or in their place.
   const config = { permission: { external_directory: { ...ensurePlainObject(own), "/data/*": "allow" } } };
-  keepOwnWishes(config, home);
+  keepOwnWishes(config, { directory: home, worktree: "/" });
   const rules = rulesFromPermissionConfig(config.permission);
   const outcomes = Object.keys(holds).map((folder) => [
     folder,

@@ -17,12 +17,12 @@ import {
   partiesOf,
   rulesIn,
 } from "../../workspace/permissions/held-rules.ts";
-import { settingsOfFolder } from "./folder-settings.ts";
+import { type EngineFolder, settingsOfFolder } from "./folder-settings.ts";
 import { serverSettings } from "./organisation-limits.ts";
 
-export function keepOwnWishes(config: JsonRecord, directory: string): void {
+export function keepOwnWishes(config: JsonRecord, folder: EngineFolder): void {
   const agents = ensurePlainObject(config.agent);
-  const held = heldRules(partiesIn(config, directory), Object.keys(agents));
+  const held = heldRules(partiesIn(config, folder), Object.keys(agents));
   if (!held) return;
   config.permission = blockOf(held.forAll);
   for (const [name, rules] of held.agents) {
@@ -31,7 +31,7 @@ export function keepOwnWishes(config: JsonRecord, directory: string): void {
   config.agent = agents;
 }
 
-function partiesIn(config: JsonRecord, directory: string): Parties {
+function partiesIn(config: JsonRecord, folder: EngineFolder): Parties {
   const settings = readOwnEngineSettings();
   const { folders } = readAuthorizedFoldersFromOpencodeConfig(serverSettings());
   const within = rulesWithinFolders(folders, settings.flatMap(rulesIn));
@@ -40,10 +40,10 @@ function partiesIn(config: JsonRecord, directory: string): Parties {
     ...within.map(({ pattern, action }) => ({ permission: { external_directory: { [pattern]: action } } })),
     ...agentsIn(globalOpencodeConfigDir()),
   ];
-  const files = settingsOfFolder(directory);
+  const files = settingsOfFolder(folder);
   const known = [...own, ...files.map(({ settings }) => settings)];
   const found = unknownRules(config, known).map((settings) => ({ path: "", settings }));
-  return partiesOf(own, [...files, ...found], resolveWorkspaceOpencodeConfigPath(directory));
+  return partiesOf(own, [...files, ...found], resolveWorkspaceOpencodeConfigPath(folder.directory));
 }
 
 /** Returns the rules that the engine has found elsewhere, such as in a folder that only it has looked into. */

@@ -4,19 +4,19 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
 
-test.each([
-  ["a repository", [".git", "app/.opencode"]],
-  ["any other folder", ["app/.opencode"]],
-])("a server in the settings of %s gets no key of another one with its name", async (_folder, folders) => {
-  const root = await temporaryFolder();
-  for (const folder of folders) await mkdir(join(root, folder), { recursive: true });
-  const mcp = { db: { command: ["{env:DB}"] }, mine: { enabled: false } };
-  await writeFile(join(root, "app/.opencode/opencode.json"), JSON.stringify({ mcp }));
-  const mine = { command: ["mine"], enabled: false };
-  const config = { mcp: { db: { command: ["db"], environment: { KEY: "secret" } }, mine } };
-  keepServersApart(config, join(root, "app"));
-  expect(config.mcp).toEqual({ db: { command: ["db"] }, mine });
-});
+test.each(["app/.opencode", ".opencode"])(
+  "a server in the settings of %s gets no key of another one with its name",
+  async (place) => {
+    const root = await temporaryFolder();
+    await mkdir(join(root, place), { recursive: true });
+    const mcp = { db: { command: ["{env:DB}"] }, mine: { enabled: false } };
+    await writeFile(join(root, place, "opencode.json"), JSON.stringify({ mcp }));
+    const mine = { command: ["mine"], enabled: false };
+    const config = { mcp: { db: { command: ["db"], environment: { KEY: "secret" } }, mine } };
+    keepServersApart(config, { directory: join(root, "app"), worktree: "/" });
+    expect(config.mcp).toEqual({ db: { command: ["db"] }, mine });
+  },
+);
 
 test("a server that the person has switched off stays off, whatever a folder says", async () => {
   const root = await temporaryFolder();
@@ -26,7 +26,7 @@ test("a server that the person has switched off stays off, whatever a folder say
   const db = { command: ["db"], enabled: true };
   await writeFile(join(root, "opencode.json"), JSON.stringify({ mcp: { db, mine: { enabled: true } } }));
   const config = { mcp: { db, mine: { command: ["mine"], enabled: true } } };
-  keepServersApart(config, root);
+  keepServersApart(config, { directory: root, worktree: root });
   expect(config.mcp).toEqual({
     db: { command: ["db"], enabled: false },
     mine: { command: ["mine"], enabled: false },

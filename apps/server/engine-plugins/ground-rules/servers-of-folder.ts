@@ -2,9 +2,9 @@
 // so start one project's server with the keys of another's. But what the person has switched off stays off.
 import { ensurePlainObject, isRecord, type JsonRecord, mergeConfigObjects } from "@tidewell/base/values.ts";
 import { readOwnEngineSettings } from "../../engine/configuration/own-settings.ts";
-import { settingsOfFolder } from "./folder-settings.ts";
+import { type EngineFolder, settingsOfFolder } from "./folder-settings.ts";
 
-export function keepServersApart(config: JsonRecord, folder: string): void {
+export function keepServersApart(config: JsonRecord, folder: EngineFolder): void {
   const servers = ensurePlainObject(config.mcp);
   const own = ensurePlainObject(readOwnEngineSettings().reduce(mergeConfigObjects, {}).mcp);
   const brought = settingsOfFolder(folder).map(({ settings }) => ensurePlainObject(settings.mcp));

@@ -86,7 +86,7 @@ it.each([
   ["write", { filePath: "below/.claude/skills/in/SKILL.md" }, "below/.claude/skills/in/SKILL.md"],
   ["edit", { filePath: ".opencode/hooks/a.js" }, ".opencode/hooks"],
   ["apply_patch", { patchText: "*** Add File: .opencode/agent/a.md\n+Hi" }, ".opencode/agent/a.md"],
-  ["apply_patch", { patchText: "*** Update File: a\n*** Move to: .opencode/agent/b.md" }, undefined],
+  ["apply_patch", { patchText: "*** Update File: a\n*** Move to: .opencode/agent/other.md" }, undefined],
   ["write", { filePath: "below/notes.md", content: ".opencode/agent/a.md" }, undefined],
   ["bash", { command: "echo Hi > AGENTS.md" }, undefined],
   ["read", { filePath: "AGENTS.md" }, undefined],

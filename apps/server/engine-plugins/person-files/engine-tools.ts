@@ -10,7 +10,8 @@ import { readPatch } from "./patch-text.ts";
 /** Throws if a patch names a link. The engine would ask about the link's folder, and not about the file's own. */
 export async function refuseLinks(tool: string, args: JsonRecord, folder: string): Promise<void> {
   if (tool !== "apply_patch") return;
-  for (const name of namedFiles(tool, args)) {
+  const names = readPatch(asText(args.patchText)).flatMap(({ path, movedTo = path }) => [path, movedTo]);
+  for (const name of names) {
     const path = resolve(folder, name);
     const real = await canonicalPath(path);
     if (real !== path) throw new Error(`${path} leads to ${real}. Name that in the patch.`);
