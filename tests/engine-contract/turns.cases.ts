@@ -218,7 +218,9 @@ export const TURNS: Cases = {
     expect(await engine.ask("GET", `${list}&search=number 7.`)).toMatchObject([{ title: "Number 7." }]);
     await engine.ask("PATCH", `/session/${last}`, { time: { archived: 5 } });
     expect(await engine.ask("GET", `${list}&limit=200`)).toHaveLength(101);
-    expect(await engine.ask("GET", `${list}&limit=200&archived=true`)).toHaveLength(102);
+    // Here, unlike in "/session", these two don't widen the list.
+    const wider = "&scope=project&path=";
+    expect(await engine.ask("GET", `${list}&limit=200&archived=true${wider}`)).toHaveLength(102);
     // Without a folder in the query, whatever the header says, it has those of all folders.
     const headers = { "x-opencode-directory": join(home.path, "many") };
     const { body } = await engine.call("GET", "/experimental/session?limit=1000", undefined, headers);

@@ -1,8 +1,7 @@
 // What the workspace's engine tells about itself. Read at most once in each run.
 
 import { withDeadline } from "@tidewell/base/deadline.ts";
-import { nonBlank } from "@tidewell/base/values.ts";
-import { resolveWorkspaceOpencodeConnection } from "../../engine/proxy/connection.ts";
+import { engineTarget } from "../../engine/proxy/connection.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import {
   type EffectiveEngineSnapshot,
@@ -35,7 +34,7 @@ export async function inspectEngine(
   clock: RunClock,
 ): Promise<EngineEvidence> {
   const startedMs = clock.now();
-  const isConfigured = nonBlank(resolveWorkspaceOpencodeConnection(config, workspace).baseUrl) !== undefined;
+  const isConfigured = engineTarget(config, workspace) !== null;
   const reader = isConfigured && workspace.workspaceType === "local" ? read : undefined;
   const answer = reader
     ? await readSnapshot(reader, clock.signal)

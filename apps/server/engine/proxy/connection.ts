@@ -1,4 +1,4 @@
-// Finds the engine of a workspace that no pool of this server looks after.
+// Finds the engine that serves a workspace: that of the pool, or one that others have started.
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";

@@ -4,7 +4,7 @@ import { LOOPBACK_HOSTS, parseUrl } from "@tidewell/base/http-url.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { callEngine } from "../../calls/call.ts";
-import { type EngineTarget, isHosted, resolveWorkspaceOpencodeConnection } from "../../proxy/connection.ts";
+import { type EngineTarget, engineTarget, isHosted } from "../../proxy/connection.ts";
 
 /**
  * Whether the workspace's engine may get entries. A workspace on another server of this kind gets none, as that server
@@ -13,7 +13,7 @@ import { type EngineTarget, isHosted, resolveWorkspaceOpencodeConnection } from 
 export function mayReceiveMcpEntries(config: ServerConfig, workspace: WorkspaceInfo): boolean {
   if (workspace.workspaceType !== "remote") return true;
   if (isHosted(workspace) || resolveOpencodeDirectory(workspace) === null) return false;
-  const url = parseUrl(resolveWorkspaceOpencodeConnection(config, workspace).baseUrl?.trim() ?? "");
+  const url = parseUrl(engineTarget(config, workspace)?.baseUrl ?? "");
   return url !== undefined && (url.protocol === "https:" || LOOPBACK_HOSTS.has(url.hostname));
 }
 
