@@ -105,8 +105,12 @@ it.runIf(HAS_DRIVES)("tells of a drive that hangs, whatever letters the file's n
   const root = join(place, "drive/work");
   await drive.hang();
   for (const name of ["plan.md", "Übersicht.md"]) {
-    const answer = await openFileInWorkspace(desk, root, join(root, name));
+    const file = join(root, name);
+    const answer = await openFileInWorkspace(desk, root, file);
     expect(answer).toEqual({ ok: false, error: "The drive with this workspace doesn't answer." });
+    const error = `The drive with ${file} doesn't answer.`;
+    expect(await openFileInWorkspace(desk, work, file)).toEqual({ ok: false, error });
+    expect([await revealItemInDir(desk, file), await openPath(desk, file)]).toEqual([error, error]);
   }
   drive.goOn();
 });

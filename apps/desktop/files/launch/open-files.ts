@@ -32,7 +32,7 @@ const DOCUMENTS = new RegExp(
 export async function openPath(desk: Opener, target: string): Promise<string> {
   if (!target) return NO_PATH;
   return problemOf(async () => {
-    const path = localPathOf(target);
+    const path = await pathOnDisk(localPathOf(target));
     if (!(await exists(path))) throw new Error(notFound(path));
     await desk.openPath(path);
   });

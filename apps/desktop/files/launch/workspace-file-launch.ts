@@ -2,7 +2,7 @@
 // in the workspace may lead anywhere. So the file's real path counts. What the person has attached, they have chosen
 // themselves.
 import { realpath, stat } from "node:fs/promises";
-import { isAbsolute } from "node:path";
+import { dirname, isAbsolute } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { asStored } from "@tidewell/base/stored-name.ts";
@@ -41,11 +41,14 @@ export async function resolveWorkspaceFileLaunch(
 
 /**
  * Finds the real path for one that the agent has written: with "~" for the person's home, and letters with accents in
- * another form than on the disk. Also finds files that were attached.
+ * another form than on the disk. Also finds files that were attached. Throws if the file's drive hangs.
  */
 export async function pathOnDisk(named: string): Promise<string> {
   const path = fromHome(named);
-  return (await attachedFile(path)) ?? asStored(path);
+  const attached = await attachedFile(path);
+  if (attached) return attached;
+  if ((await askFolder(dirname(path))).isSilent) throw new Error(`The drive with ${path} doesn't answer.`);
+  return asStored(path);
 }
 
 function refuse(reason: keyof typeof REFUSALS): WorkspaceFileLaunch {

@@ -208,15 +208,19 @@ function createClipboard(app: App): Clipboard {
     },
     writeImage: async (file) => {
       const base64 = Buffer.from(file).toString("base64");
-      // The clipboard takes only PNG, so other images are drawn first.
-      await inWindow(`(async () => {
-        const drawing = Object.assign(new Image(), { src: "data:image/svg+xml;base64,${base64}" });
-        const image = await createImageBitmap(new Blob([Uint8Array.fromBase64("${base64}")]))
-          .catch(() => drawing.decode().then(() => drawing));
-        const canvas = new OffscreenCanvas(image.width, image.height);
-        canvas.getContext("2d").drawImage(image, 0, 0);
-        await navigator.clipboard.write([new ClipboardItem({ "image/png": await canvas.convertToBlob() })]);
-      })()`);
+      // The clipboard takes only PNG, so other images are drawn first. Ask for it before that: the browser allows a copy
+      // for just a few seconds after a press, and a large image takes longer.
+      await inWindow(`{
+        const draw = async () => {
+          const drawing = Object.assign(new Image(), { src: "data:image/svg+xml;base64,${base64}" });
+          const image = await createImageBitmap(new Blob([Uint8Array.fromBase64("${base64}")]))
+            .catch(() => drawing.decode().then(() => drawing));
+          const canvas = new OffscreenCanvas(image.width, image.height);
+          canvas.getContext("2d").drawImage(image, 0, 0);
+          return canvas.convertToBlob();
+        };
+        navigator.clipboard.write([new ClipboardItem({ "image/png": draw() })]);
+      }`);
     },
   };
 }
