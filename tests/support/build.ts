@@ -1,6 +1,6 @@
 // Builds the program once before the tests that run it, unless the build is up to date.
 import { execFileSync } from "node:child_process";
-import { rmSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { endProcessesOf } from "./processes.ts";
 import { sharedProfiles } from "./shared-profiles.ts";
 
@@ -10,6 +10,6 @@ export default function build(): () => Promise<void> {
     const profiles = sharedProfiles(process.pid);
     // End the browsers first, as they would go on writing there.
     await endProcessesOf(`TIDEWELL_TEST_PROFILES=${profiles}`);
-    rmSync(profiles, { recursive: true, force: true, maxRetries: 5 });
+    await rm(profiles, { recursive: true, force: true, maxRetries: 20 });
   };
 }

@@ -1,5 +1,6 @@
 // Hides the settings of the person who runs the tests, and the files of their home.
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, vi } from "vitest";
@@ -18,11 +19,11 @@ const home = mkdtempSync(join(tmpdir(), "tidewell-home-"));
 process.env.HOME = home;
 process.env.USERPROFILE = home;
 
-afterAll(() => {
+afterAll(async () => {
   // Reset everything, as the next test file may run in the same process.
   vi.useRealTimers();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
   vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  await rm(home, { recursive: true, force: true, maxRetries: 20 });
 });

@@ -1,5 +1,6 @@
 // Makes a home with a browser profile in it, and the import as the app makes it, with every question answered.
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { type FirefoxStoreCookie, writeFirefoxStore } from "@tidewell/browser-logins/files";
@@ -12,7 +13,7 @@ export const IN_A_DAY = Math.floor(Date.now() / 1000) + 86_400;
 
 export function temporaryHome(): string {
   const home = mkdtempSync(join(tmpdir(), "tidewell-logins-"));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 20 }));
   return home;
 }
 
