@@ -1,6 +1,7 @@
 // Runs the provider sync with a real store, and with a control plane and an engine in memory. A server can be killed
 // between any two of its steps. The next one begins with the files of that moment.
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Transport } from "@tidewell/base/transports.ts";
@@ -58,7 +59,7 @@ export class World {
   constructor() {
     onTestFinished(() => {
       this.server.end();
-      rmSync(this.#folder, { recursive: true, force: true });
+      return rm(this.#folder, { recursive: true, force: true, maxRetries: 20 });
     });
   }
 

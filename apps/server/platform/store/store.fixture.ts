@@ -1,5 +1,6 @@
 // Gives each test a home of its own, and access to its database from outside the store.
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "libsql";
@@ -16,7 +17,7 @@ export interface TestHome {
 /** Makes an empty folder, in which the state directory does not exist yet. */
 export function testHome(overrides: Partial<ServerConfig> = {}): TestHome {
   const folder = mkdtempSync(join(tmpdir(), "tidewell-store-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20 }));
   const configPath = join(folder, "state", "server.json");
   return {
     folder,

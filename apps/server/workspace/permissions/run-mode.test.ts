@@ -1,4 +1,5 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
@@ -12,7 +13,7 @@ beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "run-mode-"));
   path = join(root, "opencode.jsonc");
 });
-afterEach(() => rmSync(root, { recursive: true, force: true }));
+afterEach(() => rm(root, { recursive: true, force: true, maxRetries: 20 }));
 
 const text = () => readFileSync(path, "utf8");
 const comments = (source: string) => source.match(/\/\*.*?\*\/|\/\/[^\r\n]*/g) ?? [];
