@@ -136,10 +136,11 @@ it("serves an organisation's member from sign-in to sign-out, past a proxy that 
   const revoked = { firstFailure: { code: "mcp_session_revoked" } };
   await until(async () => (await health()).firstFailure?.code === revoked.firstFailure.code);
   expect((await ask("POST", `${tools}/engine-refresh`, {})).health).toMatchObject(revoked);
-  // While the server gives the engine the entry once more, it only has the engine's word, which lacks the reason.
-  const report = () => ask("GET", `${tools}/health`);
-  await until(async () => (await report()).firstFailure?.code === revoked.firstFailure.code);
-  expect(await report()).toMatchObject({ engine: { status: "failed" } });
+  // The server may be giving the engine the entry once more, and only has the engine's word meanwhile.
+  await until(async () => {
+    const { engine, firstFailure } = await ask("GET", `${tools}/health`);
+    return engine.status === "failed" && firstFailure.code === revoked.firstFailure.code;
+  });
 
   await ask("DELETE", tools);
   await program.call("DELETE", "/orvik-session", { as: "host" });
