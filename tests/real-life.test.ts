@@ -125,7 +125,11 @@ it("serves an organisation's member from sign-in to sign-out, past a proxy that 
   const [modelID = ""] = Object.keys((await until(gateway)).models);
   expect(await say(program, "Hello there", { providerID: GATEWAY, modelID })).toContain("Hello there");
   const health = () => ask("GET", `${tools}/health?probe=1&provider=${GATEWAY}&model=${modelID}`);
-  expect(await health()).toMatchObject({ phase: "ready", usableByCurrentModel: true });
+  // The new engine may still be connecting to the cloud.
+  await until(async () => {
+    const { phase, usableByCurrentModel } = await health();
+    return phase === "ready" && usableByCurrentModel;
+  });
   expect(await say(program, '/tool tidewell-cloud_search_capabilities {"query":"customer"}')).toContain(
     "briefing",
   );
