@@ -92,25 +92,29 @@ it("pastes what was copied as it was copied, within a page and from tab to tab",
   await expect.poll(() => second.run("letter.innerHTML")).toMatch(/<img src="data:image\/png[^>]*>!/);
 });
 
+/** What lies on the system's clipboard, as the app's window reads it. */
+const systemText = () => browser.window.page.run("navigator.clipboard.readText()");
+
 it("leaves the last copy on the system's clipboard, also of many within a moment", async () => {
-  const { page } = browser.window;
-  const clipboard = () => page.run("navigator.clipboard.readText()");
   const editor = await open("/editor");
   for (let times = 1; times <= 30; times++) {
     await editor.run(`letter.textContent = "copy ${times}"`);
     await press(editor, "letter", "copy");
   }
   // One that comes in the very moment in which the one before is taken goes with that. No person is as fast.
-  await expect.poll(clipboard).toMatch(/^copy (29|30)$/);
+  await expect.poll(systemText).toMatch(/^copy (29|30)$/);
+});
 
-  // While a password field of the app has the keyboard, too.
+it("copies while a password field of the app has the keyboard", async () => {
+  const { page } = browser.window;
+  const editor = await open("/editor");
   await page.run("key.focus()");
   await editor.run("letter.textContent = 'by menu'; getSelection().selectAllChildren(letter)");
   await editor.input.edit("copy");
-  await expect.poll(clipboard).toBe("by menu");
+  await expect.poll(systemText).toBe("by menu");
   await page.run("own.select()");
   await page.input.edit("copy");
-  await expect.poll(clipboard).toBe("mine");
+  await expect.poll(systemText).toBe("mine");
 });
 
 /** Copies a picture as another program does. */
