@@ -1,8 +1,11 @@
 import { expect, it } from "vitest";
 import { compareNoFolders } from "./compared-folders.ts";
 
-it("leaves the pictures of a folder to whoever wants them", () => {
-  const configs = [{}, { snapshot: true }];
-  configs.forEach(compareNoFolders);
-  expect(configs).toEqual([{ snapshot: false }, { snapshot: true }]);
+it.each([
+  [{}, "/repository", false],
+  [{ snapshot: true }, "/repository", true],
+  [{ snapshot: true }, "/repository/texts", false],
+])("with the settings %j, takes pictures of %s: %s", (config, directory, snapshot) => {
+  compareNoFolders(config, { directory, worktree: "/repository" });
+  expect(config).toEqual({ snapshot });
 });

@@ -72,7 +72,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
         hideLongNames(config);
         decideSkillsEarly(config);
         keepSomebodyToAnswer(config);
-        compareNoFolders(config);
+        compareNoFolders(config, engine);
         keepOrganisationLimits(config);
         // The last, as of all rules of permission the last one wins.
         openKeptCopies(config, engine.directory);
