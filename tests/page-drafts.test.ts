@@ -390,6 +390,9 @@ test("whoever has chosen, stopped, renamed or deleted goes on writing; a double 
   await click(page, "New conversation");
   expect(await writes()).toBe(true);
   await page.type("/slow 600000");
+  await click(page, "Model: Echo");
+  await click(page, "Echo\nDevelopment engine");
+  expect(await writes()).toBe(true);
   await click(page, "Send");
   await click(page, "Stop");
   await until("the message has the keys", writes);

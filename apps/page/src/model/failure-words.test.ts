@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { readFailure } from "../server/read-message.ts";
 import { failureText, helpFor, retryText } from "./failure-words.ts";
 
 it.each([
@@ -38,6 +39,17 @@ it.each([
   ["MessageAbortedError", "", undefined],
 ])("after %s %s the way on is %s", (name, message, help) => {
   expect(helpFor({ name, message })).toBe(help);
+});
+
+it.each([
+  { statusCode: 401, message: "User not found." },
+  { statusCode: 400, message: "API key not valid. Please pass a valid API key." },
+])("whoever has a wrong key learns so, and where to mend it: $message", (data) => {
+  const failure = readFailure({ name: "APIError", data });
+  expect([failureText(failure), helpFor(failure)]).toEqual([
+    expect.stringMatching(/refuses its key/),
+    "model",
+  ]);
 });
 
 it("tells who has to wait long for the model until when", () => {

@@ -38,7 +38,7 @@ const SIGNS: readonly (readonly [signs: RegExp, words: string, help: Help])[] = 
     "model",
   ],
   [
-    /ProviderAuthError|\b401\b|unauthori[sz]ed|(invalid|incorrect).{0,12}api.?key/i,
+    /ProviderAuthError|\b401\b|unauthori[sz]ed|(invalid|incorrect).{0,12}api.?key|api.?key not valid/i,
     `The provider of this model refuses its key. Renew it under "Models" in the settings, ask your organisation's administrator if it is theirs, or ${CHOOSE}.`,
     "model",
   ],

@@ -8,6 +8,7 @@ import { fileUrl, isRecord, type JsonRecord, list, number, record, text, texts }
 
 export const STOPPED = "MessageAbortedError";
 export const TOO_LONG = "MessageOutputLengthError";
+const KEY_REFUSED = "ProviderAuthError";
 /** Name of the failure when the model has ended its answer without a word. */
 export const SILENT = "SilentAnswerError";
 
@@ -63,7 +64,9 @@ function withoutBrokenOff(parts: JsonRecord[]): JsonRecord[] {
 }
 
 export function readFailure({ name, data }: JsonRecord): Failure {
-  return { name: text(name), message: text(record(data).message) };
+  const { message, statusCode } = record(data);
+  // Providers refuse a key in words of their own, such as "User not found."
+  return { name: statusCode === 401 ? KEY_REFUSED : text(name), message: text(message) };
 }
 
 function readPart(part: JsonRecord, before?: JsonRecord): Part[] {

@@ -1,5 +1,6 @@
 // Names the model that will answer in a conversation, and offers the others.
 import { useEffect, useMemo, useRef, useState } from "preact/hooks";
+import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { answeringModel, isSame, type Models } from "../model/models.ts";
 import { distinctNames } from "../model/provider-names.ts";
@@ -32,6 +33,7 @@ export function ModelPicker({ models, draftName, state, isWriting, openSettings 
   const label = answering?.name ?? (offer && (usable.length > 0 ? "Choose a model" : "No model yet"));
   const pick = (act: () => void) => () => {
     menu.current?.hidePopover();
+    returnToComposer();
     act();
   };
   const names = useMemo(() => distinctNames(usable), [offer]);
