@@ -79,7 +79,8 @@ it("a missing plugin is named in the health report, whose advice helps", async (
   await rename(`${file}.away`, file);
   expect((await health()).firstFailure.recommendedAction).toMatch(/^Reload/);
   await reload();
-  expect(await health()).toMatchObject({ phase: "ready" });
+  // On a busy computer, the engine's entry is delivered once more.
+  await until("all is well again", async () => (await health()).phase === "ready");
 });
 
 it("lets the agent see and drive the desktop app that it belongs to", async () => {

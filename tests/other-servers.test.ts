@@ -128,8 +128,8 @@ test("a run mode that the desktop app's person has not agreed to holds at no ser
   await setMode({ runsEverything: true }, plain);
   await runsShells(plain, "ask");
   app.kill("SIGCONT");
-  // The app looks into the folder with the next request for it.
-  void app.call("GET", `/workspace/${app.ids[0]}/permissions/effective`);
+  // The app looks into the folder with the next request for it, which may last until the app ends.
+  app.call("GET", `/workspace/${app.ids[0]}/permissions/effective`).catch(() => {});
   await until("the app asks", async () => {
     const { items } = (await app.call("GET", "/approvals", AS_HOST)).body;
     return items.length > 0;

@@ -67,9 +67,10 @@ export function ProviderKeyForm({ base, isTaken, server, done, goOn }: Props) {
     setSaved(false);
     const isDone = await task.run(() => saveProviderKey(server, provider, key.trim()));
     if (isDone) {
-      setKey("");
+      // What was typed or chosen meanwhile stays.
+      setKey((now) => (now === key ? "" : now));
       // Otherwise the next provider's key could take the place of this one.
-      choose("");
+      choose((now) => (now === chosen ? "" : now));
     }
     await done();
     setSaved(isDone);
