@@ -81,7 +81,10 @@ export async function unpackWorkspaceArchive({ files }: WorkspaceArchive, target
     const path = await resolveWithinRoot(targetDir, file.path);
     const present = await readBoundedRegularFile(path, { maxBytes: MAX_CONTENT_BYTES }).catch(ifMissing);
     if (present === undefined || isEmptyPackageList(file.path, present)) missing.push({ ...file, path });
-    else if (!present.equals(file.content)) throw new Error(`${path} exists already and is left as it is`);
+    else if (!present.equals(file.content))
+      throw new Error(
+        `Nothing was imported: ${path} exists already, with other content. Move it away first.`,
+      );
   }
   for (const { path, content, isProgram } of missing) {
     await writeFileAtomic(path, content, isProgram ? { mode: 0o755 } : {});

@@ -41,6 +41,14 @@ it.each<[string, Found, RegExp]>([
     },
     /"a" hasn't answered/,
   ],
+  ...["connected", "failed"].map((status): [string, Found, RegExp] => [
+    `a sign-in that has ended, of which the engine says "${status}"`,
+    {
+      servers: [{ ...entry("mail"), managedOAuth: { status: "reconnect_required" } }],
+      statuses: { notes: { status: "connected" }, mail: { status, error: "Failed to get tools" } },
+    },
+    /"mail" doesn't work. It wants you to sign in/,
+  ]),
   ["a silent engine", { statuses: new DOMException("The server is silent", "TimeoutError") }, /^The engine/],
 ])("of %s", async (_what, found, title) => {
   expect(await lookAt(found)).toMatch(title);

@@ -151,7 +151,12 @@ function findBrokenServer(
   items: readonly Record<string, unknown>[],
 ): Cause | undefined {
   const needsSignIn = (status: string) => /^needs_/.test(status);
-  const broken = Object.entries(statuses)
+  // Of a server whose sign-in has ended, the engine says that it is connected, or has failed.
+  const ended = items
+    .filter(({ managedOAuth }) => record(managedOAuth).status === "reconnect_required")
+    .filter(({ name }) => /^(connected|failed)$/.test(text(record(statuses[text(name)]).status)))
+    .map(({ name }) => [name, { status: "needs_auth" }]);
+  const broken = Object.entries({ ...statuses, ...Object.fromEntries(ended) })
     .map(([name, value]) => ({ name, status: text(record(value).status), error: text(record(value).error) }))
     .find(({ status }) => status === "failed" || needsSignIn(status));
   if (!broken) return findSilentServer(statuses, items);
