@@ -35,11 +35,10 @@ export async function hasNewCode(workspaceRoots: readonly string[], since: numbe
   return (await Promise.all([...places].map(isNewer))).includes(true);
 }
 
-/** Returns a text that changes with each of these files of a folder, of those above it, and of the user's own. */
+/** Returns a text that changes with each of these files of a folder, and of those above it. */
 export async function markOfReadOnce(workspaceRoot: string): Promise<string> {
   const { levels } = await projectLevels(workspaceRoot);
-  const found = levels.flatMap((level) => FOLDERS.map((folder) => readOnceIn(join(level, folder), folder)));
-  found.push(readOnceIn(globalOpencodeConfigDir(), ".opencode"));
+  const found = levels.flatMap((level) => FOLDERS.map((folder) => readOnceIn(level, folder)));
   return markOf((await Promise.all(found)).flat());
 }
 
@@ -57,7 +56,8 @@ const looks = new Map<string, Look>();
 const AT_REST_MS = 2000;
 
 /** Lists the files of a place only after a change, as a skill can bring tens of thousands. */
-async function readOnceIn(place: string, folder: string): Promise<string[]> {
+async function readOnceIn(level: string, folder: string): Promise<string[]> {
+  const place = join(level, folder);
   if (!(await statOf(place))) return [];
   const known = looks.get(place);
   if (known && (await stampOf(place, known.folders)).stamp === known.stamp) return known.files;
