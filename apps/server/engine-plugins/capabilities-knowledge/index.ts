@@ -1,4 +1,5 @@
-// Lets the agent look up what the app can do, instead of guessing.
+// Lets the agent look up what the app can do, instead of guessing. The built plugin also carries the ground rules, which
+// guard the engine: its list of plugins is fixed, and has no place for one of their own.
 import { workspaceConversationFilesDir } from "@tidewell/paths";
 import * as z from "zod";
 import { groundRules } from "../ground-rules/index.ts";
