@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { chmod, mkdir, readdir, realpath, stat, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
+import { placeForResult } from "../apps/server/engine/calls/kept-copies.ts";
 import { makePdf } from "../packages/pdf-attachments/pdf.fixture.ts";
 import { attachCopy } from "./support/attach.ts";
 import { startProgram } from "./support/program.ts";
@@ -81,8 +82,10 @@ test("attached files are for the agent of their workspace alone, whatever a team
 
   await send(`/session/${id}/summarize`, { providerID: "scripted", modelID: "demo" });
   await say("And now?");
-  const told = ["The user attached these files earlier in this conversation:", salaries.path, plan.path];
-  expect(JSON.stringify(requests.at(-1)?.body)).toContain(JSON.stringify(told.join("\n")).slice(1, -1));
+  const told = JSON.stringify(requests.at(-1)?.body);
+  const root = await realpath(team);
+  for (const { path } of [salaries, plan])
+    expect(told).toContain(`\\n${path} (result: ${placeForResult(path, root)})`);
 
   expect(git("status", "--porcelain")).toBe("");
   expect(await readdir(team, { recursive: true })).not.toContainEqual(
