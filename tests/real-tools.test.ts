@@ -156,7 +156,12 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   await until("the agent is told of the organisation's tools", async () =>
     /Connect is connected[\s\S]*customer-briefing/.test(await say("/system")),
   );
-  const mail = { name: "gmail.drafts.create", to: "a@b.example", subject: "Q3", attachments: ["report.pdf"] };
+  const mail = {
+    name: "gmail.drafts.create",
+    to: "a@b.example",
+    subject: "Q3",
+    attachments: ["report.pdf", data.path],
+  };
   expect(await say(`/tool tidewell-cloud_execute_capability ${JSON.stringify(mail)}`)).toContain("draft_1");
   cloud.control("set", { quota: true });
   const limited = await converse({ providerID: GATEWAY, modelID: "echo" });

@@ -4,7 +4,18 @@
 //   original        the path of the file that the person has chosen; a link would let the agent through to it
 //   state           what "copy" held at the beginning
 //   conversations/  the conversations that have it
-import { chmod, lstat, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
+import {
+  chmod,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  realpath,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { liesWithin } from "@tidewell/base/contain.ts";
@@ -12,6 +23,7 @@ import { conversationsOf, noteConversation, releaseFolders } from "@tidewell/bas
 import { errorCode } from "@tidewell/base/errors.ts";
 import { portableFileName } from "@tidewell/base/file-name.ts";
 import { ensureDir, exists } from "@tidewell/base/own-files.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
 import { conversationFilesDir, workspaceConversationFilesDir } from "@tidewell/paths";
 
 const COPY = "copy";
@@ -160,6 +172,12 @@ export function placeForResult(path: string, workspaceRoot: string): string | un
   if (!folder) return undefined;
   const { name, ext } = parse(path);
   return join(workspaceRoot, portableFileName(`${name} (${basename(folder)})${ext}`));
+}
+
+/** Returns the real folder around the copy at this path, where links may not lead out. Undefined for any other path. */
+export async function realFolderOfCopy(workspaceRoot: string, path: string): Promise<string | undefined> {
+  const folder = folderOf(workspaceRoot, path);
+  return folder && realpath(join(folder, COPY)).catch(ifMissing);
 }
 
 /**
