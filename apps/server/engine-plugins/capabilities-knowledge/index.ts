@@ -17,7 +17,7 @@ const rulesFor = (directory: string) => `## What the app can do
 
 ## The user's files
 
-- Of files that the user attaches from elsewhere you get copies in \`${workspaceConversationFilesDir(directory)}\`. Leave them as they are: save what you make of one as a new file in the workspace's folder, where the user looks for it.`;
+- Of files that the user attaches from elsewhere you get copies in \`${workspaceConversationFilesDir(directory)}\`. Leave them as they are: save what you make of one as a new file in the workspace's folder, where the user looks for it. From then on, work in that file, as the user may have changed it: never save over it from the copy.`;
 
 export default definePlugin((engine) => {
   const rules = groundRules(engine);

@@ -5,7 +5,7 @@ import { basename } from "node:path";
 import { pathToFileURL } from "node:url";
 import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { announcedPath, linkedPath } from "../../engine/calls/attached-files.ts";
-import { copiesOf, noteCopy } from "../../engine/calls/kept-copies.ts";
+import { copiesOf, noteCopy, placeForResult } from "../../engine/calls/kept-copies.ts";
 import { noteVersion } from "../../engine/calls/seen-versions.ts";
 import { isSummaryMark, notePart } from "../message-parts.ts";
 import { refusedFile, showText } from "../person-files/real-letters.ts";
@@ -17,6 +17,9 @@ const READ_ALREADY = "text/plain";
 /** Types that stay as they are. Another plugin puts PDF files into words. */
 const SHOWN = new Set(["application/pdf", "image/png", "image/jpeg", "image/gif", "image/webp"]);
 const TAKEN = new Set([READ_ALREADY, "application/x-directory", ...SHOWN]);
+
+const EARLIER =
+  "The user attached these files earlier in this conversation. They are copies. If the result of one is there, go on in that, as the user may have changed it:";
 
 /**
  * Corrects what the engine says of a file that it has read for a message, and notes the file's version. A file that it
@@ -70,10 +73,14 @@ export default definePlugin(({ directory }) => {
     }
   }
 
-  /** Tells where the files from before a summary lie, as the summary may leave that out. */
+  /**
+   * Tells where the files from before a summary lie, and what was made of them, as the summary may leave that out. The
+   * text doesn't change with the results, so that the provider goes on using what it has read of the conversation.
+   */
   async function tellCopies(mark: JsonRecord): Promise<JsonRecord[]> {
     const copies = await copiesOf(directory, asText(mark.sessionID));
-    const text = ["The user attached these files earlier in this conversation:", ...copies].join("\n");
+    const lines = copies.map((copy) => `${copy} (result: ${placeForResult(copy, directory)})`);
+    const text = [EARLIER, ...lines].join("\n");
     return copies.length > 0 ? [notePart(mark, text)] : [];
   }
 

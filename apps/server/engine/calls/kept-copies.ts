@@ -4,7 +4,18 @@
 //   original        the path of the file that the person has chosen; a link would let the agent through to it
 //   state           what "copy" held at the beginning
 //   conversations/  the conversations that have it
-import { lstat, mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import {
+  chmod,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  realpath,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { liesWithin } from "@tidewell/base/contain.ts";
@@ -12,6 +23,7 @@ import { conversationsOf, noteConversation, releaseFolders } from "@tidewell/bas
 import { errorCode } from "@tidewell/base/errors.ts";
 import { portableFileName } from "@tidewell/base/file-name.ts";
 import { ensureDir, exists } from "@tidewell/base/own-files.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
 import { conversationFilesDir, workspaceConversationFilesDir } from "@tidewell/paths";
 
 const COPY = "copy";
@@ -53,12 +65,25 @@ export async function addCopy(
   const folder = await makeFolderByTime(await makeCopiesFolder(workspaceRoot));
   try {
     const path = await fill(folder, name, bring);
-    if (isAbsolute(original)) await writeFile(join(folder, ORIGINAL), original, { mode: 0o600 });
+    if (isAbsolute(original)) {
+      await writeFile(join(folder, ORIGINAL), original, { mode: 0o600 });
+      await takeMode(path, original);
+    }
     return path;
   } catch (error) {
     await rm(folder, { recursive: true, force: true });
     throw error;
   }
+}
+
+/**
+ * Gives a copy the mode of the person's file. The folder around it is private, but programs take the mode along when
+ * they copy a file, and colleagues should be able to read what the agent puts into a shared folder.
+ */
+async function takeMode(copy: string, original: string): Promise<void> {
+  if ((await askFolder(dirname(original))).isSilent) return;
+  const chosen = await stat(original).catch(() => undefined);
+  if (chosen?.isFile()) await chmod(copy, (chosen.mode & 0o777) | 0o600);
 }
 
 /** Keeps the content of a message's part, unless that was done before. Returns the copy's path. */
@@ -70,7 +95,7 @@ export async function addContent(
   const path = join(folder, COPY, portableFileName(part.name));
   if (await exists(join(folder, STATE))) return path;
   await ensureDir(folder, 0o700);
-  return fill(folder, part.name, (place) => writeFile(place, part.content, { mode: 0o600 }));
+  return fill(folder, part.name, (place) => writeFile(place, part.content));
 }
 
 async function fill(folder: string, name: string, bring: NewCopy["bring"]): Promise<string> {
@@ -147,6 +172,12 @@ export function placeForResult(path: string, workspaceRoot: string): string | un
   if (!folder) return undefined;
   const { name, ext } = parse(path);
   return join(workspaceRoot, portableFileName(`${name} (${basename(folder)})${ext}`));
+}
+
+/** Returns the real folder around the copy at this path, where links may not lead out. Undefined for any other path. */
+export async function realFolderOfCopy(workspaceRoot: string, path: string): Promise<string | undefined> {
+  const folder = folderOf(workspaceRoot, path);
+  return folder && realpath(join(folder, COPY)).catch(ifMissing);
 }
 
 /**
