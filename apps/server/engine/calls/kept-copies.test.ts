@@ -1,12 +1,13 @@
 import { existsSync } from "node:fs";
 import { chmod, stat, symlink, truncate, utimes, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import {
   addCopy,
   changedCopies,
   forgetCopies,
+  keepCopiesOfMoved,
   noteCopy,
   placeForResult,
   removeUnsentCopy,
@@ -32,6 +33,10 @@ test("what becomes of a copy has one place, which no other copy shares", async (
   for (const other of [join(folder, "Export.csv"), join(path, "../../state"), join(path, "../../../x")])
     expect(placeForResult(other, folder)).toBeUndefined();
   expect(placeForResult(path, `${folder}/below`)).toBeUndefined();
+
+  const moved = await temporaryFolder();
+  await keepCopiesOfMoved(moved, folder);
+  expect(placeForResult(path, moved)).toBe(join(moved, basename(places[0] ?? "")));
 });
 
 test("a copy has the mode of the person's file, and stays writable", async () => {

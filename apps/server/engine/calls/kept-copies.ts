@@ -4,6 +4,7 @@
 //   original        the path of the file that the person has chosen; a link would let the agent through to it
 //   state           what "copy" held at the beginning
 //   conversations/  the conversations that have it
+import { existsSync, realpathSync } from "node:fs";
 import {
   chmod,
   lstat,
@@ -198,10 +199,14 @@ export async function attachedFile(named: string): Promise<string | undefined> {
 /** Returns the folder of the copy at this path. Undefined if the path is none of a copy. */
 function folderOf(workspaceRoot: string, path: string): string | undefined {
   const all = workspaceConversationFilesDir(workspaceRoot);
-  // Links may lead to the data folder, so only the part from its last, unmistakable name on counts.
-  const [, below = ""] = resolve(path).split(sep + basename(all) + sep);
-  const [folder = "", copy, name] = below.split(sep);
-  return copy === COPY && name ? join(all, folder) : undefined;
+  // A workspace that was moved has copies under its former name, too.
+  for (const place of [all, existsSync(all) ? realpathSync(all) : all]) {
+    // Links may lead to the data folder, so only the part from its last, unmistakable name on counts.
+    const [, below = ""] = resolve(path).split(sep + basename(place) + sep);
+    const [folder = "", copy, name] = below.split(sep);
+    if (copy === COPY && name) return join(all, folder);
+  }
+  return undefined;
 }
 
 async function foldersOf(workspaceRoot: string, conversation: string): Promise<string[]> {
