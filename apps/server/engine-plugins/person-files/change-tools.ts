@@ -148,8 +148,9 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
           );
           const title = ["Success. Updated the following files:", ...list].join("\n");
           let output = title;
-          for (const { kind, path, movedTo } of patches) {
-            if (kind !== "Delete" && !movedTo) output = await withPlace(output, path);
+          for (const { path, text, movedTo } of changes.values()) {
+            const isInResult = changes.has(placeForResult(path, folder) ?? "");
+            if (text !== undefined && !movedTo && !isInResult) output = await withPlace(output, path);
           }
           const diff = files.map(({ patch }) => patch).join("\n");
           return { title, output, metadata: { seen: versions, diff, files } };

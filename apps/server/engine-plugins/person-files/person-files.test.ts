@@ -15,6 +15,7 @@ import { encodeText } from "@tidewell/base/encoded-text.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { addCopy, placeForResult } from "../../engine/calls/kept-copies.ts";
 import { startPlugin } from "../engine.fixture.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { personFiles } from "./index.ts";
@@ -211,6 +212,18 @@ test("a patch that fails for one file changes none", async () => {
   await expect(change).rejects.toThrow();
   expect(await text("a.txt")).toBe("a\n");
   expect(await readdir(folder)).toEqual(["a.txt", "b.txt"]);
+});
+
+test("a patch of an attached file's copy is told once where the result belongs, unless it changes that, too", async () => {
+  const { run, folder } = await start();
+  const copy = await addCopy(folder, { name: "a.csv", bring: (path) => writeFile(path, "a\nb\n") });
+  const result = placeForResult(copy, folder);
+  const advice = async (...lines: string[]) =>
+    Object(await run("apply_patch", patch(...lines))).output.match(/only a copy/g);
+  expect(
+    await advice(`*** Update File: ${copy}`, "-a", "+c", `*** Update File: ${copy}`, "-b", "+d"),
+  ).toEqual(["only a copy"]);
+  expect(await advice(`*** Update File: ${copy}`, "-c", "+e", `*** Add File: ${result}`, "+e")).toBeNull();
 });
 
 test("a patch adds, moves and deletes files, and keeps their modes and links", async () => {
