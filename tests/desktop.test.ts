@@ -219,6 +219,7 @@ test("a workspace whose folder is gone at the start is named", async () => {
   await rename(first, join(desktop.home, "renamed"));
   const again = await readyPage(await startDesktop({ home: desktop.home }));
   await shows(again, "Velmora Chat is not there now.");
+  await shows(again, "Its conversations are kept");
 });
 
 test("whoever has moved the only folder opens it in its new place", async () => {
@@ -230,6 +231,7 @@ test("whoever has moved the only folder opens it in its new place", async () => 
   const again = await startDesktop({ home: desktop.home });
   const page = await again.page();
   await shows(page, "Velmora Chat was moved or removed");
+  await shows(page, "Its conversations are kept");
   // Nothing starts the server by itself.
   expect(await page.evaluate("document.body.innerText")).not.toContain("Trying again");
   await click(page, "Velmora Chat");
