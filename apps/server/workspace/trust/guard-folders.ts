@@ -27,7 +27,7 @@ export function guardFolders(config: ServerConfig): () => void {
     // If there is nobody to ask, refuse only folders that an engine must never load.
     const objection = folderGuard
       ? await folderGuard.objection(folder, () => workspace() !== undefined)
-      : (await lookIntoFolder(folder, true)).reason;
+      : (await lookIntoFolder(folder)).reason;
     if (objection) {
       texts.delete(folder);
       closed.add(folder);
