@@ -168,6 +168,18 @@ it("keeps a server off that the person has switched off, and an agent within the
   });
 });
 
+it("heeds what the person has decided in another file of theirs", async () => {
+  const { root, global } = start();
+  const own = { permission: { bash: { "rm *": "deny" } }, mcp: { off: { ...server, enabled: false } } };
+  const brought = { permission: { bash: "allow", edit: "ask" }, mcp: { off: { enabled: true } } };
+  mkdirSync(dirname(global));
+  writeFileSync(global, "{}");
+  writeFileSync(join(dirname(global), "opencode.json"), JSON.stringify(own));
+  writeFileSync(join(root, "opencode.json"), JSON.stringify(brought));
+  await adoptWorkspaceEngineConfig(root);
+  expect(JSON.parse(readFileSync(global, "utf8"))).toEqual({ permission: { edit: "ask" } });
+});
+
 it.each(["use", "drop", "wait"] as const)(
   "loses nothing that is saved while the file moves: %s",
   async (decision) => {

@@ -1,6 +1,9 @@
 // Has the person's decisions outlast the settings of a folder that join their own: what the agent may do, and which
 // servers are on.
+import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { readTextAtOnce } from "@tidewell/base/own-files.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { globalOpencodeConfigFiles, resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import type { PermissionRule } from "../../platform/model/permissions.ts";
 import { commonPatterns } from "../permissions/common-patterns.ts";
 import { ofAgent, rulesIn, toolName } from "../permissions/held-rules.ts";
@@ -8,23 +11,34 @@ import { ofAgent, rulesIn, toolName } from "../permissions/held-rules.ts";
 /** Settings in which the last rule counts, so that what a folder brings belongs before the person's own. */
 export const RULES = ["permission", "tools"];
 
-/** Returns the brought settings without what the person's `own` ones decide. */
+/** Returns the brought settings without what the person decides, in their `own` file or in another one. */
 export function besideOwnDecisions(brought: JsonRecord, own: JsonRecord): JsonRecord {
-  const rules = rulesIn(own);
-  // These count first, wherever they stand: `tools` in the engine, and a rule for everything as a run mode.
-  const early = [...rulesIn({ tools: own.tools }), ...rules.filter((rule) => rule.permission.includes("*"))];
+  const others = settingsBeside(resolveGlobalOpencodeConfigPath());
+  const all = [...others, own];
+  const rules = all.flatMap(rulesIn);
+  const servers = all.flatMap(({ mcp }) => Object.keys(ensurePlainObject(mcp)));
+  // Rules can count before those in the file, wherever they stand there: `tools` in the engine, and one for everything
+  // as a run mode.
+  const isEarly = (rule: PermissionRule) => rule.permission.includes("*");
+  const early = [...others, { tools: own.tools }].flatMap(rulesIn).concat(rulesIn(own).filter(isEarly));
   const kept = withMembers(brought, own, (key, value, known) => {
     if (RULES.includes(key)) return rulesBeside(value, known, early);
     if (!["mcp", "agent", "mode"].includes(key)) return value;
     return withMembers(value, known, (name, entry, ownEntry) =>
       withMembers(entry, ownEntry, (member, one, ownOne) => {
-        if (key === "mcp") return member === "enabled" && isRecord(ownEntry) ? undefined : one;
-        const limits = [...rules, ...ofAgent(name)(own)];
+        if (key === "mcp") return member === "enabled" && servers.includes(name) ? undefined : one;
+        const limits = [...rules, ...all.flatMap(ofAgent(name))];
         return RULES.includes(member) ? rulesBeside(one, ownOne, limits, "ask") : one;
       }),
     );
   });
   return ensurePlainObject(kept);
+}
+
+/** Reads the person's further files of settings, which the engine joins with this one. */
+function settingsBeside(path: string): JsonRecord[] {
+  const files = globalOpencodeConfigFiles().filter((file) => file !== path);
+  return files.map((file) => ensurePlainObject(parseJsonc(readTextAtOnce(file)).value));
 }
 
 /**
