@@ -162,9 +162,20 @@ it("takes a yes for the whole folder, and asks only about programs then, in the 
   await asOwn(first, () => put(".opencode/plugins/own.js"));
   await rm(join(folder, ".opencode/tools/new.ts"));
   expect(await objection(first)).toBeUndefined();
+
+  // The engine runs the head of such a text.
+  const program = (path: string) => writeFile(join(folder, path), "---js\n{}\n---\n");
+  await put(".opencode/agent/plain.md");
+  await asOwn(first, () => program(".opencode/agent/own.md"));
+  expect(await objection(first)).toBeUndefined();
+  await program(".opencode/agent/new.md");
+  messageBox.mockResolvedValueOnce(OPEN);
+  expect(await first.mayOpen(folder)).toBe(true);
+  expect(lines()).toEqual(["• Agents: .opencode/agent/new.md"]);
+  expect(await objection(consent())).toBeUndefined();
   await put(".opencode/tools/new.ts");
   expect(await objection(consent())).toBeUndefined();
-  expect(messageBox).toHaveBeenCalledTimes(3);
+  expect(messageBox).toHaveBeenCalledTimes(4);
 });
 
 it("asks once while the person thinks, whatever comes, and has messages alone wait for the answer", async () => {

@@ -94,7 +94,7 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
   /** Looks into the folder. `news` is what the person has to be asked about. */
   const lookAt = async (path: string, toCome: readonly FolderFind[] = []) => {
     const known = await agreed.of(path);
-    const { reason, finds } = await lookIntoFolder(path, known?.isTrusted ?? false);
+    const { reason, finds } = await lookIntoFolder(path);
     finds.push(...toCome);
     return { known, reason, finds, news: await agreed.newIn(path, finds) };
   };

@@ -78,6 +78,6 @@ async function fingerprintsOf(files: readonly EngineFile[]): Promise<[string, st
 async function engineFilesIn(folder: string): Promise<EngineFile[]> {
   const root = await canonicalPath(folder);
   // A folder that the engine can't load brings nothing that would be asked about.
-  const files = await listEngineFiles(root, true).catch(() => []);
+  const files = await listEngineFiles(root, false).catch(() => []);
   return files.map(({ kind, path }) => ({ kind, path: join(root, path) }));
 }
