@@ -152,6 +152,16 @@ const READINGS: [html: string, ...lines: string[]][] = [
     "<style>.shelf { .card:hover { cursor: pointer } }</style><div class=shelf><div class=card onclick=1><b>Tea</b><p>4.20</p></div></div>",
     '- clickable "Tea 4.20" [e]',
   ],
+  // Only what shows something under the pointer counts, not what merely looks otherwise.
+  [
+    `<style>.row { * { opacity: 0 } @media (hover: hover) { &:hover { color: red; b, i { opacity: 1 } } } }</style>
+      <p class=row>Tea <b>Remove</b></p><p class=row>Honey <b><button></button></b></p><p class=row>Milk <i></i></p>
+      <p aria-haspopup=dialog>Ada</p>`,
+    '- clickable "Tea" [e]',
+    '- clickable "Honey" [e]',
+    "- text: Milk",
+    '- clickable "Ada" [e]',
+  ],
   ["<input type=checkbox role=button aria-label=Menu style=opacity:0>", '- button "Menu" [e]'],
   ["<select style=opacity:0><option>Tea</select>", "- combobox [e]: Tea"],
   ["<div>Tea<input role=combobox style=opacity:0></div>", "- text: Tea", "- combobox [e]"],

@@ -67,9 +67,12 @@ export async function click(page: Page, ref: ElementRef, before: Place, signal: 
   for (let times = 1; ; times++) {
     const { x, y } = await findAgain(page, ref, before);
     signal.throwIfAborted();
-    const isMet = await onlyFor(page, ref, () => page.input.click({ x, y }));
-    if (isMet) {
-      notePointer(page, ref, { x, y });
+    // What appears under the pointer may lie right there, such as a button that removes the row.
+    await page.input.mouse({ type: "mouseMoved", x, y });
+    const now = await locate(page, ref, false).catch(() => undefined);
+    signal.throwIfAborted();
+    if (now && (await onlyFor(page, ref, () => page.input.click(now)))) {
+      notePointer(page, ref, now);
       return;
     }
     if (times === PRESS_TIMES) throw new TaskFailure("stale_observation");

@@ -248,7 +248,8 @@ class FrameOutline {
    */
   #isPointed(node: AccessibleNode, look: ElementLook | undefined): boolean {
     const isOfGrid = (one: AccessibleNode) => roleOf(one) === "gridcell" || !!this.#lookOf(one)?.column;
-    return isOfGrid(node) || (look?.isPointed === true && !this.#childrenOf(node).some(isOfGrid));
+    const isPointed = look?.isPointed || propertyOf(node, "hasPopup") !== undefined;
+    return isOfGrid(node) || (isPointed && !this.#childrenOf(node).some(isOfGrid));
   }
 
   /**
