@@ -242,7 +242,7 @@ const HABITS = `<p><x-button onclick="document.title = 'text'">Text</x-button>
   <input id=key type=password value=hunter2><button onclick="key.type = 'text'">Show</button>
   <div contenteditable aria-label=Letter>Dear</div>
   <select aria-label=Kind><option>Green<option>Black</select>
-  <select multiple onchange="document.title = value"><option>Milk<option>Honey</select>
+  <select multiple onchange="document.title = [...selectedOptions].map(({ value }) => value)"><option>Milk<option selected>Honey</select>
   <input aria-label=First oninput="second.focus()"><input id=second onkeypress="document.title = 'pressed'">
   <iframe srcdoc="<input>"></iframe>
   <input aria-label=Filter onkeyup="document.title = value"> <x-field></x-field>
@@ -505,7 +505,8 @@ describe("what the agent does", () => {
     expect((await actOn("click", "Agree")).text).toMatch(/"Agree" \[e\d+\] \(checked/);
     expect((await actOn("click", "Show")).text).not.toContain("hunter2");
     for (const name of ["Kind", "Black"]) await actOn("click", name);
-    expect((await actOn("click", "Honey")).title).toBe("Honey");
+    expect((await actOn("click", "Milk")).title).toBe("Milk,Honey");
+    expect((await actOn("click", "Honey")).title).toBe("Milk");
     expect((await actOn("type", "Letter", { text: " Ada" })).text).toContain("text: Dear Ada");
     await press("Control+A");
     expect((await actOn("type", "Letter", { text: "Hello" })).text).toContain("text: Hello");

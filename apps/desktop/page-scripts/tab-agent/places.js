@@ -136,7 +136,8 @@
       });
       place = placeOf(element);
     }
-    return place && { ...place, facts: facts(element) };
+    const isOfSeveral = element.closest("select")?.multiple === true;
+    return place && { ...place, facts: facts(element), isOfSeveral };
   });
 
   /** Converts a point inside a frame to the document around it. Returns nothing if something covers the frame. */
