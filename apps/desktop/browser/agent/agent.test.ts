@@ -122,6 +122,11 @@ const READINGS: [html: string, ...lines: string[]][] = [
   ["<input type=number value=123456789>", "- spinbutton [e]: 123456789"],
   ["<input role=spinbutton aria-label=None>", '- spinbutton "None" [e]'],
   ["<input type=password aria-label=Key placeholder=Yours value=1>", '- textbox "Key" [e] (filled)'],
+  [
+    "<input autocomplete=cc-number value=1><input style=-webkit-text-security:disc value=1>",
+    "- textbox [e] (filled)",
+    "- textbox [e] (filled)",
+  ],
   ["<label style=cursor:pointer><input type=checkbox> Agree<i></i></label>", '- checkbox "Agree" [e]'],
   [
     "<div onclick=1><div onclick=1><b>42</b></div><div>Tea</div></div>",
@@ -551,6 +556,8 @@ describe("what the agent does", () => {
     for (const replaces of ["word", "nothing"]) await refuse("e1", replaces);
     await refuse("e2", "aa");
     expect(await refuse("e3", "hunter")).toEqual(await refuse("e3", "nothing"));
+    const [card] = await Promise.all([yes(), browser.ask("type", { observation, ref: "e3", text: "x" })]);
+    expect(card.detail).toBe("x");
   });
 
   it("moves the page until it meets its element, and gives a site the folder that the person picks", async () => {
@@ -659,8 +666,12 @@ describe("what the agent does", () => {
   it("types a text as a text, whatever it holds", async () => {
     const { page, about } = await open("/tricks");
     const text = "a\r\nb\u0008\u001b\tc\u202e";
+    // What gives way stands on the card, and whatever else stands there by now stays.
+    const late = browser.ask("type", { ...about("Note"), text });
+    await yes(() => page.run("note.value = 'my\\nold '.repeat(90)"));
+    expect(await late).toMatchObject({ code: "stale_observation", dispatched: false });
     const typing = browser.ask("type", { ...about("Note"), text });
-    expect((await yes()).detail).toBe("a\nb\tc\u202e");
+    expect((await yes()).detail).toMatch(/^Now: (my old ){28}my o…\nThen: a\nb\tc\u202e$/);
     expect((await typing).ok).toBe(true);
     expect(await page.run("note.value")).toBe("a\nb\tc\u202e");
     expect(await page.run("seen.filter((one) => /key|submit/.test(one))")).toEqual([]);
