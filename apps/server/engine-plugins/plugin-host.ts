@@ -335,8 +335,9 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
         const { content } = output;
         await orIgnore(() => beforeStoringResult?.(content));
         if (!afterTool || tool !== afterTool.tool) {
-          const kept = await orIgnore(() => keepOfResult?.(asText(tool), output));
-          if (kept) output.metadata = kept;
+          if (!keepOfResult) return;
+          // What the server itself has put there would pass for our note, such as of a file that the agent has read.
+          output.metadata = await orIgnore(() => keepOfResult(asText(tool), output));
           return;
         }
         const text = await afterTool.run({
