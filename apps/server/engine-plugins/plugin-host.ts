@@ -84,6 +84,8 @@ export interface PluginTool {
 
 export interface ToolCall {
   sessionID: string;
+  /** The agent's name. */
+  agent: string;
   /** Fires when the turn is stopped. */
   signal: AbortSignal;
   /** The folder from which permissions name files: the top of the repository, or of the disk if there is none. */
@@ -373,9 +375,9 @@ function toolHook({ description, args, run }: PluginTool): JsonRecord {
     description,
     args,
     async execute(given: unknown, call: EngineCall) {
-      const { sessionID, abort: signal, worktree: root = "/" } = call;
+      const { sessionID, agent = "", abort: signal, worktree: root = "/" } = call;
       const ask = (request: PermissionRequest) => untilStopped(signal, call.ask?.(request));
-      const answer = await run(given, { sessionID, signal, root, ask });
+      const answer = await run(given, { sessionID, agent, signal, root, ask });
       return typeof answer === "string" ? withinLimit(answer) : answer;
     },
   };
@@ -383,6 +385,7 @@ function toolHook({ description, args, run }: PluginTool): JsonRecord {
 
 interface EngineCall {
   sessionID: string;
+  agent?: string;
   abort: AbortSignal;
   worktree?: string;
   ask?(request: PermissionRequest): Promise<void>;

@@ -26,7 +26,7 @@ export function personFiles(engine: EngineContext): Hooks {
   const { directory } = engine;
   const seen = new SeenFiles();
   const changing = changeTools(directory, seen);
-  const searching = searchTools(directory);
+  const searching = searchTools(engine);
   const tools = { ...changing, ...searching };
   let isInUse = true;
   // An engine may have been ended in the midst of a change, while its server went on.
