@@ -20,3 +20,23 @@ export function globs(pattern = ""): string[] {
     : [bothForms(pattern, "{", ",", "}")];
   return [...forms, "!.git"].filter(Boolean).map((one) => `--glob=${one}`);
 }
+
+/** Matches a letter beyond ASCII in any encoding. */
+const OTHER_LETTER = "(?-u:[\\x80-\\xff].{0,3})";
+/** Matches each piece of a regular expression that stands for a letter or a place, but for plain letters and anchors. */
+const PIECES = /\\[pP]\{[^}]*\}|\\[pP]?[\s\S]|\[\^?\]?(?:\\[\s\S]|\[[^\]]*\]|[^\\\]])*\]|[^\0-\x7f]|\./gu;
+/** What is left of an expression with sets in sets, with bytes, or with flags that change how it is read. */
+const UNUSUAL = /[[\]]|\(\?[a-z]*[-xuRU]/;
+
+/**
+ * Returns a regular expression that matches all that this one matches in whatever encoding a text has, and more. Returns
+ * undefined if that isn't sure.
+ */
+export function looserPattern(pattern: string): string | undefined {
+  if (/\\[xuU]/.test(pattern) || UNUSUAL.test(pattern.replace(PIECES, ""))) return undefined;
+  return pattern.replace(PIECES, (piece) => {
+    if (/^\\[bB<>]/.test(piece)) return "(?:)";
+    const isPlain = /^\\(?:[^a-zA-Z]|[Aznrtfva]$)/.test(piece);
+    return isPlain ? piece : `(?:${piece}|${OTHER_LETTER})`;
+  });
+}

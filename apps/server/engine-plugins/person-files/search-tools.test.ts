@@ -56,6 +56,16 @@ test("a text is found in whatever form a person's programs have saved it", async
     ...["polish.xml", "3: Müller;5", "sub/bank.csv", "2: Müller;5"],
   ]);
   expect(await found("^M[äöü]ller")).toHaveLength(8);
+  for (const pattern of [
+    "M.ller",
+    "\\bM\\p{L}{5}\\b",
+    "M[^a-z]l",
+    "M\\x{fc}l",
+    "(?i)^mÜ",
+    "\\P{N}ller",
+    "\\w{6};5\\s",
+  ])
+    expect(await found(pattern, { path: "sub" })).toEqual(["sub/bank.csv", "2: Müller;5"]);
   expect(await found("(?i)żÓ..;", { include: "*.xml" })).toEqual(["polish.xml", "4: Żółć;7"]);
   expect(await found("Betrag", { path: "log.txt" })).toEqual(["log.txt", "2: Betrag"]);
   expect(await found("Betrag", { include: "*.{csv,txt}" })).toHaveLength(10);
@@ -65,7 +75,8 @@ test("a text is found in whatever form a person's programs have saved it", async
 
 test("files are found by their names in either form, and some of many", async () => {
   const mac = "Brief Müller.txt".normalize("NFD");
-  const many = Object.fromEntries(Array.from({ length: 101 }, (_, index) => [`many/${index}.md`, "a\na"]));
+  const latin = Buffer.from("\xe4\na\na", "latin1");
+  const many = Object.fromEntries(Array.from({ length: 101 }, (_, index) => [`many/${index}.md`, latin]));
   const { run, folder } = await start({
     ...{ [`sub/${mac}`]: "", "Müller.txt": "", ".git/HEAD": "", ".github/workflows/ci.yml": "" },
     ...{ [`Büro/${mac}`]: "", ...many },

@@ -1,14 +1,15 @@
 // Finds texts in files of any encoding. The program that searches knows UTF-8, and must be told all others.
 import { join } from "node:path";
-import { withWholeLetters } from "@tidewell/base/encoded-text.ts";
+import { isMostlyUtf8, withWholeLetters } from "@tidewell/base/encoded-text.ts";
 import { SHOWN } from "../../engine/calls/seen-versions.ts";
 import { decodeFile, readFileNow } from "./file-changes.ts";
+import { looserPattern } from "./search-patterns.ts";
 import { search } from "./search-program.ts";
 
 /** Matches what no text in UTF-8 has: a beginning of a letter without its rest, or a rest without a beginning. */
 const OTHER_ENCODING = "(?-u:(?:^|[\\x00-\\x7f])[\\x80-\\xbf]|[\\xc0-\\xff](?:[\\x00-\\x7f\\xc0-\\xff]|$))";
 /** A command can't have any number of arguments. */
-const FILES_AT_ONCE = 500;
+const FILES_AT_ONCE = 50;
 
 export interface TextSearch {
   cwd: string;
@@ -27,7 +28,7 @@ export interface Match {
   text: string;
 }
 
-/** Returns the matches in the order of the files' names. */
+/** Returns the matches in the order of the files' names. Where there are more than needed, some of the last are missing. */
 export async function findText(pattern: string, options: TextSearch): Promise<Match[]> {
   const { cwd, target, names, signal, least } = options;
   const known = new Map<string, boolean>();
@@ -51,14 +52,19 @@ export async function findText(pattern: string, options: TextSearch): Promise<Ma
     return (await search({ cwd, args: count, signal })).flatMap((record) => fileOf(record) ?? []);
   };
   const [matches, others] = await Promise.all([find(...names, "--", target), filesWith(OTHER_ENCODING)]);
+  // To find out a file's encoding takes far longer than to search it.
+  const looser = others.length > 0 ? looserPattern(pattern) : undefined;
+  const likely = new Set(looser === undefined ? others : await filesWith(looser).catch(() => others));
+  const unsure = others.filter((file) => likely.has(file)).sort();
   const found = new Map<string, Match[]>();
-  for (let at = 0; at < others.length; at += FILES_AT_ONCE) {
+  for (let at = 0; at < unsure.length && [...found.values()].flat().length < least; at += FILES_AT_ONCE) {
     const byEncoding = new Map<string, string[]>();
-    for (const file of others.slice(at, at + FILES_AT_ONCE)) {
+    for (const file of unsure.slice(at, at + FILES_AT_ONCE)) {
       signal.throwIfAborted();
       const path = join(cwd, file);
       const bytes = await readFileNow(path).catch(() => undefined);
-      const { encoding } = (bytes && decodeFile(path, bytes)) ?? {};
+      // A single wrong byte doesn't make a long log a text in another encoding.
+      const { encoding } = (bytes && !isMostlyUtf8(bytes) && decodeFile(path, bytes)) || {};
       if (encoding) byEncoding.set(encoding, [...(byEncoding.get(encoding) ?? []), file]);
     }
     for (const [encoding, files] of byEncoding) {
