@@ -385,3 +385,28 @@ test("whoever has set up formatters keeps the engine's own tools, which start th
   await another.trigger("config", {});
   expect(another.toolIds).toEqual(["write", "apply_patch"]);
 });
+
+test("a refusal has a text read only where the engine has refused the very file that the agent may read", async () => {
+  const folder = await temporaryFolder();
+  const path = join(folder, "salaries.txt");
+  await writeFile(path, "\ufeffAda;5000", "utf16le");
+  await symlink(path, join(folder, "link"));
+  const engine = await startPlugin(definePlugin(personFiles), folder);
+  const refusal = `Cannot read binary file: ${path}`;
+  const calls: [tool: string, error: string, filePath?: string][] = [
+    ["read", refusal, "salaries.txt"],
+    ["read", refusal, "link"],
+    ["read", refusal, "other.txt"],
+    ["read", refusal],
+    ["read", `Denied by these rules: ${refusal}`, "salaries.txt"],
+    ["files_read", refusal, "salaries.txt"],
+  ];
+  const parts = calls.map(([tool, error, filePath]) => ({
+    ...{ type: "tool", tool },
+    state: { status: "error", error, input: { filePath } },
+  }));
+  const messages = [{ info: { role: "assistant", sessionID: "ses_1" }, parts }];
+  await engine.trigger("experimental.chat.messages.transform", {}, { messages });
+  const shown = parts.map(({ state }) => JSON.stringify(state).includes("Ada;5000"));
+  expect(shown).toEqual([true, true, false, false, false, false]);
+});

@@ -8,10 +8,12 @@ import { announcedPath, linkedPath } from "../../engine/calls/attached-files.ts"
 import { copiesOf, noteCopy, placeForResult } from "../../engine/calls/kept-copies.ts";
 import { noteVersion } from "../../engine/calls/seen-versions.ts";
 import { isSummaryMark, notePart } from "../message-parts.ts";
-import { refusedFile, showText } from "../person-files/real-letters.ts";
+import { refusalOf, showText } from "../person-files/real-letters.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { describeFile, keepCopy, withAddressOfType } from "./attached-file.ts";
 
+/** Begins the engine's sentence before the content of an attached resource. */
+const RESOURCE = "Reading MCP resource: ";
 /** The type of files that the engine has read already, and doesn't send. */
 const READ_ALREADY = "text/plain";
 /** Types that stay as they are. Another plugin puts PDF files into words. */
@@ -31,7 +33,7 @@ async function showAnnounced(part: JsonRecord, parts: JsonRecord[], folder: stri
   part.metadata = { ...ensurePlainObject(part.metadata), seen: await noteVersion(path) };
   const answer = parts[parts.indexOf(part) + 1];
   if (answer?.synthetic !== true) return;
-  const isMissing = refusedFile(answer.text) !== undefined;
+  const isMissing = asText(answer.text).endsWith(refusalOf(path));
   const filename = basename(path);
   const shown = await showText(path);
   if (shown) answer.text = shown.output;
@@ -88,7 +90,11 @@ export default definePlugin(({ directory }) => {
     // Replace files before the message is stored: the request for a title passes no later hook, and the engine doesn't
     // even store a picture that it can't decode.
     async beforeStoring(parts) {
-      for (const part of [...parts]) await showAnnounced(part, parts, directory);
+      for (const part of [...parts]) {
+        // What follows are the words of an MCP server, which could announce any file.
+        if (part.synthetic === true && asText(part.text).startsWith(RESOURCE)) break;
+        await showAnnounced(part, parts, directory);
+      }
       await replaceFiles(parts);
     },
     async beforeModel(messages) {
