@@ -39,7 +39,7 @@ test("in each run mode the agent does what the window says", async () => {
   const work = (name: string) =>
     [
       `/write ${name}.md needle-${name}`,
-      `/run for f in a b; do echo $f; done > ${name}.txt`,
+      `/run for f in a b; do > $f; done > ${name}.txt`,
       tool("grep", { pattern: `needle-${name}` }),
       tool("webfetch", { url: `${site.url}/${name}` }),
       `/read ${join(desktop.home, "outside.md")}`,
@@ -66,7 +66,7 @@ test("in each run mode the agent does what the window says", async () => {
   await ask(page, work("asked"));
   const steps = [
     ["write", `${file("asked.md")}\n`, "+needle-asked"],
-    ["command", "for f in a b; do echo $f; done > asked.txt"],
+    ["command", "\nfor f in a b; do > $f; done > asked.txt\n", '"Always allow" holds for this line, in all'],
     ["search", "search in files", "needle-asked"],
     ["fetch", `${site.url}/asked`],
   ] as const;

@@ -10,6 +10,16 @@ test.each([
   expect(plainText(text)).toBe(shown);
 });
 
+test.each([
+  ..." \t\u00a0\u2003\u200b\u200e\u202e\u2028\u2029\v\f\r\u2800\u3164\u115f\uffa0\ufeff\u034f\ufe0f",
+])("no number of %j pushes a command out of sight", (blank) => {
+  const lines = `\n${blank}`.repeat(80);
+  expect(plainText(`ls${lines}\n  rm a`)).toBe("ls\n\n  rm a");
+  expect(plainText(`+ ls${lines.replaceAll("\n", "\n+ ")}\n+ rm a`)).toBe("+ ls\n+\n+ rm a");
+  expect(plainText(`ls;${blank.repeat(8000)}rm a`)).toBe("ls;⟨8000 blanks⟩rm a");
+  expect(plainName(`a.txt${blank.repeat(300)}.sh`)).toBe("a.txt⟨300 blanks⟩.sh");
+});
+
 test("a name stands on one line", () => {
   expect(plainName("a\n\tb")).toBe("a⟨U+000A⟩⟨U+0009⟩b");
 });

@@ -1,14 +1,27 @@
-// Writes out characters that hide or reorder others: a text on which a person decides must look like what it is.
+// Writes out characters that hide or reorder others, and leaves out space that would push a text out of sight: a text on
+// which a person decides must look like what it is.
 
 const HIDDEN = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]/gu;
+/** Whatever looks empty within a line. */
+const BLANK = String.raw`[^\P{White_Space}\n]|[^\P{Cc}\n]|[\p{Cf}\p{DI}\u2800]`;
+const MANY_BLANKS = new RegExp(`(?:${BLANK}){41,}`, "gu");
+/** In a change, each line begins with a sign. */
+const EMPTY_LINES = new RegExp(String.raw`(?<![^\n])([+-]?)(?:${BLANK})*\n(?:\1(?:${BLANK})*\n)+`, "gu");
 
+/** Shows lines that look empty as one, however many follow each other. */
 export function plainText(text: string): string {
-  return text.replace(HIDDEN, (sign) => (sign === "\n" || sign === "\t" ? sign : written(sign)));
+  return withoutGaps(text.replace(EMPTY_LINES, "$1\n")).replace(HIDDEN, (sign) =>
+    sign === "\n" || sign === "\t" ? sign : written(sign),
+  );
 }
 
 /** Writes out line breaks too. In a file's name, they could push the text below out of sight. */
 export function plainName(name: string): string {
-  return name.replace(HIDDEN, written);
+  return withoutGaps(name).replace(HIDDEN, written);
+}
+
+function withoutGaps(text: string): string {
+  return text.replace(MANY_BLANKS, (blanks) => `⟨${blanks.length} blanks⟩`);
 }
 
 function written(sign: string): string {

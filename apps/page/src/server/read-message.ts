@@ -1,6 +1,7 @@
 // Reads a message of the engine. The engine has no word for much that a person must be told, so this finds it by its
 // signs.
 import { announcedFile } from "@tidewell/types/attached-path.ts";
+import { ownArguments } from "@tidewell/types/marked-line.ts";
 import { readMissingTools } from "@tidewell/types/missing-servers.ts";
 import { readChanges } from "./read-request.ts";
 import type { Failure, FilePart, Message, Part, ToolPart } from "./shapes.ts";
@@ -115,7 +116,7 @@ export function isGrowing({ time, text: written }: JsonRecord): boolean {
 }
 
 function readStep(id: string, tool: string, state: JsonRecord): ToolPart {
-  const input = record(state.input);
+  const input = ownArguments(record(state.input));
   const metadata = record(state.metadata);
   const { mcpApp } = metadata;
   // Take the text for people. In the one for the model, the engine numbers the lines and says where the file ends.

@@ -24,6 +24,7 @@ import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
 import { afterAttaching, afterReading, StrangeInstructions } from "./strange-instructions.ts";
+import { markUnusualLine, restoreLines } from "./unusual-lines.ts";
 
 hideLogin();
 
@@ -43,13 +44,17 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
     },
     beforeSystem: (system) => strange.beforeSystem(system),
     async beforeModel(messages, isSummary) {
+      await restoreLines(messages, engine);
       await files.beforeModel(messages, isSummary);
       await turns.beforeModel(messages);
     },
     onIdle: (sessionId) => turns.onIdle(sessionId),
     commandEnvironment: () => ({ ...commandEnvironment(), ...shell.environment() }),
     async beforeTool(tool, args, sessionId) {
-      if (tool === "bash") shell.requirePlace();
+      if (tool === "bash") {
+        shell.requirePlace();
+        markUnusualLine(args);
+      }
       if (tool === "task") texts.beforeTask(args);
       await giveRealPaths(tool, args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);

@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { markLine } from "@tidewell/types/marked-line.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { HAS_DRIVES } from "../../../../tests/support/drive.ts";
 import { MarkShell, missingShellPlace } from "./mark-shell.ts";
@@ -28,6 +29,9 @@ test("a mark comes back as it was; the agent's commands get the shell of the set
     execFileSync(config.shell, ["-c", line], { env: { ...process.env, ...env }, encoding: "utf8" });
   expect(run("echo $0 %s \\n ü\n\n")).toBe("!`echo $0 %s \\n ü\n\n`");
   expect(run('echo "[$TIDEWELL_SHELL]"', shell.environment())).toBe("[]\n");
+  expect(run(markLine("<<E cat; echo $0 :; $LINENO\n :;\nE", "0f"), shell.environment())).toBe(
+    " :;\n/bin/sh :\n",
+  );
 
   // An engine may hand over the same settings twice.
   vi.stubEnv("SHELL", "/bin/sh");

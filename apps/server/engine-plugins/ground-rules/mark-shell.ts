@@ -18,8 +18,10 @@ import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 /** Names the real shell. A hook sets this variable for the agent's commands and for terminals, but not for marks. */
 const VARIABLE = "TIDEWELL_SHELL";
 
+/** Takes off the mark that `unusual-lines.ts` has set, so that the line runs as the agent has written it. */
 const PROGRAM = `#!/bin/sh
 if [ -n "$${VARIABLE}" ]; then
+  case $2 in _=tidewell-*) set -- "$1" "\${2#* :;}" ;; esac
   shell=$${VARIABLE}
   unset ${VARIABLE}
   exec "$shell" "$@"

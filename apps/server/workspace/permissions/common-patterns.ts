@@ -1,6 +1,7 @@
 // Finds what two of the engine's wildcard patterns have in common: again as patterns, which together match exactly the
 // texts that both match.
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
+import { countSteps } from "./limited-work.ts";
 
 /** Longer than any rule, without what both begin with. The search takes far longer with each sign. */
 const MAX_LENGTH = 300;
@@ -9,6 +10,7 @@ const MAX_WAYS = 100;
 
 /** Returns undefined if the patterns are too long, or have too much in common, to write it down. */
 export function commonPatterns(one: string, other: string): string[] | undefined {
+  countSteps(1 + (one.length * other.length) / 10_000);
   if (one === other || other === "*") return [one];
   if (one === "*") return [other];
   let at = 0;
@@ -63,6 +65,7 @@ function meet(one: string, other: string): ReadonlySet<string> | undefined {
     const found = new Set<string>();
     known.set(place, found);
     const add = (sign: string, rests: ReadonlySet<string>) => {
+      countSteps(1 + (rests.size * (one.length + other.length)) / 30);
       for (const rest of rests) found.add(inOrder(sign + rest));
       if (found.size > MAX_WAYS) isTooMuch = true;
     };

@@ -152,3 +152,20 @@ test("leaves the engine's own rules as they are where nobody limits anything", (
   const person = [{ permission: { external_directory: { "/etc/*": "ask" } } }];
   expect(heldRules({ person, others: [[]] }, [])?.forAll).toEqual([]);
 });
+
+test("rules that take too long to compare are all as strict as the strictest, however they are written", () => {
+  const person = [{ permission: { "*": "ask", bash: { "git *": "allow" } } }];
+  const stars = ["*a*", "*b*", "*c*", "*d*"];
+  const each = <T>(value: T) => Object.fromEntries(stars.map((pattern) => [pattern, value]));
+  const folder = { permission: { ...each(each("ask")), "*e*": "deny" } };
+  const held = heldRules({ person, others: [[folder]] }, ["mine"]);
+  const added = [["*", "deny"]];
+  expect(held?.forAll).toMatchObject([{ permission: "*", added }]);
+  expect(held?.agents.get("mine")).toMatchObject([{ permission: "*", added }]);
+
+  const commands = Object.fromEntries(Array.from({ length: 180 }, (_, at) => [`run${at} *`, "allow"]));
+  const usual = { permission: { bash: { "*": "ask", ...commands, "rm *": "deny" } } };
+  expect(heldRules({ person: [usual], others: [[usual]] }, [])?.forAll).toMatchObject([
+    { permission: "bash", outcomes: new Map(Object.entries(usual.permission.bash)) },
+  ]);
+});

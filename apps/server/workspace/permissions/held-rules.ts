@@ -4,6 +4,7 @@ import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import type { PermissionAction, PermissionRule } from "../../platform/model/permissions.ts";
 import { rulesFromPermissionConfig } from "./effective-permissions.ts";
+import { countSteps, withinLimit } from "./limited-work.ts";
 import { covers, type Outcomes, strictestRules, valueBefore } from "./stricter-rules.ts";
 
 /** Settings of the engine by those who have written them. */
@@ -72,7 +73,14 @@ export function partiesOf(
  * Returns the rules that the engine needs behind its own ones. Those stay in force where nobody says anything. Returns
  * undefined where the engine does right by itself, as nobody has any rules for all agents.
  */
-export function heldRules({ person, others }: Parties, names: readonly string[]): HeldRules | undefined {
+export function heldRules(parties: Parties, names: readonly string[]): HeldRules | undefined {
+  return withinLimit(
+    () => exactRules(parties, names),
+    () => strictestOfAll(parties, names),
+  );
+}
+
+function exactRules({ person, others }: Parties, names: readonly string[]): HeldRules | undefined {
   const own = rulesForAll(person);
   const theirs = others.map(rulesForAll);
   const isLimited = others.some((one) =>
@@ -81,6 +89,7 @@ export function heldRules({ person, others }: Parties, names: readonly string[])
   if (own.length === 0 && !isLimited) return undefined;
 
   const forAll = joinedRules(own, theirs);
+  countSearches([own, ...theirs].flat(), forAll);
   const agents = new Map<string, HeldGroup[]>();
   for (const name of new Set([...AGENT_BANS.keys(), ...names])) {
     const [ownMore = [], ...theirMore] = [person, ...others].map((one) => one.flatMap(ofAgent(name)));
@@ -94,9 +103,30 @@ export function heldRules({ person, others }: Parties, names: readonly string[])
       ...rules,
       ...(more[at] ?? []),
     ]);
-    agents.set(name, joinedRules(ownWhole, theirWhole, forAll));
+    const joined = joinedRules(ownWhole, theirWhole, forAll);
+    countSearches(more.flat(), [...forAll, ...joined]);
+    agents.set(name, joined);
   }
   return { forAll, agents };
+}
+
+/** Whoever lists the rules will look for each of them among those that hold. */
+function countSearches(rules: readonly PermissionRule[], groups: readonly HeldGroup[]): void {
+  countSteps((rules.length * groups.flatMap(({ added }) => added).length) / 2);
+}
+
+/** Has the strictest of all outcomes hold for everything. */
+function strictestOfAll({ person, others }: Parties, names: readonly string[]): HeldRules {
+  const settings = [...person, ...others.flat()];
+  const all = [rulesIn, ...names.map(ofAgent)].flatMap((read) => settings.flatMap(read));
+  const strictest = (rules: readonly PermissionRule[]): HeldGroup[] => {
+    const action = rules.some((rule) => rule.action === "deny") ? "deny" : "ask";
+    return [{ permission: "*", outcomes: new Map([["*", action]]), added: [["*", action]] }];
+  };
+  const agents = [...AGENT_BANS.keys(), ...names].map(
+    (name) => [name, strictest([...all, ...(AGENT_BANS.get(name) ?? [])])] as const,
+  );
+  return { forAll: strictest(all), agents: new Map(agents) };
 }
 
 /** Returns what must follow on the rules `before` and on the engine's own. */

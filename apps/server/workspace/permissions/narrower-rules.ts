@@ -14,7 +14,7 @@ import {
 } from "../../platform/model/permissions.ts";
 import { externalDirectoryKeyToAuthorizedFolder } from "./authorized-folders.ts";
 import { expandPattern, winningRule } from "./effective-permissions.ts";
-import { heldRules, partiesOf, type SettingsFile, toolName } from "./held-rules.ts";
+import { type HeldGroup, heldRules, partiesOf, type SettingsFile, toolName } from "./held-rules.ts";
 
 export interface NarrowerRule {
   /** Id of the rule. It changes with the rule's content. */
@@ -57,35 +57,34 @@ export function rulesInForce(
   const files = [own, chosen, ...brought];
   const agents = files.flatMap(({ settings }) => Object.keys(ensurePlainObject(settings.agent)));
   const held = heldRules(parties, agents);
-  const decides = ({ agent, permission, pattern }: NarrowerRule) =>
-    winningRule(
-      [...(held?.forAll ?? []), ...(held?.agents.get(agent ?? "") ?? [])].flatMap((group) =>
-        group.added.map(([one, action]) => ({ permission: group.permission, pattern: one, action })),
-      ),
-      permission,
-      expandPattern(pattern, homedir()),
+  const rulesOfGroups = (groups: readonly HeldGroup[] = []) =>
+    groups.flatMap(({ permission, added }) =>
+      added.map(([pattern, action]) => ({ permission, pattern, action })),
     );
+  const forAll = rulesOfGroups(held?.forAll);
+  const ofAgents = new Map([...(held?.agents ?? [])].map(([name, groups]) => [name, rulesOfGroups(groups)]));
+  const decides = ({ agent = "", permission, pattern }: NarrowerRule) =>
+    [ofAgents.get(agent) ?? [], forAll]
+      .map((rules) => winningRule(rules, permission, expandPattern(pattern, homedir())))
+      .find((rule) => rule !== null);
   const ownRules = narrowerRules(chosen.settings).map((rule) => {
     const decided = decides(rule);
     return decided && decided.action !== rule.action ? { ...rule, isOverruled: true } : rule;
   });
-  const known = allRules(chosen.settings);
+  const known = new Set(allRules(chosen.settings).map((rule) => `${rule.agent} ${contentOf(rule)}`));
   const ofFolder = brought.flatMap(({ path, settings }) =>
     allRules(settings).flatMap(({ keyPath, ...rule }) => {
       const decided = decides(rule);
-      const isHere = decided && isSameRule(decided, rule);
-      const isOwn = known.some((one) => one.agent === rule.agent && isSameRule(one, rule));
+      const isHere = decided && contentOf(decided) === contentOf(rule);
+      const isOwn = known.has(`${rule.agent} ${contentOf(rule)}`);
       return isHere && !isOwn ? [{ ...rule, file: path }] : [];
     }),
   );
   return [...ownRules, ...ofFolder];
 }
 
-function isSameRule(one: PermissionRule, other: PermissionRule): boolean {
-  const pattern = (rule: PermissionRule) => expandPattern(rule.pattern, homedir());
-  return (
-    one.permission === other.permission && pattern(one) === pattern(other) && one.action === other.action
-  );
+function contentOf({ permission, pattern, action }: PermissionRule): string {
+  return JSON.stringify([permission, expandPattern(pattern, homedir()), action]);
 }
 
 export function requireNarrowerRule(config: unknown, id: string): PlacedRule {

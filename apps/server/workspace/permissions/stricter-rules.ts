@@ -3,13 +3,12 @@
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import type { PermissionAction, PermissionRule } from "../../platform/model/permissions.ts";
 import { commonPatterns } from "./common-patterns.ts";
+import { countSteps } from "./limited-work.ts";
 
 /** Values by wildcard pattern. The last pattern that matches counts. */
 export type Table<T> = ReadonlyMap<string, T>;
 export type Outcomes = Table<PermissionAction>;
 
-/** More than anybody needs. Beyond them, what is stricter anywhere is so everywhere. */
-const MAX_PATTERNS = 10_000;
 /** Longer lists stay as long as they are, since each rule would be compared with each other one. */
 const MAX_SHORTENED = 200;
 
@@ -35,6 +34,7 @@ function byName(rules: readonly PermissionRule[]): Table<Outcomes> {
     for (const [name, before] of [...table]) {
       const common = commonPatterns(name, permission);
       for (const each of common ?? []) {
+        if (each !== name) countSteps(before.size);
         put(table, each, put(each === name ? before : new Map(before), pattern, action));
       }
       if (!common) put(table, name, new Map([["*", "deny"]]));
@@ -67,7 +67,6 @@ function joined<T extends PermissionAction | Outcomes>(
       for (const each of common ?? []) put(table, each, held);
       // What can't be written down exactly may only become stricter.
       if (!common && held !== "allow") put(table, pattern, strictest());
-      if (table.size > MAX_PATTERNS) return new Map([["*", strictest()]]);
     }
   }
   return shortened(table);
@@ -94,6 +93,7 @@ export function valueBefore<T>(
   pattern: string,
   decidedLater: ReadonlySet<string> = new Set(),
 ): T | undefined {
+  countSteps(list.length);
   let found: T | undefined;
   for (const [known, value] of list.toReversed()) {
     const common = commonPatterns(known, pattern);
@@ -107,6 +107,7 @@ export function valueBefore<T>(
 
 /** Whether a pattern matches all that the inner one matches. */
 export function covers(outer: string, inner: string): boolean {
+  countSteps(1 + (outer.length * inner.length) / 10_000);
   // A pattern matches itself, too. Most others are told apart by that alone.
   return matchesPermissionPattern(inner, outer) && commonPatterns(outer, inner)?.includes(inner) === true;
 }

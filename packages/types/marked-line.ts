@@ -1,0 +1,22 @@
+// The mark of a command line about which the engine is to ask as a whole: a command in front that does nothing. People
+// and the model read the line without it.
+const MARK = /^_=tidewell-\w+ :;/;
+
+export function markLine(line: string, digest: string): string {
+  return `_=tidewell-${digest} :;${line}`;
+}
+
+export function withoutMark(line: string): string {
+  return line.replace(MARK, "");
+}
+
+/** Returns a tool's arguments as the agent has written them. */
+export function ownArguments(input: Record<string, unknown>): Record<string, unknown> {
+  const { command } = input;
+  return typeof command === "string" ? { ...input, command: withoutMark(command) } : input;
+}
+
+/** Whether "Always allow" covers a marked line by this pattern. */
+export function coversMarkedLine(pattern: string): boolean {
+  return pattern.startsWith("_=tidewell-");
+}
