@@ -127,24 +127,17 @@ it("never takes a page by itself in which something stands that was entered ther
   const written = [await open("/write"), await open("/framed")];
   for (const tab of written) await writeIn(tab);
   for (const at of [0, 1, 2, 3]) await ask("open", { url: `${site.url}/${at}` });
-  await expect.poll(() => panel.tabs.live.length).toBe(3);
+  // What the person has written in takes no room from the others.
+  await expect.poll(() => panel.tabs.live.length).toBe(5);
   expect(panel.tabs.live.slice(0, 2)).toEqual(written);
-  const [first] = written;
-  if (!first) return;
 
   // The site holds something that no field shows.
   const drawing = await open("/1");
   await drawing.page?.run("onbeforeunload = () => 'Not saved'; 0", { userGesture: true });
-  await open("/2");
+  for (const at of [2, 3, 4]) await open(`/${at}`);
   await expect.poll(() => drawing.entries.size).toBe(1);
-  expect(await ask("open", { url: `${site.url}/3` })).toMatchObject({ code: "busy", dispatched: false });
-  expect(await ask("open", { url: `${site.url}/3` }, "three")).toMatchObject({ ok: true });
-
-  // The site has taken what was entered, and emptied the field.
-  await first.page?.run("document.querySelector('input').value = ''");
-  await expect.poll(() => first.entries.size).toBe(0);
-  expect(await ask("open", { url: `${site.url}/3` })).toMatchObject({ ok: true });
-  await expect.poll(() => first.page).toBeUndefined();
+  await expect.poll(() => panel.tabs.live.length).toBe(6);
+  expect(panel.tabs.live).toContain(drawing);
 });
 
 it("asks before it closes a page with unsaved words, and answers whoever else asks about the tab", async () => {
@@ -334,8 +327,9 @@ it("leaves the tab in which the person writes, and gives nothing of it to anothe
   await expect.poll(() => written(own)).toBe("");
   await write("a", true);
   await expect.poll(() => written(own)).toBe("a");
-  expect(await ask("navigate", { url: `${site.url}/1` })).toMatchObject({ code: "busy", dispatched: false });
-  expect(await ask("close", { tabId: own.tabId })).toMatchObject({ code: "busy", dispatched: false });
+  const closing = ask("close", { tabId: own.tabId });
+  await answerCard(panel, false);
+  expect(await closing).toMatchObject({ code: "denied", dispatched: false });
   const { tabId } = await ask("open", { url: `${site.url}/write` });
   await write("b", false);
   await write("c", true);
@@ -345,7 +339,9 @@ it("leaves the tab in which the person writes, and gives nothing of it to anothe
   await panel.selectTab(own);
   const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 60_000);
   onTestFinished(() => clock.mockRestore());
-  expect(await ask("navigate", { url: `${site.url}/1` })).toMatchObject({ code: "busy", dispatched: false });
+  const leaving = ask("navigate", { url: `${site.url}/1` });
+  await answerCard(panel, false);
+  expect(await leaving).toMatchObject({ code: "denied", dispatched: false });
   const pressing = ask("press", { key: "Enter", tabId });
   await expect.poll(() => panel.front?.tabId).toBe(tabId);
   await answerCard(panel, false);

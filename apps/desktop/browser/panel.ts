@@ -109,7 +109,6 @@ export class BrowserPanel {
       isAllowed,
       isOnScreen,
       isWriting: (tab) => this.#placement.isWriting(tab),
-      hasWords: (tab) => this.#placement.hasWords(tab),
       pages: this.#pages,
       pageTools: this.#pageTools,
       approvals: this.#approvals,

@@ -4,7 +4,7 @@ import { isRecord } from "@tidewell/base/values.ts";
 import type { BrowserBounds } from "@tidewell/types";
 import { type AppWindow, attachTabView, type Page, type PickedField, type TabView } from "../shell/index.ts";
 import { speakPage } from "./spoken-page.ts";
-import { type BrowserTab, type BrowserTabs, holdsEntries } from "./tabs.ts";
+import type { BrowserTab, BrowserTabs } from "./tabs.ts";
 
 export interface PlacementNeeds {
   tabs: BrowserTabs;
@@ -63,19 +63,11 @@ export class BrowserPlacement {
 
   /** Whether the person is writing in the tab at this moment. */
   isWriting(tab: BrowserTab): boolean {
-    const { at = Number.NEGATIVE_INFINITY } = this.#writtenIn(tab) ?? {};
-    return performance.now() - at < WRITING_MS;
-  }
-
-  /** Whether the person is writing in the tab, or has left something there that isn't sent. */
-  hasWords(tab: BrowserTab): boolean {
-    return this.isWriting(tab) || (this.#writtenIn(tab) !== undefined && holdsEntries(tab));
-  }
-
-  /** Whoever has sent a form is done with it, so this ends with the document. */
-  #writtenIn(tab: BrowserTab): { at: number } | undefined {
-    const written = this.#written.get(tab);
-    return written?.documentId === tab.page?.mainFrame.documentId ? written : undefined;
+    const { documentId, at } = this.#written.get(tab) ?? {};
+    // Whoever has sent a form is done with it, so this ends with the document.
+    return (
+      at !== undefined && documentId === tab.page?.mainFrame.documentId && performance.now() - at < WRITING_MS
+    );
   }
 
   /**

@@ -13,7 +13,6 @@ import {
   SHELL_WORLD,
 } from "../shell/index.ts";
 import { NEW_TAB_URL, withoutLogin } from "./addresses.ts";
-import { TaskFailure } from "./agent/failure.ts";
 import { readFavicon } from "./favicon.ts";
 import type { BrowserSession } from "./session.ts";
 import { type BrowserTab, type BrowserTabs, currentUrl, holdsEntries } from "./tabs.ts";
@@ -50,8 +49,6 @@ const LAST_WORDS_MS = 500;
 const HANGING_MS = 3_000;
 /** A new window belongs to the tab that asked for one at most this long ago. */
 const ASKING_MS = 2_000;
-const FULL =
-  "All open pages hold something that was entered there. Close one of your tabs before you open another.";
 /**
  * Asks a document, as the browser would, whether it wants the "Leave this page?". Asking the browser itself would close
  * every page that doesn't, and hold up the others until the answer. Only a page that was used may ask.
@@ -92,8 +89,6 @@ export class TabPages extends Emitter<TabPageEvents> {
   /** Opens an empty tab, in front of the others of its conversation. */
   async open(sessionId: string, url = NEW_TAB_URL, isUnasked = false): Promise<BrowserTab> {
     const { tabs } = this.#needs;
-    const isKept = tabs.live.filter(holdsEntries).length >= tabs.limit;
-    if (isUnasked && isKept && tabs.ownedBy(sessionId).length > 0) throw new TaskFailure("busy", FULL);
     const isNew = url === NEW_TAB_URL;
     // Show the tab before it has a page, as the browser may have to start first.
     const facts = { page: undefined, url: withoutLogin(url), isNew, isUnasked, isLoading: !isNew };
@@ -216,16 +211,19 @@ export class TabPages extends Emitter<TabPageEvents> {
     return (await Promise.all(page.frames.map(leave))).includes(true);
   }
 
-  /** Whether the site wants the person to be asked before its page goes. */
-  async asksToStay(tab: BrowserTab): Promise<boolean> {
+  /**
+   * Whether the site wants the person to be asked before its page goes. For a page that stands still, what they have
+   * entered there speaks.
+   */
+  async asksToStay(tab: BrowserTab, whenSilent = holdsEntries(tab)): Promise<boolean> {
     const { page, isCrashed } = tab;
     // A page on its way to another document has been asked already.
     if (!page || isCrashed || this.#leaving.has(page)) return false;
     const ask = (frame: Frame) =>
       withDeadline(LAST_WORDS_MS, () => page.runInFrame(frame, ASKS_TO_STAY, { world: SHELL_WORLD }));
-    // For a page that stands still, what was entered there speaks.
-    const answers = await Promise.all(page.frames.map((frame) => ask(frame).catch(() => holdsEntries(tab))));
-    return answers.includes(true);
+    // A frame that hasn't loaded anything yet is silent, too.
+    const answers = page.frames.map((frame) => ask(frame).catch(() => whenSilent && frame.documentId !== ""));
+    return (await Promise.all(answers)).includes(true);
   }
 
   async close(tab: BrowserTab): Promise<void> {
@@ -311,16 +309,15 @@ export class TabPages extends Emitter<TabPageEvents> {
       this.#asking = { tab, inBackground, at: performance.now() };
     });
     on("message", (message) => {
-      const { frame, world, name, value } = message;
-      if (world === SHELL_WORLD && name === "entered") {
-        if (value === true) tab.entries.set(frame, frame.documentId);
-        else tab.entries.delete(frame);
-      } else this.emit("message", { tab, message });
+      const { frame, world, name } = message;
+      if (world === SHELL_WORLD && name === "entered") tab.entries.set(frame, frame.documentId);
+      else this.emit("message", { tab, message });
     });
     on("file-chooser", (chooser) => this.emit("file-chooser", { tab, chooser }));
     on("login", (login) => this.emit("login", { tab, login }));
     on("context-menu", (facts) => this.emit("context-menu", { tab, facts }));
     on("crashed", () => {
+      tab.entries.clear();
       tabs.update(tab, { isCrashed: true, isLoading: false });
       this.emit("leaving", tab);
     });

@@ -12,7 +12,7 @@ import type {
 import type { Frame, Page } from "../shell/index.ts";
 import { withoutLogin } from "./addresses.ts";
 
-/** Limit for open pages. There may be more tabs. */
+/** Limit for open pages, beside those that hold something of the person's. There may be more tabs. */
 const TAB_LIMIT = 20;
 /** Length at which a shown address is cut. The page itself keeps all of it. */
 const MAX_SHOWN_URL = 4_000;
@@ -47,7 +47,7 @@ interface TabFacts {
   isPicking: boolean;
   /** Dialogs of the site and their answers, until the agent has heard of them. */
   dialogs: { says: string; answer: string }[];
-  /** Frames in which something was entered, each with its document at that time. */
+  /** Frames in which the person has entered something, each with its document at that time. */
   entries: Map<Frame, string>;
   /** Scroll position of a suspended page. */
   scroll: { x: number; y: number };
@@ -194,14 +194,12 @@ export class BrowserTabs {
 
   /**
    * Returns the page to suspend if there are too many: the one used longest ago for which `mayGo` is true. A page in
-   * which something was entered stays, as the words would be lost.
+   * which they have entered something stays, as it would be lost, and takes no room from the others.
    */
   surplus(mayGo: (tab: BrowserTab) => boolean): BrowserTab | undefined {
-    if (this.live.length <= this.limit) return undefined;
-    return [...this.#used].find(
-      (tab) =>
-        tab.page && !tab.isLoading && !tab.working && !tab.approval && !holdsEntries(tab) && mayGo(tab),
-    );
+    const free = [...this.#used].filter((tab) => tab.page && !holdsEntries(tab));
+    if (free.length <= this.limit) return undefined;
+    return free.find((tab) => !tab.isLoading && !tab.working && !tab.approval && mayGo(tab));
   }
 
   describe(visibleSessionId: string | null, isPaused: (sessionId: string) => boolean): BrowserState {
@@ -214,7 +212,7 @@ export class BrowserTabs {
   }
 }
 
-/** Whether something that was entered in the tab still stands there. It goes with its document. */
+/** Whether the person has entered something in the tab that could be lost. It goes with its document. */
 export function holdsEntries({ entries }: BrowserTab): boolean {
   return [...entries].some(([frame, documentId]) => !frame.detached && frame.documentId === documentId);
 }

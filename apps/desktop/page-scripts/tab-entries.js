@@ -1,26 +1,24 @@
-// Runs in every frame of a tab: tells while something stands in the page that was entered there. Such a page must not go
-// by itself, as the words would go with it.
+// Runs in every frame of a tab: tells when the person enters something there. Only they know whether it is sent, so it
+// counts as long as the document is there.
 () => {
-  const LOOK_MS = 1_000;
-  /** The fields in which something was entered. */
-  const entered = new Set();
-  let looking;
-
-  const isTicked = ({ type }) => type === "checkbox" || type === "radio";
-  // A site empties or removes a field once it has taken what stood there.
-  const isEmpty = (field) => !isTicked(field) && String(field.value ?? field.textContent).trim() === "";
-  const look = () => {
-    for (const field of entered) if (!field.isConnected || isEmpty(field)) entered.delete(field);
-    if (entered.size > 0) return;
-    clearInterval(looking);
-    looking = undefined;
-    shell.send("entered", false);
+  /** Whoever has signed in or searched is done with what they have written for it. */
+  const PASSING = `input:is([type=password], [type=search]), [role=searchbox], :is(search, [role=search]) *,
+    :is([autocomplete$="-password"], [autocomplete~="username"], [autocomplete="one-time-code"])`;
+  const isPassing = (field) => {
+    if (field.matches(PASSING) || !field.matches("input")) return field.matches(PASSING);
+    // The name of a sign-in stands right before the password.
+    const fields = [...(field.form ?? field.getRootNode()).querySelectorAll("input:not([type=hidden])")];
+    return fields[fields.indexOf(field) + 1]?.type === "password";
   };
   shell.noteEntry = (field) => {
-    entered.add(field);
-    if (looking !== undefined) return;
-    looking = setInterval(look, LOOK_MS);
-    shell.send("entered", true);
+    if (!isPassing(field)) shell.send("entered");
   };
-  shell.listen("input", (event) => event.isTrusted && shell.noteEntry(event.composedPath()[0]), true);
+  const note = (event) => {
+    if (!event.isTrusted || shell.agent.isActing()) return;
+    // The field with the keyboard is the person's from here on.
+    shell.agent.written = undefined;
+    shell.noteEntry(event.composedPath()[0]);
+  };
+  // Many editors write a text themselves, and no "input" follows.
+  for (const type of ["beforeinput", "input", "paste"]) shell.listen(type, note, true);
 };

@@ -1,10 +1,10 @@
 // The operations that the agent can ask of the browser, and the arguments of each.
-import { sleep } from "@tidewell/base/deadline.ts";
+import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { asText, nonBlank } from "@tidewell/base/values.ts";
 import type { BrowserApproval, BrowserTabTask, BrowserTask } from "@tidewell/types";
-import type { Frame } from "../../shell/index.ts";
+import { type Frame, type Page, SHELL_WORLD } from "../../shell/index.ts";
 import { AddressRefused, originOf, webAddress } from "../addresses.ts";
-import { type BrowserTab, currentUrl } from "../tabs.ts";
+import { type BrowserTab, currentUrl, holdsEntries } from "../tabs.ts";
 import type { ElementRef, ElementRefs } from "./element-ref.ts";
 import { TaskFailure, UNTRUSTED } from "./failure.ts";
 import {
@@ -61,9 +61,15 @@ const LOAD_MS = 10_000;
 const CLOSING_MS = 500;
 /** Longest wait for what a site saves only once it can't be undone any more, and how often to look. */
 const [SAVING_MS, SAVED_AGAIN_MS] = [6_000, 1_000];
+const WRITTEN_AGAIN_MS = 100;
 const NO_ROW = "Rows lie across this column: say in `row` at which one to click. Nothing was done.";
 const STAYED = "The person chose to stay on the page, which may hold unsaved work.";
-const LET_GO = "The site had something unsaved there. The person was asked, and has let the tab close.";
+const LET_GO = "Something there may not have been saved. The person was asked, and has let the tab close.";
+const PARTINGS = {
+  leave: { title: "Leave this page?", approveLabel: "Leave", denyLabel: "Stay" },
+  close: { title: "Close this tab?", approveLabel: "Close", denyLabel: "Keep" },
+};
+const WRITING = "The person is writing in this tab. Open another one.";
 
 function succeeding(run: (task: TabTask) => Promise<Answer>): TabOperation["run"] {
   return async (task) => ({ ok: true, ...(await run(task)) });
@@ -100,9 +106,8 @@ async function navigate(task: TabTask): Promise<Answer> {
   await leaveField(task, tab);
   if (args.to === undefined) {
     const url = await allowedAddress(task, args.url);
-    if (withoutHash(url) !== withoutHash(currentUrl(tab))) await untilSaved(task, tab);
-    // The person may have begun to write meanwhile.
-    assertNoWords(task, tab);
+    const isStep = url.includes("#") && withoutHash(url) === withoutHash(currentUrl(tab));
+    await askBeforeLeaving(task, !isStep && !(await untilSaved(task, tab)));
     task.dispatched();
     await host.pages.replaceHanging(tab, signal);
     const now = { ...task, page: tab.page ?? page };
@@ -116,18 +121,34 @@ async function navigate(task: TabTask): Promise<Answer> {
       "invalid_request",
       "To reload this page is to send its form again. Nothing was done.",
     );
+  const { canGoBack, canGoForward } = await page.history();
+  if ((steps < 0 && !canGoBack) || (steps > 0 && !canGoForward))
+    throw new TaskFailure("invalid_request", `There is no page to go ${String(args.to)} to.`);
+  const isStep = steps !== 0 && (await staysInDocument(page, steps));
+  await askBeforeLeaving(task, !isStep && (await host.pages.asksToStay(tab, false)));
   task.dispatched();
   await load(task, async () => {
     const [arrived, loaded] = [page.next("navigated"), page.next("loaded")];
     if (steps === 0) await page.reload();
-    else if (!(await page.go(steps))) {
-      task.dispatched(false);
-      throw new TaskFailure("invalid_request", `There is no page to go ${String(args.to)} to.`);
-    }
+    else await page.go(steps);
     // A step within the document loads nothing.
     if (!(await arrived).inPlace) await loaded;
   });
   return observeNow(task);
+}
+
+/** Asks the person before what they have entered in the tab may be lost, unless the site asks them itself. */
+async function askBeforeLeaving(task: TabTask, siteAsks: boolean): Promise<void> {
+  await untilWritten(task, task.tab);
+  if (!siteAsks && holdsEntries(task.tab)) await letGo(task, task.tab, "leave");
+}
+
+/** Whether a step back or forward leads to another state of the same document, of which no site is warned. */
+function staysInDocument(page: Page, offset: number): Promise<boolean> {
+  const entry = `navigation.entries()[navigation.currentEntry.index + ${offset}]`;
+  const ask = () =>
+    page.runInFrame(page.mainFrame, `${entry}?.sameDocument === true`, { world: SHELL_WORLD });
+  return withDeadline(CLOSING_MS, ask).then(Boolean, () => false);
 }
 
 function withoutHash(url: string): string {
@@ -208,36 +229,32 @@ async function pressKey(task: TabTask): Promise<Answer> {
 }
 
 async function close(task: Task): Promise<Answer> {
-  const { host, claimTab, confirmIn, args, dispatched } = task;
+  const { host, claimTab, args, dispatched } = task;
   if (args.tabId === undefined) throw new TaskFailure("invalid_request", "`tabId` is missing.");
   const tab = claimTab();
   await leaveField(task, tab);
-  const isUnsaved = !(await untilSaved(task, tab));
-  assertNoWords(task, tab);
-  if (isUnsaved) {
-    await confirmIn(tab, {
-      title: "Close this tab?",
-      message: `The agent wants to close it. What isn't saved on ${originOf(currentUrl(tab))} may be lost.`,
-      detail: "",
-      approveLabel: "Close",
-      denyLabel: "Keep",
-    }).catch((error) => {
-      throw error.code === "denied" ? new TaskFailure("denied", STAYED) : error;
-    });
-  }
+  const isSaved = await untilSaved(task, tab);
+  await untilWritten(task, tab);
+  const isUnsaved = !isSaved || holdsEntries(tab);
+  if (isUnsaved) await letGo(task, tab, "close");
   dispatched();
   await host.pages.close(tab);
   return isUnsaved ? { note: LET_GO } : {};
 }
 
-/**
- * Lets the site send what it learns only now: the text that the agent has written last. Fails if the person is writing in
- * the tab.
- */
+/** Asks the person whether the document may go. After a yes, what they have entered there counts no more. */
+async function letGo({ confirmIn }: Task, tab: BrowserTab, wish: "leave" | "close"): Promise<void> {
+  const message = `The agent wants to ${wish} it. What isn't saved on ${originOf(currentUrl(tab))} may be lost.`;
+  await confirmIn(tab, { ...PARTINGS[wish], message, detail: "" }).catch((error) => {
+    throw error.code === "denied" ? new TaskFailure("denied", STAYED) : error;
+  });
+  tab.entries.clear();
+}
+
+/** Lets the site send what it learns only now: the text that the agent has written last. */
 async function leaveField(task: Task, tab: BrowserTab): Promise<void> {
-  assertNoWords(task, tab);
+  await untilWritten(task, tab);
   if ((await task.host.pages.leaveField(tab)) && tab.page) await untilCalm(tab.page, task.signal);
-  assertNoWords(task, tab);
 }
 
 /**
@@ -246,19 +263,20 @@ async function leaveField(task: Task, tab: BrowserTab): Promise<void> {
  */
 async function untilSaved({ host, signal }: Task, tab: BrowserTab): Promise<boolean> {
   const end = performance.now() + SAVING_MS;
-  while (await host.pages.asksToStay(tab)) {
+  while (await host.pages.asksToStay(tab, false)) {
     if (signal.aborted || performance.now() > end) return false;
     await sleep(SAVED_AGAIN_MS);
   }
   return true;
 }
 
-function assertNoWords({ host }: Task, tab: BrowserTab): void {
-  if (host.hasWords(tab))
-    throw new TaskFailure(
-      "busy",
-      "What the person has written in this tab isn't sent yet. Open another one.",
-    );
+/** Waits while the person is writing in the tab, as their next keys would reach whatever comes there. */
+async function untilWritten({ host, signal }: Task, tab: BrowserTab): Promise<void> {
+  const end = performance.now() + SAVING_MS;
+  while (host.isWriting(tab) && !signal.aborted) {
+    if (performance.now() > end) throw new TaskFailure("busy", WRITING);
+    await sleep(WRITTEN_AGAIN_MS);
+  }
 }
 
 async function listSiteTools({ host, tab, sessionId, args }: TabTask): Promise<unknown> {

@@ -37,6 +37,12 @@ const WEEK = `<div role=grid style="position:relative;height:300px;overflow:auto
     document.title = (clientX < 100 ? "Mon " : "Tue ") + target.closest("[data-hour]")?.dataset.hour;
   }</script>`;
 
+/** An app of one document, whose steps take the fields away.  */
+const STEPS = `<title>Steps</title><form><input id=user><input id=secret type=password></form><search><input id=word></search>
+  <div id=editor contenteditable>Text</div><input id=letter aria-label=Letter><input id=box type=checkbox>
+  <select id=room><option>Sea<option>Hill</select>
+  <script>editor.onbeforeinput = (event) => event.preventDefault();</script>`;
+
 let site: Site;
 let browser: TestBrowser;
 
@@ -44,6 +50,8 @@ beforeAll(async () => {
   site = await startSite({
     "/written": WRITTEN,
     "/week": WEEK,
+    "/steps": STEPS,
+    "/asking": `<input><script>onbeforeunload = (event) => event.preventDefault();</script>`,
     "/app": "<title>App</title>",
     "/shared": "<input aria-label=Theirs style=display:block><input aria-label=Agent>",
     "/menu": `<style>nav { width: 200px } nav b { display: none } nav:hover b { display: block }</style>
@@ -182,4 +190,60 @@ it("works in any tab of its conversation, and waits where the person has another
   const waiting = ask("click", { ...elsewhere, ref: "e1" }, "two");
   await yes(async () => panel.show(BOUNDS, "two"));
   expect(await waiting).toMatchObject({ title: "pressed" });
+});
+
+it("asks before it leaves what the person has entered, and for no sign-in, search or text of its own", async () => {
+  const { panel, ask } = browser;
+  panel.setVisibleSession("one");
+  const { tab, page } = await open("/steps");
+  const write = async (field: string) => {
+    await page.run(`${field}.focus()`);
+    if (field === "box") await page.input.key({ type: "keyDown", key: " ", text: " " });
+    if (field === "box") await page.input.key({ type: "keyUp", key: " " });
+    else if (field === "room") await page.input.key({ type: "keyDown", key: "H", text: "H" });
+    else await page.input.text("Ada");
+  };
+  const step = () => page.run("history.pushState(null, '', '?step' + history.length)");
+  for (const field of ["user", "secret", "word"]) await write(field);
+  await actOnElement(browser, "type", "Letter", { text: "Ada" });
+  await step();
+  expect(await ask("navigate", { to: "back" })).toMatchObject({ ok: true });
+
+  for (const field of ["letter", "editor", "box", "room"]) {
+    await write(field);
+    await expect.poll(() => tab.entries.size).toBe(1);
+    await step();
+    const leaving = ask("navigate", { to: "back" });
+    expect((await yes()).title).toBe("Leave this page?");
+    expect(await leaving).toMatchObject({ ok: true });
+  }
+  await write("letter");
+  // The site has taken the field away, which doesn't mean that it has been sent.
+  await page.run("document.body.textContent = 'Step 2'");
+  for (const act of [
+    () => ask("navigate", { url: `${site.url}/app` }),
+    () => ask("close", { tabId: tab.tabId }),
+  ]) {
+    const acting = act();
+    expect((await answerCard(panel, false)).message).toContain("What isn't saved on");
+    expect(await acting).toMatchObject({ code: "denied", dispatched: false });
+  }
+  expect(await page.run("document.body.textContent")).toBe("Step 2");
+});
+
+it("leaves the question to a site that asks itself, but for steps of which no site is warned", async () => {
+  const { tab, page } = await open("/asking");
+  const write = async () => {
+    await page.run("document.querySelector('input').focus()");
+    await page.input.text("Ada");
+    await expect.poll(() => tab.entries.size).toBe(1);
+  };
+  await write();
+  const stepping = browser.ask("navigate", { url: `${site.url}/asking#two` });
+  expect((await yes()).message).toContain("The agent wants to leave it");
+  expect(await stepping).toMatchObject({ ok: true });
+  await write();
+  const leaving = browser.ask("navigate", { url: `${site.url}/app` });
+  expect((await yes()).message).toBe("What you have entered there may be lost.");
+  expect(await leaving).toMatchObject({ title: "App" });
 });

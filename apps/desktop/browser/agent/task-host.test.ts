@@ -52,7 +52,6 @@ beforeEach(() => {
     isAllowed: (url) => isAllowed(url),
     isOnScreen: (one) => one === front,
     isWriting: (one) => one === writingIn,
-    hasWords: () => false,
     opened,
   });
   tab = tabs.add("one", { page: new HangingPage(), url: "https://shop.test/" });

@@ -21,8 +21,6 @@ const LINGER_MS = 4_000;
 export interface TaskHostNeeds extends Omit<TaskSurroundings, "observations" | "observe" | "forget"> {
   control: AgentControl;
   approvals: BrowserApprovals;
-  /** Whether the person is writing in the tab at this moment. They would go on writing into whatever comes there. */
-  isWriting(tab: BrowserTab): boolean;
 }
 
 export interface BrowserTaskHost {
@@ -200,8 +198,8 @@ class TaskHost implements BrowserTaskHost {
 
   /** Leaves a tab, unless somebody is at work there. */
   #leave(tab: BrowserTab): void {
-    const { control, hasWords, pages } = this.#needs;
-    const isInUse = this.#busy.has(tab) || control.isPaused(tab.ownerSessionId) || hasWords(tab);
+    const { control, isWriting, pages } = this.#needs;
+    const isInUse = this.#busy.has(tab) || control.isPaused(tab.ownerSessionId) || isWriting(tab);
     if (!isInUse) void pages.leaveField(tab);
   }
 

@@ -29,8 +29,8 @@ export interface TaskSurroundings {
   forget(tab: BrowserTab): void;
   isAllowed(url: string): Promise<boolean>;
   isOnScreen(tab: BrowserTab): boolean;
-  /** Whether the person is writing in the tab, or has left something there that isn't sent. */
-  hasWords(tab: BrowserTab): boolean;
+  /** Whether the person is writing in the tab at this moment. They would go on writing into whatever comes there. */
+  isWriting(tab: BrowserTab): boolean;
   /** Shows a tab that the agent has opened, if the person is in its conversation. */
   opened(tab: BrowserTab): void;
 }

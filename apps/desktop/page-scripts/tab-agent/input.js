@@ -63,6 +63,7 @@
       { capture: true, passive: false },
     );
   }
+  agent.isActing = () => expected !== undefined;
   agent.expect = (element, text) => {
     expected = element ?? null;
     outcome = "waiting";
