@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
-import { temporaryFolder } from "./support/server.ts";
+import { temporaryFolder, until } from "./support/server.ts";
 
 /** An agent with a ban. Its first line is no YAML, though the engine reads it. */
 const READER = "---\ndescription: Reader: changes nothing\npermission:\n  edit: deny\n---\nRead.";
@@ -96,6 +96,14 @@ test("each repository's agent goes by its own file, which git finds as the team 
     const { rows } = await call(folder, "GET", "/permissions/effective");
     return rows.slice(0, 2).map(({ action }: { action: string }) => action);
   };
+
+  // The engine loads a folder before its first message. What comes in between holds, too.
+  const isLoaded = async () => (await call("bank", "GET", "/mcp")).items[0].engine !== undefined;
+  await until("the engine has loaded the folder", isLoaded);
+  await put("bank/.opencode/command/late.md", "Better late");
+  expect((await named("bank", "command", "late")).template).toBe("Better late");
+  git("bank", "add", "-A");
+  git("bank", "commit", "-qm", "Add a command");
 
   for (const folder of folders) {
     const team = ["bank", "bank/app"].includes(folder) ? "bank" : "shop";
