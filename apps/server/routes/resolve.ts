@@ -26,8 +26,8 @@ const BOOTSTRAP_REASON = "workspace_bootstrap";
  */
 const SHARED_LOOK_MS = 50;
 
-/** The engine answers these requests from texts that it has read only once. */
-const TELLS_TEXTS = /^\/(?:agent|command|skill)$/;
+/** The engine answers these requests from texts and code that it has read only once. */
+const TELLS_TEXTS = /^\/(?:agent|command|skill|experimental\/tool\/ids)$/;
 
 /** These requests stop a turn, or answer what it asks. They need nothing of the folder, and nobody waits to stop. */
 const STOPS_AND_ANSWERS = /\/(?:abort|reply|reject|permissions\/[^/]+)$/;
