@@ -147,12 +147,25 @@ test("each repository's agent goes by its own file, which git finds as the team 
   expect(await say("bank", "/tool db_name {}")).toContain("unavailable tool");
   await call("bank", "POST", "/engine/reload");
   expect(await say("bank", "/tool db_name {}")).toContain("unavailable tool");
-  expect((await call("bank", "GET", "/mcp")).items[0]).toMatchObject({ name: "db", switchedOff: true });
+  expect((await call("bank", "GET", "/mcp")).items[0]).toMatchObject({
+    name: "db",
+    config: { enabled: false },
+  });
   const missing = `/experimental/mcp/missing?directory=${join(home, "bank")}`;
   expect((await program.call("GET", missing)).body).toEqual({ servers: [], connections: [] });
   expect(await say("bank/app", "/tool db_name {}")).toContain("database of bank");
   await switchDatabase(true);
   expect(await say("bank", "/tool db_name {}")).toContain("database of bank");
+  // And has there alone what is off in the person's own settings.
+  const switchProduction = (enabled: boolean) => call("bank", "POST", "/mcp/production/enabled", { enabled });
+  await switchProduction(true);
+  expect(await say("bank", "/tool production_name {}")).toContain("database of all");
+  await call("bank", "POST", "/engine/reload");
+  expect(await say("bank", "/tool production_name {}")).toContain("database of all");
+  expect((await call("bank", "GET", "/mcp")).items[1]).toMatchObject({ config: { enabled: true } });
+  expect(await say("bank/app", "/tool production_name {}")).toContain("unavailable tool");
+  await switchProduction(false);
+  expect(await say("bank", "/tool production_name {}")).toContain("unavailable tool");
 
   // While a merge goes on, the agent works, and the person can read what is the matter.
   await put(`feature/${FILE}`, settings("feature", { edit: "ask" }));

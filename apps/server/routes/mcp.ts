@@ -102,7 +102,6 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     const { entries, deniesTools } = await inEngine;
     const listed = new Set(items.map(({ name }) => name));
     const runtime = await readRuntimeOpencodeConfig(config, workspace.id);
-    const switchedOff = (name: string) => runtime.disabled_mcp?.includes(name) && { switchedOff: true };
     // Add entries from the engine's further files.
     const others = entries
       .filter(({ name }) => !listed.has(name) && !isCloudName(name))
@@ -112,13 +111,11 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
           "mcp",
           name,
         ]),
-        ...switchedOff(name),
         ...(deniesTools(name) && { hasNoTools: true }),
       }));
     return jsonResponse({
       items: shownMcpItems(items).map((item) => ({
         ...item,
-        ...(item.source !== "config.remote" && switchedOff(item.name)),
         ...(deniesTools(item.name) && { hasNoTools: true }),
         ...signIns.get(item.name),
         ...(titles.has(item.name) && { title: titles.get(item.name) }),
