@@ -98,7 +98,7 @@ export function helpFor(failure: Failure): "model" | "again" | undefined {
 /** Finds the file of an own tool of the agent, with the line if the engine tells it. Until it can be loaded, all turns fail. */
 export function brokenTool({ message }: Failure): string | undefined {
   if (!message.includes("ToolRegistry")) return undefined;
-  return /(?: at | from '|\()(\/(?!\$bunfs\/).+?\.[cm]?[jt]sx?(?::\d+)?)\b/.exec(message)?.[1];
+  return /[ '"(](\/(?!\$bunfs\/).+?\.[cm]?[jt]sx?(?::\d+)?)\b/.exec(message)?.[1];
 }
 
 export function failureText(failure: Failure): string {

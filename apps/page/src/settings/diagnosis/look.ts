@@ -74,8 +74,9 @@ export async function diagnose(
     if (error instanceof Refusal && error.code.startsWith("workspace_")) throw error;
   });
   // Ask the engine before the report, which has little patience with an engine that is still preparing this folder.
-  const servers = await server.read(`${base}/opencode/mcp`).catch((error: unknown) => error);
-  const tools = await server.read(`${base}/opencode/experimental/tool/ids`).catch((error: unknown) => error);
+  const askEngine = (path: string) =>
+    server.read(`${base}/opencode/${path}`).catch((error: unknown) => error);
+  const [servers, tools] = await Promise.all(["mcp", "experimental/tool/ids"].map(askEngine));
   const [report, hasModels, permissions, runMode, organisation] = await Promise.all([
     readReport(server, base),
     server.read(`${base}/opencode${USABLE_PROVIDERS}`).then(hasUsableModel, () => true),
