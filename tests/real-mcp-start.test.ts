@@ -1,6 +1,6 @@
 // The agent has its tools from the first word after every kind of start, whatever is wrong with its other servers.
 import { once } from "node:events";
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { readMissingTools } from "@tidewell/types/missing-servers.ts";
@@ -14,7 +14,9 @@ import { until } from "./support/until.ts";
 
 /** An MCP server without a library, as loading one takes long on a busy machine. */
 const LAW = `
+  import { existsSync } from "node:fs";
   import { createInterface } from "node:readline";
+  if (existsSync(process.argv[2])) process.exit(1);
   const serverInfo = { name: "law", version: "1" };
   const names = ["find", "x".repeat(60), "y".repeat(61)];
   for await (const line of createInterface({ input: process.stdin })) {
@@ -50,7 +52,7 @@ test("a good server's tools are there beside two that hang, and no server or com
   const hanging = () => processesWith("environ", `HANGS_FOR=${home}`);
 
   await writeFile(join(home, "law.mjs"), LAW);
-  const law = { type: "local", command: [process.execPath, join(home, "law.mjs")] };
+  const law = { type: "local", command: [process.execPath, join(home, "law.mjs"), join(home, "offline")] };
   // Left to itself the engine would wait for the first of them, for a minute after each start.
   const ofFolder = { intranet: { type: "remote", url: await startSilentServer() }, rules: law };
   await writeFile(join(home, "work/opencode.json"), JSON.stringify({ mcp: ofFolder }));
@@ -105,6 +107,13 @@ test("a good server's tools are there beside two that hang, and no server or com
     "idle minutes": () => {
       const before = evictions();
       return until(() => evictions() > before);
+    },
+    "a start that failed": async () => {
+      await writeFile(join(home, "offline"), "");
+      await call("POST", `${base}/engine/reload`);
+      expect(await offeredTools(program)).not.toContain("law_find");
+      await rm(join(home, "offline"));
+      await until(async () => (await offeredTools(program)).includes("law_find"));
     },
     "the end of its program": async () => {
       for (const pid of processesWith("cmdline", join(home, "law.mjs"))) process.kill(pid);

@@ -1,7 +1,7 @@
 // Tests our plugins and plugins of other authors in the real engine.
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import { dirname, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -15,7 +15,7 @@ import { makePdf } from "../packages/pdf-attachments/pdf.fixture.ts";
 import { attachCopy } from "./support/attach.ts";
 import { startCloud } from "./support/cloud.ts";
 import { invoke, startDesktop } from "./support/desktop.ts";
-import { ask, isReady, shows } from "./support/page.ts";
+import { ask, click, isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
 import { call, until } from "./support/server.ts";
@@ -235,8 +235,16 @@ test("in the app, a stranger's plugin can be called beside the person's own, and
   expect((await use("tidewell_browser_observe", { from: beginning.next })).text).toContain("The end");
 
   // One tool that can't be loaded ends every turn of the folder, so the window must name it.
-  const tool = 'import a from "absent";\nexport default { description: a.b, args: {}, execute: a.c };';
-  await say(`/write .opencode/tool/count.ts ${tool}`);
+  const file = join(desktop.home, "Velmora Chat/.opencode/tool/count.ts");
+  await say("/write .opencode/tool/count.ts <<<<<<< HEAD");
   await ask(page, "How many?");
-  await shows(page, "Cannot find package 'absent'");
+  await shows(page, `Mend or remove ${file}:1, then try again. The reason: Unexpected <<`);
+  await click(page, "Settings");
+  await click(page, "Why can't the agent …?");
+  await click(page, "Check now");
+  await shows(page, `Mend or remove ${file}:1.`);
+  await rm(file);
+  await click(page, "Check again");
+  await shows(page, "Nothing is wrong.");
+  expect(await say("Seven")).toContain("You wrote: Seven");
 });

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
-import { temporaryFolder } from "./support/server.ts";
+import { temporaryFolder, until } from "./support/server.ts";
 
 /** An agent with a ban. Its first line is no YAML, though the engine reads it. */
 const READER = "---\ndescription: Reader: changes nothing\npermission:\n  edit: deny\n---\nRead.";
@@ -97,6 +97,14 @@ test("each repository's agent goes by its own file, which git finds as the team 
     return rows.slice(0, 2).map(({ action }: { action: string }) => action);
   };
 
+  // The engine loads a folder before its first message. What comes in between holds, too.
+  const isLoaded = async () => (await call("bank", "GET", "/mcp")).items[0].engine !== undefined;
+  await until("the engine has loaded the folder", isLoaded);
+  await put("bank/.opencode/command/late.md", "Better late");
+  expect((await named("bank", "command", "late")).template).toBe("Better late");
+  git("bank", "add", "-A");
+  git("bank", "commit", "-qm", "Add a command");
+
   for (const folder of folders) {
     const team = ["bank", "bank/app"].includes(folder) ? "bank" : "shop";
     expect(await say(folder, "/tool db_name {}"), folder).toContain(`database of ${team}, key undefined`);
@@ -139,12 +147,25 @@ test("each repository's agent goes by its own file, which git finds as the team 
   expect(await say("bank", "/tool db_name {}")).toContain("unavailable tool");
   await call("bank", "POST", "/engine/reload");
   expect(await say("bank", "/tool db_name {}")).toContain("unavailable tool");
-  expect((await call("bank", "GET", "/mcp")).items[0]).toMatchObject({ name: "db", switchedOff: true });
+  expect((await call("bank", "GET", "/mcp")).items[0]).toMatchObject({
+    name: "db",
+    config: { enabled: false },
+  });
   const missing = `/experimental/mcp/missing?directory=${join(home, "bank")}`;
   expect((await program.call("GET", missing)).body).toEqual({ servers: [], connections: [] });
   expect(await say("bank/app", "/tool db_name {}")).toContain("database of bank");
   await switchDatabase(true);
   expect(await say("bank", "/tool db_name {}")).toContain("database of bank");
+  // And has there alone what is off in the person's own settings.
+  const switchProduction = (enabled: boolean) => call("bank", "POST", "/mcp/production/enabled", { enabled });
+  await switchProduction(true);
+  expect(await say("bank", "/tool production_name {}")).toContain("database of all");
+  await call("bank", "POST", "/engine/reload");
+  expect(await say("bank", "/tool production_name {}")).toContain("database of all");
+  expect((await call("bank", "GET", "/mcp")).items[1]).toMatchObject({ config: { enabled: true } });
+  expect(await say("bank/app", "/tool production_name {}")).toContain("unavailable tool");
+  await switchProduction(false);
+  expect(await say("bank", "/tool production_name {}")).toContain("unavailable tool");
 
   // While a merge goes on, the agent works, and the person can read what is the matter.
   await put(`feature/${FILE}`, settings("feature", { edit: "ask" }));

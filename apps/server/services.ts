@@ -46,7 +46,7 @@ import { createServerLogger, type ServerLogger } from "./platform/log/logger.ts"
 import { resolveOpencodeDirectory } from "./platform/model/engine-directory.ts";
 import type { AskAboutSettings, ServerConfig } from "./platform/model/types.ts";
 import { EnvService, setEnvServiceForConfig } from "./platform/store/env-store.ts";
-import { noteFirstSettings } from "./routes/resolve.ts";
+import { noteFirstFiles } from "./routes/resolve.ts";
 import type { ServerServices } from "./routes/services.ts";
 import { approvalDetails } from "./workspace/changes/approval-details.ts";
 import { ApprovalService } from "./workspace/changes/approvals.ts";
@@ -94,7 +94,7 @@ export function createServices(
 
   setMcpRefreshFollower(config, {
     async prepare(workspace) {
-      await noteFirstSettings(config, workspace).catch(() => {});
+      await noteFirstFiles(config, workspace).catch(() => {});
       await takeGatewayEntries(config, workspace.id);
     },
     ...cloudRefreshFollower(config, logger),

@@ -118,8 +118,7 @@ async function followWorkspaceRow(
     else if (!isManagedGatewayRuntimeEntry(entry))
       await pushMcpEntry(config, engineMcpState, workspace, name);
   }
-  const [wasOff = [], isOff = []] = [before.disabled_mcp, after.disabled_mcp];
-  for (const name of new Set([...wasOff, ...isOff]))
-    if (!wasOff.includes(name) || !isOff.includes(name))
-      await pushMcpEntry(config, engineMcpState, workspace, name);
+  const [was, is] = [before, after].map((row) => new Map(Object.entries(row.switched_mcp ?? {})));
+  for (const name of new Set([...(was?.keys() ?? []), ...(is?.keys() ?? [])]))
+    if (was?.get(name) !== is?.get(name)) await pushMcpEntry(config, engineMcpState, workspace, name);
 }

@@ -108,14 +108,12 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     const { entries, deniesTools } = await inEngine;
     const listed = new Set(items.map(({ name }) => name));
     const runtime = await readRuntimeOpencodeConfig(config, workspace.id);
-    const switchedOff = (name: string) => runtime.disabled_mcp?.includes(name) && { switchedOff: true };
     // Add entries from the engine's further files.
     const others = entries
       .filter(({ name }) => !listed.has(name) && !isCloudName(name))
       .map(({ name, config: { type, url, enabled } }) => ({
         name,
         config: shown(name, mcpEntryOfFile(runtime, name, { type, url, enabled })),
-        ...switchedOff(name),
         ...(deniesTools(name) && { hasNoTools: true }),
       }));
     return jsonResponse({
@@ -123,7 +121,6 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
         ...item,
         config: shown(item.name, item.config),
         ...(item.engine && { engine: shown(item.name, item.engine) }),
-        ...(item.source !== "config.remote" && switchedOff(item.name)),
         ...(deniesTools(item.name) && { hasNoTools: true }),
         ...signIns.get(item.name),
         ...(titles.has(item.name) && { title: titles.get(item.name) }),

@@ -26,8 +26,8 @@ const BOOTSTRAP_REASON = "workspace_bootstrap";
  */
 const SHARED_LOOK_MS = 50;
 
-/** The engine answers these requests from texts that it has read only once. */
-const TELLS_TEXTS = /^\/(?:agent|command|skill)$/;
+/** The engine answers these requests from texts and code that it has read only once. */
+const TELLS_TEXTS = /^\/(?:agent|command|skill|experimental\/tool\/ids)$/;
 
 /** These requests stop a turn, or answer what it asks. They need nothing of the folder, and nobody waits to stop. */
 const STOPS_AND_ANSWERS = /\/(?:abort|reply|reject|permissions\/[^/]+)$/;
@@ -39,8 +39,8 @@ interface Look {
   files: string[];
   /** Tells these files from any later ones. */
   mark: string;
-  /** The same for commands, skills, agents, plugins and tools. Undefined before the first request. */
-  markOfOthers?: string;
+  /** The same for commands, skills, agents, plugins and tools. */
+  markOfOthers: string;
   /** False while settings wait for a decision. */
   isSettled: boolean;
 }
@@ -91,25 +91,24 @@ export async function settleNewFiles(
       if (await hasNewSettings(path)) await resolveWorkspace(config, id);
       return { ...(await marksOf(path)), isSettled: !(await hasNewSettings(path)) };
     });
+    // Other requests leave new texts and code to the next turn, as reading them again ends the folder's MCP servers.
     const isChanged =
-      known && (look.mark !== known.mark || look.markOfOthers !== (known.markOfOthers ?? look.markOfOthers));
+      known && (look.mark !== known.mark || (isWhole && look.markOfOthers !== known.markOfOthers));
     // While a merge is going on, the engine would refuse the folder. It works on with the settings that it knows.
     if (isChanged && !(await refusedSettingsIn(look.files))) await haveFilesReadAgain(config, workspace);
+    const { markOfOthers } = isChanged || !known ? look : known;
     // The next read looks for itself: the engine is about to load the folder again.
-    last.set(id, { ...look, at: -Infinity });
+    last.set(id, { ...look, markOfOthers, at: -Infinity });
   });
 }
 
-/** Notes a folder's settings before the server itself has the engine load it, as another server may change them soon. */
-export async function noteFirstSettings(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
+/** Notes a folder's files before the server itself has the engine load it, as they may change before the first request. */
+export async function noteFirstFiles(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
   const { id, path, workspaceType } = workspace;
   const { last } = looks(config);
   if (workspaceType === "remote" || last.has(id)) return;
-  const [files, mark] = await whileFolderAnswers(path, async () => {
-    const places = await settingsPlaces(path);
-    return [places, await markOf(places)] as const;
-  });
-  if (!last.has(id)) last.set(id, { files, mark, isSettled: false, at: -Infinity });
+  const marks = await whileFolderAnswers(path, () => marksOf(path));
+  if (!last.has(id)) last.set(id, { ...marks, isSettled: false, at: -Infinity });
 }
 
 /** Runs a reload that has the engine read the folder's files. It counts for the files as they are before. */
@@ -125,13 +124,10 @@ export async function readingFiles(
 }
 
 async function marksOf(workspaceRoot: string): Promise<Pick<Look, "files" | "mark" | "markOfOthers">> {
-  const files = await settingsPlaces(workspaceRoot);
+  const kept = await keptSettingsFiles(workspaceRoot);
+  const files = [...workspaceOpencodeConfigCandidates(workspaceRoot), ...kept];
   const [mark, markOfOthers] = await Promise.all([markOf(files), markOfReadOnce(workspaceRoot)]);
   return { files, mark, markOfOthers };
-}
-
-async function settingsPlaces(workspaceRoot: string): Promise<string[]> {
-  return [...workspaceOpencodeConfigCandidates(workspaceRoot), ...(await keptSettingsFiles(workspaceRoot))];
 }
 
 /** Updates a workspace's files, which nearly every request does first. The engine gets all changes. */

@@ -25,6 +25,18 @@ it.each([
     "effect/sql/SqlError: Failed to execute statement\n    at x",
     /whether the disk .* is full/,
   ],
+  ...[
+    ["BuildMessage at /a b/tool/x.ts:3: Unexpected <<", "x.ts:3, then try again. The reason: Unexpected <<"],
+    ["Error: No key\n    at load (/a b/tool/x.js:1:7)", "x.js:1, then try again. The reason: No key"],
+    [
+      "ResolveMessage: Cannot find module 'y.ts' from '/a b/tool/x.ts'",
+      "x.ts, then try again. The reason: Cann",
+    ],
+  ].map(([told, words]): [string, string, RegExp] => [
+    "UnknownError",
+    `${told}\n    at ToolRegistry.state (/$bunfs/root/chunk.js:2:4)`,
+    new RegExp(`Mend or remove /a b/tool/${words}`),
+  ]),
   ["OddError", "", /^The agent could not answer \(OddError\)/],
   ["MessageOutputLengthError", "", /in parts/],
 ])("%s: %s", (name, message, words) => {

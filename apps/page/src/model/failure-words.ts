@@ -95,7 +95,18 @@ export function helpFor(failure: Failure): "model" | "again" | undefined {
   return help === "other" ? undefined : help;
 }
 
+/** Finds the file of an own tool of the agent, with the line if the engine tells it. Until it can be loaded, all turns fail. */
+export function brokenTool({ message }: Failure): string | undefined {
+  if (!message.includes("ToolRegistry")) return undefined;
+  return /[ '"(](\/(?!\$bunfs\/).+?\.[cm]?[jt]sx?(?::\d+)?)\b/.exec(message)?.[1];
+}
+
 export function failureText(failure: Failure): string {
+  const tool = brokenTool(failure);
+  if (tool) {
+    const reason = withoutStack(failure).replace(/^.*?: /, "");
+    return `The agent can't load one of its own tools. Mend or remove ${tool}, then try again. The reason: ${reason}`;
+  }
   const known = NAMED.get(failure.name) ?? signOf(failure)?.[1];
   if (known) return known;
   const { name } = failure;

@@ -6,6 +6,7 @@ import { holdBackServers } from "../../engine/sync/mcp/held-back-servers.ts";
 import { personFiles } from "../person-files/index.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { keepNamesUsable } from "./agent-names.ts";
+import { nameBrokenFiles } from "./broken-code.ts";
 import { commandEnvironment, hideLogin } from "./command-environment.ts";
 import { CommandTexts } from "./command-texts.ts";
 import { compareNoFolders } from "./compared-folders.ts";
@@ -27,6 +28,7 @@ import { afterAttaching, afterReading, StrangeInstructions } from "./strange-ins
 import { markUnusualLine, restoreLines } from "./unusual-lines.ts";
 
 hideLogin();
+nameBrokenFiles();
 
 export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick<EnginePlugin, "tools">> {
   const shell = new MarkShell();

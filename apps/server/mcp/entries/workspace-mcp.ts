@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from "node:util";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { requireAcceptedSettings } from "../../engine/configuration/accepted-settings.ts";
+import { activeEngineMcpServerState } from "../../engine/sync/mcp/mcp-state.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { writeRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { runtimeMcpMap } from "../../platform/store/engine-config-merge.ts";
@@ -70,14 +71,19 @@ export async function setFileMcpEnabled(
   name: string,
   enabled: boolean,
 ): Promise<boolean> {
+  const { ofFiles } = activeEngineMcpServerState(config)?.evidenceByWorkspace.get(workspaceId) ?? {};
+  const inFile = ofFiles?.get(name);
+  // Store only what differs from the file, so that its later changes hold here, too.
+  const isAsInFile = inFile !== undefined && (inFile.enabled !== false) === enabled;
   let applied = false;
   await writeRuntimeOpencodeConfig(config, workspaceId, (current) => {
     applied = !Object.hasOwn(runtimeMcpMap(current), name);
     if (!applied) return current;
-    const { disabled_mcp = [], ...row } = current;
-    const others = disabled_mcp.filter((other) => other !== name);
-    const disabled = enabled ? others : [...others, name];
-    return disabled.length > 0 ? { ...row, disabled_mcp: disabled } : row;
+    const { switched_mcp, ...row } = current;
+    const switches = new Map(Object.entries(switched_mcp ?? {}));
+    if (isAsInFile) switches.delete(name);
+    else switches.set(name, enabled);
+    return switches.size > 0 ? { ...row, switched_mcp: Object.fromEntries(switches) } : row;
   });
   return applied;
 }

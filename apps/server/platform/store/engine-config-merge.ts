@@ -11,8 +11,8 @@ export type RuntimeOpencodeConfig = {
   plugin?: string[];
   disabled_providers?: string[];
   mcp?: JsonRecord;
-  /** Only in a workspace's row: the servers of the engine's files that the person has switched off there. */
-  disabled_mcp?: string[];
+  /** Only in a workspace's row: whether servers of the engine's files are on there, where the person wants it otherwise. */
+  switched_mcp?: Record<string, boolean>;
   permission?: { external_directory: JsonRecord };
   provider?: JsonRecord;
 };
@@ -30,7 +30,10 @@ export function normalizeRuntimeOpencodeConfig(value: unknown): RuntimeOpencodeC
   if (Array.isArray(value.plugin)) normal.plugin = textsIn(value.plugin);
   if (Array.isArray(value.disabled_providers)) normal.disabled_providers = textsIn(value.disabled_providers);
   if (isRecord(value.mcp)) normal.mcp = value.mcp;
-  if (Array.isArray(value.disabled_mcp)) normal.disabled_mcp = textsIn(value.disabled_mcp);
+  if (isRecord(value.switched_mcp)) {
+    const switches = Object.entries(value.switched_mcp).map(([name, isOn]) => [name, isOn === true]);
+    normal.switched_mcp = Object.fromEntries(switches);
+  }
   const folders = externalDirectory(value);
   if (folders) normal.permission = { external_directory: folders };
   if (isRecord(value.provider)) normal.provider = value.provider;
@@ -69,7 +72,7 @@ export function mergeRuntimeOpencodeConfigLayers(
       ...runtimeMcpMap(overlay),
       ...(cloudEntry !== undefined && { [TIDEWELL_CLOUD_MCP_NAME]: cloudEntry }),
     }),
-    disabled_mcp: overlay.disabled_mcp,
+    switched_mcp: overlay.switched_mcp,
     permission: folders && {
       external_directory: { ...runtimeExternalDirectory(base), ...runtimeExternalDirectory(overlay) },
     },
@@ -120,11 +123,11 @@ export function runtimeMcpMap(value: JsonRecord): JsonRecord {
 
 /** Returns an entry of the engine's files as it holds in the workspace. */
 export function mcpEntryOfFile(
-  { disabled_mcp }: RuntimeOpencodeConfig,
+  { switched_mcp: switches = {} }: RuntimeOpencodeConfig,
   name: string,
   entry: unknown,
 ): unknown {
-  return disabled_mcp?.includes(name) && isRecord(entry) ? { ...entry, enabled: false } : entry;
+  return Object.hasOwn(switches, name) && isRecord(entry) ? { ...entry, enabled: switches[name] } : entry;
 }
 
 export function runtimeProviderMap(value: JsonRecord): Record<string, JsonRecord> {

@@ -1,6 +1,6 @@
 import { mkdir, symlink, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { markOfReadOnce } from "./changed-code.ts";
 
@@ -15,6 +15,19 @@ test("a changed skill is news for the engine, and a fetch in its repository is n
   const before = await markAfter("sums/SKILL.md");
   expect(await markAfter(".git/FETCH_HEAD")).toBe(before);
   expect(await markAfter("sums/more/SKILL.md")).not.toBe(before);
+});
+
+test("a tool that the person mends for all folders is news in each of them, and a command there is not", async () => {
+  const [root, own] = [await temporaryFolder(), await temporaryFolder()];
+  vi.stubEnv("OPENCODE_CONFIG_DIR", own);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const marks = [await markOfReadOnce(root)];
+  for (const name of ["commands/sum.md", "tools/sum.ts", "tool/count.js"]) {
+    await mkdir(dirname(join(own, name)), { recursive: true });
+    await writeFile(join(own, name), name);
+    marks.push(await markOfReadOnce(root));
+  }
+  expect(marks.map((mark) => marks.indexOf(mark))).toEqual([0, 0, 2, 3]);
 });
 
 test("a change is news wherever it comes in a place that has long been at rest", async () => {

@@ -35,10 +35,14 @@ export async function hasNewCode(workspaceRoots: readonly string[], since: numbe
   return (await Promise.all([...places].map(isNewer))).includes(true);
 }
 
-/** Returns a text that changes with each of these files of a folder, and of those above it. */
+/**
+ * Returns a text that changes with each of these files of a folder, and of those above it. Of the user's own files only
+ * the tools count: some plugins write commands there each time they load.
+ */
 export async function markOfReadOnce(workspaceRoot: string): Promise<string> {
   const { levels } = await projectLevels(workspaceRoot);
   const found = levels.flatMap((level) => FOLDERS.map((folder) => readOnceIn(level, folder)));
+  found.push(...["tool", "tools"].map((folder) => readOnceIn(globalOpencodeConfigDir(), folder)));
   return markOf((await Promise.all(found)).flat());
 }
 

@@ -18,14 +18,14 @@ const RESULTS = new Map([
 ]);
 
 function DiagnosisPage({ needs, base }: EntryProps) {
-  const { server } = needs;
+  const { server, store } = needs;
   const [found, setFound] = useState<Diagnosis>();
   const [isCopied, setCopied] = useState(false);
   const task = useTask();
   const run = () =>
     task.run(async () => {
       setCopied(false);
-      setFound(await diagnose(server, base));
+      setFound(await diagnose(server, base, [...store.get().failedTurns.values()]));
     });
   const isWrong = found?.cause !== undefined || task.failure !== undefined;
   useEffect(() => {

@@ -1,9 +1,11 @@
 // Looks for what keeps the agent of a workspace from its work: the server's report, its own servers, its models, and
 // how the organisation stands to the person.
 
+import { brokenTool } from "../../model/failure-words.ts";
 import { isReal, readUsableProviders, USABLE_PROVIDERS } from "../../server/providers.ts";
 import { Refusal, SETTINGS_REFUSED } from "../../server/request.ts";
 import type { SettingsClient } from "../../server/settings-client.ts";
+import type { Failure } from "../../server/shapes.ts";
 import { list, record, text } from "../../server/values.ts";
 import { type OrganisationModels, readOrganisationModels } from "../organisation/models-of.ts";
 import { explainServerError } from "../tools/mcp-words.ts";
@@ -61,13 +63,20 @@ const ORGANISATION_MISSING = new Set([
   "cloud_mcp_missing",
 ]);
 
-export async function diagnose(server: SettingsClient, base: string): Promise<Diagnosis> {
+/** `failures` are those that the window shows. */
+export async function diagnose(
+  server: SettingsClient,
+  base: string,
+  failures: readonly Failure[] = [],
+): Promise<Diagnosis> {
   const listed = await server.read(`${base}/mcp`).catch((error) => {
     // Without its folder, every other finding would only be a consequence.
     if (error instanceof Refusal && error.code.startsWith("workspace_")) throw error;
   });
   // Ask the engine before the report, which has little patience with an engine that is still preparing this folder.
-  const servers = await server.read(`${base}/opencode/mcp`).catch((error: unknown) => error);
+  const askEngine = (path: string) =>
+    server.read(`${base}/opencode/${path}`).catch((error: unknown) => error);
+  const [servers, tools] = await Promise.all(["mcp", "experimental/tool/ids"].map(askEngine));
   const [report, hasModels, permissions, runMode, organisation] = await Promise.all([
     readReport(server, base),
     server.read(`${base}/opencode${USABLE_PROVIDERS}`).then(hasUsableModel, () => true),
@@ -89,6 +98,7 @@ export async function diagnose(server: SettingsClient, base: string): Promise<Di
   const files = { workspace: text(workspace), global: text(global) };
   const cause =
     findRefusedSettings(servers, runMode) ??
+    findBrokenTool(tools, failures) ??
     findCause(
       wrong.filter(({ id }) => id !== REGISTRATIONS),
       files,
@@ -143,6 +153,16 @@ function findRefusedSettings(answer: unknown, runMode: unknown): Cause | undefin
   const isRefused = answer instanceof Refusal && answer.code === SETTINGS_REFUSED;
   const action = isRefused ? answer.message : text(record(runMode).refusedSettings);
   return action ? { title: "The engine's settings have a mistake.", action } : undefined;
+}
+
+/** The engine itself only says that it can't list its tools. Which file is at fault stands in the failure of a turn. */
+function findBrokenTool(answer: unknown, failures: readonly Failure[]): Cause | undefined {
+  if (!(answer instanceof Refusal) || answer.status !== 500) return undefined;
+  const file = failures.flatMap((failure) => brokenTool(failure) ?? []).at(-1);
+  return {
+    title: "The agent can't load one of its own tools, and so answers nothing.",
+    action: file ? `Mend or remove ${file}.` : "Send it a message: the words below it name the file to mend.",
+  };
 }
 
 /** `items` as the server lists them. */

@@ -71,8 +71,7 @@ interface ItemProps {
 }
 
 function ServerItem({ one, needs, base, change, isBusy, signInWithEngine }: ItemProps) {
-  const { name, place, isEnabled, isFromFile, canSwitch, isManaged, isSignedIn, signsInApart, state, error } =
-    one;
+  const { name, place, isEnabled, isFromFile, isManaged, isSignedIn, signsInApart, state, error } = one;
   const { server } = needs;
   const path = `${base}/mcp/${encodeURIComponent(name)}`;
   const wantsSignIn = state === "needs_auth" || state === "reconnect_required" || state === "connecting";
@@ -109,15 +108,13 @@ function ServerItem({ one, needs, base, change, isBusy, signInWithEngine }: Item
           act={() => void change(() => server.change("DELETE", `${path}/auth`))}
         />
       )}
-      {canSwitch && (
-        <button
-          type="button"
-          disabled={isBusy}
-          onClick={() => void change(() => server.change("POST", `${path}/enabled`, { enabled: !isEnabled }))}
-        >
-          {isEnabled ? "Switch off" : "Switch on"}
-        </button>
-      )}
+      <button
+        type="button"
+        disabled={isBusy}
+        onClick={() => void change(() => server.change("POST", `${path}/enabled`, { enabled: !isEnabled }))}
+      >
+        {isEnabled ? "Switch off" : "Switch on"}
+      </button>
       {isFromFile ? (
         <span class="quiet-text">Set in a file</span>
       ) : (

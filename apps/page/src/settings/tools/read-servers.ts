@@ -12,8 +12,6 @@ export interface McpServer {
   isEnabled: boolean;
   /** Set if the entry was written into a file by hand. It can be changed and removed only there. */
   isFromFile: boolean;
-  /** False for an entry that is switched off in its file. */
-  canSwitch: boolean;
   /** Whether this server keeps the sign-in, and not the engine. */
   isManaged: boolean;
   /** Whether there is a sign-in that can be ended. */
@@ -98,7 +96,6 @@ function readServer(
     place: text(managed?.serverUrl) || text(config.url) || texts(config.command).join(" "),
     isEnabled,
     isFromFile,
-    canSwitch: !isFromFile || isEnabled || item.switchedOff === true,
     isManaged: managed !== undefined,
     isSignedIn: managed ? managed.status === "connected" : item.signedIn === true,
     signsInApart,

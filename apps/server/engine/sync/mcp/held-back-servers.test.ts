@@ -16,15 +16,14 @@ it("keeps the engine from starting what it finds, and finds again what the files
   const { mcp }: { mcp: Record<string, JsonRecord> } = JSON.parse(JSON.stringify(config));
   for (const name of ["program", "remote", "off", "cloud"]) expect(mcp[name]?.enabled).toBe(false);
   // Only servers of the files are found. The server hands over its own entries as it has them now.
-  expect(Object.fromEntries(heldBackServers({ mcp }))).toEqual({ program, remote });
+  expect(Object.fromEntries(heldBackServers({ mcp }))).toEqual({ program, remote, off });
   expect(asWritten(mcp.cloud ?? {})).toEqual(remote);
-  expect(mcp.off).toEqual(off);
+  expect(asWritten(mcp.off ?? {})).toEqual(off);
 });
 
 it("doesn't let a folder switch on by a mark what is off there", () => {
   const config: JsonRecord = { mcp: { program } };
   holdBackServers(config, {});
   holdBackServers(config, {});
-  expect(heldBackServers(config).size).toBe(0);
-  expect(config).toEqual({ mcp: { program: { ...program, enabled: false } } });
+  expect([...heldBackServers(config)]).toEqual([["program", { ...program, enabled: false }]]);
 });

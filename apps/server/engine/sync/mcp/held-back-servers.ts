@@ -14,6 +14,8 @@ const PLACES = new Map<unknown, string>([
 ]);
 const OF_SERVER = "its own";
 const OF_FILES = "of files";
+/** Marks a server that its author has switched off. The person may want it in one folder all the same. */
+const OFF_IN_FILES = "off in files";
 
 /** Runs in the engine, on its merged settings. `server` is the part of these settings that this server has written. */
 export function holdBackServers(config: JsonRecord, server: JsonRecord): void {
@@ -23,8 +25,9 @@ export function holdBackServers(config: JsonRecord, server: JsonRecord): void {
     // Remove marks that somebody's file contains. They would switch on servers that are off there.
     const entry = withoutMark(given);
     const place = PLACES.get(entry.type);
-    if (place === undefined || entry.enabled === false) return [name, entry];
-    const mark = { [MARK]: Object.hasOwn(own, name) ? OF_SERVER : OF_FILES };
+    const [isOwn, isOff] = [Object.hasOwn(own, name), entry.enabled === false];
+    if (place === undefined || (isOwn && isOff)) return [name, entry];
+    const mark = { [MARK]: isOwn ? OF_SERVER : isOff ? OFF_IN_FILES : OF_FILES };
     return [name, { ...entry, enabled: false, [place]: { ...ensurePlainObject(entry[place]), ...mark } }];
   });
   if (held.length > 0) config.mcp = Object.fromEntries(held);
@@ -34,7 +37,9 @@ export function holdBackServers(config: JsonRecord, server: JsonRecord): void {
 export function heldBackServers(config: unknown): Map<string, JsonRecord> {
   const found = new Map<string, JsonRecord>();
   for (const [name, entry] of Object.entries(ensurePlainObject(ensurePlainObject(config).mcp))) {
-    if (isRecord(entry) && markOf(entry) === OF_FILES) found.set(name, asWritten(entry));
+    if (!isRecord(entry)) continue;
+    const mark = markOf(entry);
+    if (mark === OF_FILES || mark === OFF_IN_FILES) found.set(name, asWritten(entry));
   }
   return found;
 }
@@ -49,7 +54,7 @@ export function startsByItself(config: unknown): boolean {
 export function asWritten(entry: JsonRecord): JsonRecord {
   if (markOf(entry) === undefined) return entry;
   const { enabled: _held, ...written } = withoutMark(entry);
-  return written;
+  return markOf(entry) === OFF_IN_FILES ? { ...written, enabled: false } : written;
 }
 
 function markOf(entry: JsonRecord): unknown {

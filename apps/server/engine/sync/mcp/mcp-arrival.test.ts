@@ -121,6 +121,43 @@ test("a server that has ended is started again for the next turn, and once if it
   expect(engine.seen("/mcp/mail/connect")).toHaveLength(0);
 });
 
+test("a program that has failed is started once more each half minute, and no turn waits for it", async () => {
+  const { config, workspace, engine, answerRegistrations, setEntries, clients, turnMayBegin } = await start();
+  const program = { type: "local", command: ["law"] };
+  const failed = { status: "failed", error: "Connection closed" };
+  answerRegistrations(() => ({ entry: failed }));
+  await setEntries({ law: program, away: entry("http://b"), off: { ...program, enabled: false } });
+  await turnMayBegin();
+  const starts = () => engine.requests.flatMap(({ path }) => /^\/mcp\/(\w+)\/connect$/.exec(path)?.[1] ?? []);
+  expect(starts()).toEqual([]);
+
+  vi.useFakeTimers({ toFake: ["Date", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  let finish = () => {};
+  engine.on.set("/mcp/law/connect", (_request, response) => {
+    finish = () => {
+      clients.set("law", { status: "connected" });
+      sendJson(response, true);
+    };
+  });
+  for (const ms of [2000, 2000, 31_000]) {
+    vi.advanceTimersByTime(ms);
+    expect(await turnMayBegin()).toBe(0);
+    await until(() => starts().length === 1);
+  }
+  // What is switched off while it starts stays off.
+  await setEntries({ law: { ...program, enabled: false } });
+  await syncRuntimeMcpToOpencodeEngine(config, workspace, { onlyNames: ["law"] });
+  engine.on.set("/mcp/law/disconnect", (_request, response) => {
+    clients.set("law", { status: "disabled" });
+    sendJson(response, true);
+  });
+  finish();
+  await until(
+    () => clients.get("law")?.status === "disabled" && engine.seen("/mcp/law/disconnect").length > 0,
+  );
+});
+
 test("a server that hangs holds up neither the folder's other maintenance nor a new entry", async () => {
   const { config, workspace, setEntries, clients, turnMayBegin, posted } = await start();
   await setEntries({ hangs: entry("http://a") });

@@ -2,7 +2,7 @@
 // when the turn begins, and a new engine or instance has to start the servers first.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
-import { isRecord } from "@tidewell/base/values.ts";
+import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { engineInstanceReaperForConfig } from "../../process/instance-reaper.ts";
 import { enginePoolForConfig } from "../../process/pool/for-config.ts";
@@ -33,6 +33,8 @@ const INSTANCE_MS = 30_000;
  * start only.
  */
 const LOOK_AGAIN_MS = 1000;
+/** The same for servers that have failed at their start. No turn waits for them. */
+const TRY_AGAIN_MS = 30_000;
 
 export const mcpKeeper: Omit<InstanceKeeper, "signsIn"> = {
   arrivingTools: arrivingMcpEntries,
@@ -52,6 +54,7 @@ function arrivingMcpEntries(config: ServerConfig, workspace: WorkspaceInfo): Pro
   if (!evidence) return undefined;
   const arrival = { config, workspace, state, evidence };
   if (!evidence.isHandedOver) return handOverFirst(arrival);
+  tryFailedAgain(arrival);
   return restartEnded(arrival) ?? untilStarted(arrival);
 }
 
@@ -75,11 +78,31 @@ function handOverFirst({ config, workspace, state, evidence }: Arrival): Promise
 function restartEnded({ config, workspace, evidence }: Arrival): Promise<void> | undefined {
   const { changed, lookedAt } = evidence;
   if (changed.size === 0 || performance.now() - lookedAt <= LOOK_AGAIN_MS) return undefined;
-  const names = [...changed];
+  const names = new Set(changed);
   changed.clear();
-  return waitFor(evidence, PATIENCE_MS, () => restartEndedServers(config, workspace, names)).then(() => {
+  const restart = () => restartEndedServers(config, workspace, evidence, (name) => names.has(name));
+  return waitFor(evidence, PATIENCE_MS, restart).then(() => {
     evidence.lookedAt = performance.now();
   });
+}
+
+/**
+ * Has programs started once more that have failed, as the network may be there by now, or the port free. Remote servers
+ * are watched elsewhere.
+ */
+function tryFailedAgain({ config, workspace, evidence }: Arrival): void {
+  const now = performance.now();
+  if (now - evidence.triedAgainAt <= TRY_AGAIN_MS) return;
+  // Leave out what has failed a moment ago, for this very turn.
+  const hasFailed = [...evidence.registrations.values()].some(
+    ({ status, recordedAt }) => status === "failed" && Date.now() - recordedAt > LOOK_AGAIN_MS,
+  );
+  if (!hasFailed) return;
+  evidence.triedAgainAt = now;
+  // The turn itself starts those that worked and have ended.
+  const ended = new Set(evidence.changed);
+  const isMeant = (name: string, { type }: JsonRecord) => type === "local" && !ended.has(name);
+  restartEndedServers(config, workspace, evidence, isMeant).catch(() => {});
 }
 
 function untilStarted({ state, evidence }: Arrival): Promise<unknown> | undefined {

@@ -129,10 +129,14 @@ async function postMcpEntry(delivery: McpEntryDelivery): Promise<EngineAnswer> {
   const entry = isRecord(mcpConfig) && isOfOthers ? { ...mcpConfig, oauth: false } : mcpConfig;
   onGiven?.();
   const body = { name, config: withoutInstallLimits(withoutOrigin(entry)) };
+  return callEngine(target, "/mcp", { method: "POST", body, timeoutMs: longestStartMs(mcpConfig), signal });
+}
+
+/** Returns how long the engine may take until it answers for a server. */
+export function longestStartMs(mcpConfig: unknown): number {
   const stepMs =
     isRecord(mcpConfig) && typeof mcpConfig.timeout === "number" ? mcpConfig.timeout : ENGINE_STEP_MS;
-  const timeoutMs = ENGINE_OWN_MS + ENGINE_STEPS * stepMs;
-  return callEngine(target, "/mcp", { method: "POST", body, timeoutMs, signal });
+  return ENGINE_OWN_MS + ENGINE_STEPS * stepMs;
 }
 
 function retryDelayMs(): number {

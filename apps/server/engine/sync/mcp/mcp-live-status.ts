@@ -1,13 +1,19 @@
 // Asks the engine for the state of its MCP servers, which it doesn't report by itself. Everything that can change the
 // state leads to a question: a sign-in, a tool that has failed, and changed tools.
-import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
+import { isDeepStrictEqual } from "node:util";
+import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
 import { callEngine, readEngineJson } from "../../calls/call.ts";
 import { engineTarget } from "../../proxy/connection.ts";
 import type { EventReader } from "../engine-follower.ts";
+import { longestStartMs } from "./mcp-entry-registration.ts";
 import { refreshEngineMcpRegistrationFromLiveStatus } from "./mcp-evidence.ts";
-import { runtimeMcpEntries } from "./mcp-registration.ts";
-import { activeEngineMcpServerState } from "./mcp-state.ts";
+import {
+  disconnectMcpFromOpencodeEngine,
+  runtimeMcpEntries,
+  syncRuntimeMcpToOpencodeEngine,
+} from "./mcp-registration.ts";
+import { activeEngineMcpServerState, type WorkspaceMcpEvidence } from "./mcp-state.ts";
 import { hasEngineSignIn } from "./sign-in-owners.ts";
 import { projectedNamePiece } from "./tool-name-piece.ts";
 
@@ -53,18 +59,40 @@ export function watchChangedTools(
   };
 }
 
-/** Starts servers that have ended. The engine leaves them as they are, and their tools would be missing. */
+/**
+ * Starts servers that have ended or failed. The engine leaves them as they are, and their tools would be missing. Until
+ * one has connected, the engine goes on calling it failed.
+ */
 export async function restartEndedServers(
   config: ServerConfig,
   workspace: WorkspaceInfo,
-  names: string[],
+  { restarting }: WorkspaceMcpEvidence,
+  isMeant: (name: string, entry: JsonRecord) => boolean,
 ): Promise<void> {
   const live = await refreshMcpEvidence(config, workspace);
-  const ended = names.filter((name) => ensurePlainObject(live.get(name)).status === "failed");
   const target = engineTarget(config, workspace);
+  const ended = (await runtimeMcpEntries(config, workspace)).filter(
+    ([name, entry]) =>
+      ensurePlainObject(live.get(name)).status === "failed" &&
+      ensurePlainObject(entry).enabled !== false &&
+      isMeant(name, ensurePlainObject(entry)) &&
+      !restarting.has(name),
+  );
   if (ended.length === 0 || !target) return;
-  const start = (name: string) => callEngine(target, connection(name, "connect"), CONNECT);
-  await Promise.all(ended.map(start));
+  const start = async ([name, entry]: [string, unknown]) => {
+    restarting.add(name);
+    try {
+      await callEngine(target, connection(name, "connect"), { ...CONNECT, timeoutMs: longestStartMs(entry) });
+    } finally {
+      restarting.delete(name);
+    }
+    const [[, stored] = []] = await runtimeMcpEntries(config, workspace, [name]);
+    if (isDeepStrictEqual(stored, entry)) return;
+    // The person has changed the entry or switched it off meanwhile, but of two starts the last one to end counts.
+    await disconnectMcpFromOpencodeEngine(config, workspace, name);
+    await syncRuntimeMcpToOpencodeEngine(config, workspace, { onlyNames: [name] });
+  };
+  await Promise.allSettled(ended.map(start));
   await refreshMcpEvidence(config, workspace);
 }
 

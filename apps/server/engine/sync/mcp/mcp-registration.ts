@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from "node:util";
 import { MAX_TIMER_MS, sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { createServerLogger } from "../../../platform/log/logger.ts";
 import { CONNECT_MCP_SERVER_NAME_PREFIX } from "../../../platform/model/cloud-names.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../../platform/model/types.ts";
@@ -211,7 +212,10 @@ export async function runtimeMcpEntries(
   // Read the evidence first, as the instance may be replaced while the store is read.
   const { ofFiles = [] } = activeEngineMcpServerState(config)?.evidenceByWorkspace.get(workspace.id) ?? {};
   const runtime = await readEffectiveRuntimeOpencodeConfig(config, workspace.id);
-  const found = [...ofFiles].map(([name, entry]) => [name, mcpEntryOfFile(runtime, name, entry)] as const);
+  const found = [...ofFiles]
+    .map(([name, entry]) => [name, mcpEntryOfFile(runtime, name, entry)] as const)
+    // The engine starts none of them by itself, so it is told of one that is off only when the person has switched it.
+    .filter(([, entry]) => onlyNames !== undefined || ensurePlainObject(entry).enabled !== false);
   return [...new Map([...found, ...Object.entries(runtimeMcpMap(runtime))])].filter(
     ([name]) =>
       !name.startsWith(CONNECT_MCP_SERVER_NAME_PREFIX) &&

@@ -73,6 +73,10 @@ export interface WorkspaceMcpEvidence {
   changed: Set<string>;
   /** When changed servers were last looked at, by `performance.now()`. */
   lookedAt: number;
+  /** The same for servers that have failed. */
+  triedAgainAt: number;
+  /** Names of servers that are being started once more. */
+  restarting: Set<string>;
   /** Fires when the record is dropped. Nobody has to wait for this engine's answers any more. */
   dropped: AbortController;
   deferredSync?: DeferredEngineMcpSync;
@@ -193,6 +197,8 @@ export function reconcileEngineMcpWorkspaceIdentity(
     starting: new Map(),
     changed: new Set(),
     lookedAt: Number.NEGATIVE_INFINITY,
+    triedAgainAt: Number.NEGATIVE_INFINITY,
+    restarting: new Set(),
     dropped: new AbortController(),
   };
   state.evidenceByWorkspace.set(workspace.id, fresh);

@@ -1,0 +1,18 @@
+// Has the engine name the file when the code of a tool can't be read. It then ends each turn, and would only say what it
+// has stumbled over, such as the marks of a merge.
+import { ensurePlainObject } from "@tidewell/base/values.ts";
+
+/** The runtime's class for such mistakes. It alone can change the name that the engine puts before the message. */
+const CLASS = "BuildMessage";
+
+export function nameBrokenFiles(): void {
+  const mistake: unknown = Reflect.get(globalThis, CLASS);
+  if (typeof mistake !== "function") return;
+  Object.defineProperty(mistake.prototype, "name", {
+    configurable: true,
+    get(this: unknown) {
+      const { file, line } = ensurePlainObject(ensurePlainObject(this).position);
+      return file ? `${CLASS} at ${file}:${line}` : CLASS;
+    },
+  });
+}
