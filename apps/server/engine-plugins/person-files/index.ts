@@ -68,8 +68,11 @@ export function personFiles(engine: EngineContext): Hooks {
         // The path that the engine has asked about. A failure may name any other, as it quotes rules and servers.
         const args = { ...ensurePlainObject(input) };
         await giveRealPaths("read", args, directory);
-        const path = resolve(directory, asText(args.filePath));
-        const shown = error === refusalOf(path) ? await showText(path, args) : undefined;
+        const named = asText(args.filePath);
+        const path = resolve(directory, named);
+        // A whole path is quoted as the agent has written it, such as "/home/ada/work/../prices.csv".
+        const isRefused = [path, named].some((one) => error === refusalOf(one));
+        const shown = isRefused ? await showText(path, args) : undefined;
         if (!shown) continue;
         const metadata = await withNote(shown.metadata, path);
         const state = { status: "completed", input, time, title: path, output: shown.output, metadata };

@@ -396,6 +396,7 @@ test("a refusal has a text read only where the engine has refused the very file 
   const calls: [tool: string, error: string, filePath?: string][] = [
     ["read", refusal, "salaries.txt"],
     ["read", refusal, "link"],
+    ["read", `Cannot read binary file: ${folder}/./salaries.txt`, `${folder}/./salaries.txt`],
     ["read", refusal, "other.txt"],
     ["read", refusal],
     ["read", `Denied by these rules: ${refusal}`, "salaries.txt"],
@@ -408,5 +409,5 @@ test("a refusal has a text read only where the engine has refused the very file 
   const messages = [{ info: { role: "assistant", sessionID: "ses_1" }, parts }];
   await engine.trigger("experimental.chat.messages.transform", {}, { messages });
   const shown = parts.map(({ state }) => JSON.stringify(state).includes("Ada;5000"));
-  expect(shown).toEqual([true, true, false, false, false, false]);
+  expect(shown).toEqual([true, true, true, false, false, false, false]);
 });

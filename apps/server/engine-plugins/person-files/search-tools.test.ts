@@ -24,7 +24,10 @@ async function start(
     await mkdir(dirname(join(folder, name)), { recursive: true });
     await writeFile(join(folder, name), content);
   }
-  const client = clientWithModel(0, { "/agent": [{ name: "build", permission: rules }] });
+  const client = clientWithModel(0, {
+    "/agent": [{ name: "build", permission: rules }],
+    "/session/ses_1": { permission: [rule("task", "*", "deny")] },
+  });
   const engine = await startPlugin(definePlugin(personFiles), folder, {}, client);
   const run = async (tool: string, args: object, abort?: AbortSignal, call?: object) => {
     const { output } = Object(await engine.run(tool, args, abort, call));
@@ -126,7 +129,15 @@ test("a search leaves out what may only be read with a question, until that is n
     ...[...RULES, rule("read", "*.env.example", "allow"), rule("read", "*/letters/*", "deny")],
     rule("external_directory", "*/copies/*", "deny"),
   ];
-  const names = [".env", ".env.example", "a.txt", "copies/b.txt", "letters/c.txt", "sub/.env"];
+  const names = [
+    ".env",
+    ".env.example",
+    "a.txt",
+    "copies/b.txt",
+    "letters/.env",
+    "letters/c.txt",
+    "sub/.env",
+  ];
   const isOpen = (name: string) => /example|a.txt/.test(name);
   const files = Object.fromEntries(names.map((name) => [name, "KEY=1\n".repeat(isOpen(name) ? 1 : 2000)]));
   const { run, folder } = await start(
@@ -152,4 +163,15 @@ test("a search leaves out what may only be read with a question, until that is n
     { permission: "read", patterns: [careful.folder.slice(1)] },
     { permission: "grep" },
   ]);
+  // An agent may know one folder only, and a question about a search is none about these files.
+  const limited = await start(files, undefined, [
+    ...[...RULES, rule("grep", "*", "ask"), rule("read", "*", "deny")],
+    ...[rule("read", "*/letters/*", "allow"), rule("read", "*.env", "ask")],
+  ]);
+  const seen = await limited.run("grep", { pattern: "KEY" }, undefined, call);
+  expect(new Set(seen.match(/^\S.*(?=:$)/gm))).toEqual(new Set(["letters/c.txt"]));
+  expect(asked.slice(6)).toMatchObject([{ permission: "grep" }]);
+  await expect(
+    limited.run("grep", { pattern: "KEY" }, undefined, { ...call, agent: "gone" }),
+  ).rejects.toThrow("which files may be read");
 });

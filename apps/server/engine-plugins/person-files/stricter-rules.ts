@@ -10,7 +10,7 @@ const FROM_FREE_TO_STRICT = ["allow", "ask", "deny"];
 export interface StricterRules {
   /** Whether the rules are stricter for reading the searched place than for the search. */
   isMoreToRead: boolean;
-  /** Whether they are stricter for reading this file than for both. */
+  /** Whether they are stricter for reading this file than for the searched place. */
   isProtected(path: string): boolean;
   /** Whether they are stricter for this file's folder than for the searched one. */
   isFarther(path: string): boolean;
@@ -22,17 +22,22 @@ export async function stricterRules(
   search: { permission: string; pattern: string; folder: string; place: string },
 ): Promise<StricterRules> {
   const rules = await rulesOfCall(engine, call.agent, call.sessionID);
-  // Every agent has some.
-  if (rules.length === 0) throw new Error("The engine doesn't say which files may be read. Try again.");
-  const strictness = (permission: string, pattern: string) =>
-    FROM_FREE_TO_STRICT.indexOf(winningRule(rules, permission, pattern)?.action ?? "ask");
+  const strictness = (permission: string, pattern: string) => {
+    const rule = winningRule(rules, permission, pattern);
+    // Every agent has a rule for all. A conversation alone may have others.
+    if (!rule) throw new Error("The engine doesn't say which files may be read. Try again.");
+    return FROM_FREE_TO_STRICT.indexOf(rule.action);
+  };
   const ofReading = (path: string) => strictness("read", relative(call.root, path));
   const ofFolder = (folder: string) => strictness("external_directory", `${folder}/*`);
-  const [searching, reading] = [strictness(search.permission, search.pattern), ofReading(search.place)];
+  const ofPlace = ofReading(search.place);
+  // In a folder that is forbidden as a whole, single files may be free.
+  const isOpenInParts = search.place === search.folder && FROM_FREE_TO_STRICT[ofPlace] === "deny";
+  const reading = isOpenInParts ? 0 : ofPlace;
   const searched = ofFolder(search.folder);
   return {
-    isMoreToRead: reading > searching,
-    isProtected: (path) => ofReading(path) > Math.max(searching, reading),
+    isMoreToRead: reading > strictness(search.permission, search.pattern),
+    isProtected: (path) => ofReading(path) > reading,
     isFarther: (path) => ofFolder(dirname(path)) > searched,
   };
 }
