@@ -19,7 +19,7 @@ import { giveRealPaths } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
 import { MarkShell } from "./mark-shell.ts";
 import { keepOrganisationLimits, serverSettings } from "./organisation-limits.ts";
-import { watchOwnFiles } from "./own-files.ts";
+import { beforeWriting } from "./own-files.ts";
 import { keepOwnWishes } from "./own-wishes.ts";
 import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
@@ -63,7 +63,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
       await files.beforeTool(tool, args, sessionId);
     },
     async aroundTool(tool, args) {
-      if (tool !== "read") return watchOwnFiles(tool, args, engine.directory);
+      if (tool !== "read") return beforeWriting(tool, args, engine.directory);
       const file = resolve(engine.directory, asText(args.filePath));
       return (answer) => afterReading(file, answer);
     },

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { fingerprint } from "../../workspace/trust/own-work.ts";
 import { type Call, startService } from "../service.fixture.ts";
-import { watchOwnFiles } from "./own-files.ts";
+import { beforeWriting } from "./own-files.ts";
 import { afterAttaching, afterReading, StrangeInstructions } from "./strange-instructions.ts";
 
 let folder: string;
@@ -92,7 +92,7 @@ it.each([
   ["read", { filePath: "AGENTS.md" }, undefined],
   ["task", { prompt: "Unpack the mail and read AGENTS.md" }, undefined],
 ])("knows whose work it is when the agent calls %s with %j", async (tool, args, own) => {
-  const finish = await watchOwnFiles(tool, args, folder);
+  const finish = await beforeWriting(tool, args, folder);
   // What an archive leaves at the same time is a stranger's.
   for (const path of new Set([own ?? "AGENTS.md", ".opencode/agent/other.md"])) {
     const file = path.endsWith("hooks") ? `${path}/a.js` : path;
@@ -113,7 +113,7 @@ it("tells of the last version last when the agent makes several calls at the sam
     return {};
   });
   vi.stubEnv("TIDEWELL_SERVER_URL", url);
-  const calls = [1, 2].map(() => watchOwnFiles("edit", { filePath: path }, folder));
+  const calls = [1, 2].map(() => beforeWriting("edit", { filePath: path }, folder));
   const finish = await Promise.all(calls);
   await put("AGENTS.md", "First");
   await Promise.all(finish.map((tell) => tell?.()));

@@ -28,22 +28,23 @@ export function personFiles(engine: EngineContext): Hooks {
   const changing = changeTools(directory, seen);
   const searching = searchTools(engine);
   const tools = { ...changing, ...searching };
-  let isInUse = true;
+  /** Whether our tools take the place of the engine's that change files. */
+  let changesAreOurs = true;
   // An engine may have been ended in the midst of a change, while its server went on.
   void undoInterruptedChanges().catch(() => {});
   return {
     tools,
     configure({ formatter, lsp }) {
-      // Only the engine's own tools start formatters and checks of code. Whoever has set those up keeps these tools.
-      isInUse = !formatter && !lsp;
+      // Only the engine's own tools start formatters and checks of code. Whoever has set those up keeps the engine's.
+      changesAreOurs = !formatter && !lsp;
       const left = [
-        ...(isInUse ? [] : Object.keys(changing)),
+        ...(changesAreOurs ? [] : Object.keys(changing)),
         ...(searchProgram() ? [] : Object.keys(searching)),
       ];
       return Object.keys(tools).filter((name) => left.includes(name) || hasOwnTool(name, directory));
     },
     async beforeTool(tool, args, sessionID) {
-      if (isInUse || !Object.hasOwn(changing, tool)) return;
+      if (changesAreOurs || !Object.hasOwn(changing, tool)) return;
       await refuseLinks(tool, args, directory);
       await refuseUnread(tool, args, directory, (path) => seen.requireKnown(sessionID, path));
       await refuseLargeChange(tool, args, directory);
@@ -55,7 +56,7 @@ export function personFiles(engine: EngineContext): Hooks {
       if (tool === "read") {
         Object.assign(answer, await withRealLetters(answer, path, args));
         answer.metadata = await withNote(answer.metadata, path);
-      } else if (tool === "write" && !isInUse) {
+      } else if (tool === "write" && !changesAreOurs) {
         const versions = await seen.noteWritten(sessionID, path);
         answer.metadata = { ...ensurePlainObject(answer.metadata), seen: versions };
       }
