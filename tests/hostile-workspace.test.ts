@@ -330,11 +330,16 @@ test("a cloned repository opens only with a yes, and so do settings that come in
 
   await answer(0);
   await putAll(clone, later);
+  // An engine that loads the folder just now runs the program at once, as the person trusts the folder.
+  await until(async () => {
+    await connect();
+    return (await inForce()).includes("later");
+  });
+  expect(await boxes()).toHaveLength(4);
   await until(async () => {
     await connect();
     return (await readdir(outside)).includes("later");
   });
-  expect(await inForce()).toContain("later");
 });
 
 test("without an app the host decides, and nobody waits for it", async () => {

@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { askFolder, realFolder, untilFolderAnswers } from "./answering-folder.ts";
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), "answers-")));
@@ -60,6 +60,14 @@ test.runIf(process.getuid?.() === 0)(
       expect(await askFolder(inFolder(name))).toEqual(answer);
       expect(await realFolder(inFolder(name))).toBe(inFolder(name));
     }
+    // Some network drives show the user's own files, and the home itself, as those of "nobody".
+    mkdirSync(inFolder("far"));
+    symlinkSync("../home", inFolder("far/link"));
+    for (const path of ["far", "far/link"]) lchownSync(inFolder(path), 65534, 65534);
+    expect((await askFolder(inFolder("far/link/inner"))).foreignLink).toBe(inFolder("far/link"));
+    vi.stubEnv("HOME", inFolder("far"));
+    expect((await askFolder(inFolder("far/link"))).realPath).toBe(inFolder("home"));
+    vi.unstubAllEnvs();
   },
 );
 

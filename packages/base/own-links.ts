@@ -1,6 +1,7 @@
 // Follows links as the system does, but none of another user of this computer: whoever may write in a folder on the way
 // could have it lead anywhere.
-import { lstat, readlink } from "node:fs/promises";
+import { lstat, readlink, stat } from "node:fs/promises";
+import { homedir } from "node:os";
 import { isAbsolute, join, parse, sep } from "node:path";
 import { MAX_LINKS } from "./contain.ts";
 
@@ -15,11 +16,21 @@ export async function followOwnLinks(path: string): Promise<{ realPath?: string;
       realPath = next;
       continue;
     }
-    if (found.uid !== 0 && found.uid !== process.getuid?.()) return { foreignLink: next };
+    if (!(await isOwnOrAdministrators(found.uid))) return { foreignLink: next };
     if (++links > MAX_LINKS) return {};
     const target = await readlink(next);
     if (isAbsolute(target)) realPath = parse(target).root;
     names.unshift(...target.split(sep));
   }
   return { realPath };
+}
+
+/**
+ * A container can show the administrator under another number, and a network drive this user. Both are known by the
+ * folder that is theirs: whoever owns the home, or the top of all folders, could change everything anyway.
+ */
+async function isOwnOrAdministrators(uid: number): Promise<boolean> {
+  if (uid === 0 || uid === process.getuid?.()) return true;
+  const owned = await Promise.all([sep, homedir()].map((folder) => stat(folder).catch(() => undefined)));
+  return owned.some((folder) => folder?.uid === uid);
 }

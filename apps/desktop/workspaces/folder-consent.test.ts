@@ -169,9 +169,16 @@ it("takes a yes for the whole folder, and asks only about programs then, in the 
   await asOwn(first, () => program(".opencode/agent/own.md"));
   expect(await objection(first)).toBeUndefined();
   await program(".opencode/agent/new.md");
+  // The engine reads skills among installed packages, too. Others than this one are no question.
+  await put(".claude/skills/sums/.venv/lib/plain/SKILL.md");
+  await put(".claude/skills/sums/.venv/lib/new/SKILL.md");
+  await program(".claude/skills/sums/.venv/lib/new/SKILL.md");
   messageBox.mockResolvedValueOnce(OPEN);
   expect(await first.mayOpen(folder)).toBe(true);
-  expect(lines()).toEqual(["• Agents: .opencode/agent/new.md"]);
+  expect(lines()).toEqual([
+    "• Agents: .opencode/agent/new.md",
+    "• Skills: .claude/skills/sums/.venv/lib/new",
+  ]);
   expect(await objection(consent())).toBeUndefined();
   await put(".opencode/tools/new.ts");
   expect(await objection(consent())).toBeUndefined();

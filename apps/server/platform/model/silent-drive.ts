@@ -10,8 +10,8 @@ import { ApiError } from "@tidewell/base/errors.ts";
 export const START_WAIT_MS = 8_000;
 
 /**
- * Throws if the drive is silent, or if somebody else's link is on the way. Must be called before anything looks at a workspace's folder: that look would last
- * until the drive is back.
+ * Throws if the drive is silent, or if somebody else's link is on the way. Must be called before anything looks at a
+ * workspace's folder: that look would last until the drive is back.
  */
 export async function requireAnsweringFolder(path: string): Promise<FolderAnswer> {
   const answer = await askFolder(path);

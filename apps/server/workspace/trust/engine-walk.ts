@@ -88,9 +88,9 @@ async function filesBelow(
     seen.add(real);
     const entries = await entriesOf(join(root, path));
     if (!entries) found.push({ kind, path });
-    await Promise.all(
-      entries?.map((entry) => take(entry, `${path}/${entry.name}`, join(real, entry.name))) ?? [],
-    );
+    // In installed packages, nearly all files mean nothing. To wait for each would take most of the time.
+    const meant = entries?.filter((entry) => !entry.isFile() || files.test(entry.name)) ?? [];
+    await Promise.all(meant.map((entry) => take(entry, `${path}/${entry.name}`, join(real, entry.name))));
   };
   const take = async (entry: Dirent, path: string, real: string): Promise<void> => {
     if (!withPackages && PACKAGES.has(entry.name)) return;
