@@ -18,7 +18,7 @@ export function guardFolders(config: ServerConfig): () => void {
   const closed = new Set<string>();
   /** The texts that the engine reads anew for each turn, as they were at the last look, by folder. */
   const texts = new Map<string, string>();
-  folderLook.set(config, async (folder, isLoaded, isForTurn = false) => {
+  folderLook.set(config, async (folder, isLoaded, isPatient = false) => {
     if ((await askFolder(folder)).isSilent) throw new ClosedFolderError(driveIsSilent(folder), folder);
     const present = [...(await stampsOfTexts(folder))].join();
     if (isLoaded && texts.get(folder) === present && (await isSearchable(folder))) return;
@@ -26,7 +26,7 @@ export function guardFolders(config: ServerConfig): () => void {
     const workspace = () => config.workspaces.find((one) => resolveOpencodeDirectory(one) === folder);
     // If there is nobody to ask, refuse only folders that an engine must never load.
     const objection = folderGuard
-      ? await folderGuard.objection(folder, () => workspace() !== undefined, isForTurn)
+      ? await folderGuard.objection(folder, () => workspace() !== undefined, isPatient)
       : (await lookIntoFolder(folder, true)).reason;
     if (objection) {
       texts.delete(folder);
