@@ -127,6 +127,7 @@ test("narrower rules outlast a run mode, and a turn that has ended leaves nothin
   const activity = async () => (await program.call("GET", "/runtime/activity", { as: "host" })).body;
   const file = (name: string) => join(home, "work", name);
 
+  expect(await call("GET", "/permissions/mode")).not.toHaveProperty("isHeldBack");
   const chosen = await call("PUT", "/permissions/mode", { mode: "run-everything" });
   expect(chosen).toMatchObject({ mode: "run-everything", isHeldBack: true });
   await begin("/write kept.md text\n/run rm kept.md", { verb: "message" });

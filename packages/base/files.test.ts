@@ -106,10 +106,10 @@ test.skipIf(process.platform === "win32")(
     const usual = modeOf("usual");
     await writeFileAtomic(join(folder, "usual/.opencode/skills/a/SKILL.md"), "");
     expect(modeOf("usual/.opencode")).toBe(usual);
-    chmodSync(folder, 0o2775);
+    chmodSync(folder, 0o3775);
     for (const name of [".opencode/skills/a", "config/opencode"])
       await writeFileAtomic(join(folder, name, "file"), "");
-    expect([".opencode", ".opencode/skills/a"].map(modeOf)).toEqual([0o2775, 0o2775]);
+    expect([".opencode", ".opencode/skills/a"].map(modeOf)).toEqual([0o3775, 0o3775]);
     expect(modeOf("config/opencode")).toBe(0o2000 | usual);
     await writeFileAtomic(join(folder, ".opencode/own/file"), "", { dirMode: 0o700 });
     expect(modeOf(".opencode/own")).toBe(0o2700);

@@ -25,7 +25,8 @@ export async function ensureDir(path: string, mode?: number): Promise<void> {
 
 /**
  * Lets the group write in a project's new folder for the agent if it may do so in the folder around it, and may enter
- * the new one. Otherwise, only whoever makes a team's first skill could make more.
+ * the new one. Otherwise, only whoever makes a team's first skill could make more. Where nobody may remove what is
+ * others', nobody may in the new one.
  */
 async function shareInTeam(path: string): Promise<void> {
   if (!path.split(sep).includes(".opencode")) return;
@@ -34,7 +35,7 @@ async function shareInTeam(path: string): Promise<void> {
   try {
     const [made, around] = [await folder?.stat(), await stat(dirname(path))];
     if (made?.gid === around.gid && made.mode & 0o010)
-      await folder?.chmod((made.mode & 0o7777) | (around.mode & 0o020));
+      await folder?.chmod((made.mode & 0o7777) | (around.mode & 0o1020));
   } catch {
     // Some drives have no groups.
   } finally {

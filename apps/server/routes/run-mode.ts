@@ -103,13 +103,23 @@ async function runModeState(workspace: WorkspaceInfo, services: RunModeServices)
   return { ...state, supported: false, reason: RUN_MODE_REASONS[obstacle], choices };
 }
 
-/** Whether the person's settings for all folders, which no folder can loosen, ask about more than the mode or forbid it. */
+/** About these, the agent asks by itself. */
+const ASKED_AS_USUAL = ["external_directory", "doom_loop"];
+
+/**
+ * Whether the agent isn't as free as the mode says, by the person's settings for all folders, which no folder can
+ * loosen. Who lets it work as usual doesn't expect that single exceptions are gone.
+ */
 function isHeldBack({ mode, path }: RunModeState & { path: string }): boolean {
-  if (mode === null || path === resolveGlobalOpencodeConfigPath()) return false;
-  const actions = readOwnEngineSettings()
+  if (path === resolveGlobalOpencodeConfigPath()) return false;
+  const limits = readOwnEngineSettings()
     .flatMap(rulesIn)
-    .map(({ action }) => action);
-  return actions.includes("deny") || (mode !== "approve" && actions.includes("ask"));
+    .filter(({ action }) => action !== "allow");
+  if (mode === "run-everything") return limits.length > 0;
+  const isUnusual = limits.some(
+    ({ permission, pattern }) => pattern === "*" && !ASKED_AS_USUAL.includes(permission),
+  );
+  return mode === "default" && isUnusual;
 }
 
 const FROM_FREE_TO_STRICT: RunMode[] = ["run-everything", "default", "approve"];

@@ -1,10 +1,10 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { ClosedFolderError, folderLook, guardEngine, passGate } from "./folder-gate.ts";
+import { ClosedFolderError, folderLook, guardEngine, passGate, requireOpenFolder } from "./folder-gate.ts";
 import { readEngineRequest } from "./path.ts";
 
 const config = {} as ServerConfig;
-const look = vi.fn(async (_folder: string, _isLoaded: boolean, _isForTurn?: boolean) => {});
+const look = vi.fn(async (_folder: string, _isLoaded: boolean, _isPatient?: boolean) => {});
 
 function setUp() {
   look.mockReset();
@@ -56,6 +56,15 @@ it("looks before each time that an engine loads a folder, and not again while it
     await ask("GET", "/session", "/a");
     expect(look.mock.calls, path).toEqual([["/a", false]]);
   }
+});
+
+it("has messages wait for the person's answer, but not those of an Automation", async () => {
+  setUp();
+  for (const recovery of ["on", "off"]) {
+    const headers = new Headers({ "x-tidewell-task-recovery": recovery });
+    await requireOpenFolder("http://127.0.0.1:1", "/a", readEngineRequest("POST", "/session"), headers);
+  }
+  expect(look.mock.calls.map(([, , isPatient]) => isPatient)).toEqual([true, false]);
 });
 
 it("takes a folder for loaded by nothing but an answer for which the engine needs it", async () => {

@@ -4,15 +4,16 @@ import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
+import { doesOwnRecovery, type EngineHeaders } from "./headers.ts";
 import { type EngineRequestFacts, makesSession } from "./path.ts";
 import type { EngineRequest } from "./request.ts";
 import { folderOfSession, type SendToEngine } from "./session-folder.ts";
 
 /**
  * Fails with a `ClosedFolderError` when the engine must not load the folder. Of one that it has loaded, it reads only
- * the instructions again, and what searches leave out. For a turn, it waits while the person is being asked.
+ * the instructions again, and what searches leave out. If `isPatient`, it waits while the person is being asked.
  */
-export type LookIntoFolder = (folder: string, isLoaded: boolean, isForTurn?: boolean) => Promise<void>;
+export type LookIntoFolder = (folder: string, isLoaded: boolean, isPatient?: boolean) => Promise<void>;
 
 /** Thrown for a closed folder. As engines don't load it, no turn runs and no request waits there. */
 export class ClosedFolderError extends ApiError {
@@ -82,9 +83,10 @@ export function requireOpenFolder(
   url: string | undefined,
   folder: string,
   facts: EngineRequestFacts,
+  headers: Headers,
 ): Promise<void> | undefined {
   const engine = url ? engines.get(originOf(`${url}/`)) : undefined;
-  return engine && lookFor(engine, folder, facts);
+  return engine && lookFor(engine, folder, facts, headers);
 }
 
 /** Sends the request once the folder was examined. In a loaded folder, hardly anything but a turn waits for that. */
@@ -98,7 +100,7 @@ export function passGate(request: EngineRequest, send: SendToEngine): Promise<Re
   if (method !== "GET" && DROPPING.test(plain)) return drop(engine, folder, plain, sendIt);
   if (folder === undefined) return sendIt();
   const pass = () => {
-    const looking = lookFor(engine, folder, facts);
+    const looking = lookFor(engine, folder, facts, request.headers);
     return looking ? load(engine, folder, facts, looking, sendIt) : sendIt();
   };
   if (engine.isSecond || sessionId === undefined || engine.sessions.get(sessionId) === folder) return pass();
@@ -183,13 +185,15 @@ function lookFor(
   engine: GuardedEngine,
   folder: string,
   facts: EngineRequestFacts,
+  headers: Headers | EngineHeaders,
 ): Promise<void> | undefined {
   const isLoaded = isKept(engine, folder, facts);
   if (!facts.turn && !makesSession(facts)) return isLoaded ? undefined : look(engine, folder);
   if (isLoaded && examined.has(facts)) return undefined;
   examined.add(facts);
-  // Not shared: other requests must not wait for the person.
-  return Promise.resolve(folderLook.get(engine.config)?.(folder, isLoaded, true));
+  // Not shared: other requests must not wait for the person. Nor must an Automation, behind which all others wait.
+  const isPatient = !doesOwnRecovery(headers);
+  return Promise.resolve(folderLook.get(engine.config)?.(folder, isLoaded, isPatient));
 }
 
 /** Examines the folder. Requests that come at the same time share one examination. */

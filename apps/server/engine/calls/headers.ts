@@ -22,6 +22,14 @@ const DROPPED_HEADERS = new Set([
   "x-tidewell-host-token",
 ]);
 
+/**
+ * Whether the client itself decides what is tried again, as for Automations. It hears of each failure at once, and
+ * nothing is kept for it.
+ */
+export function doesOwnRecovery(headers: { get(name: string): string | null | undefined }): boolean {
+  return headers.get("x-tidewell-task-recovery") === "off";
+}
+
 /** The client's headers for the engine, without its credentials. */
 export function engineRequestHeaders(received: Headers): EngineHeaders {
   const headers: EngineHeaders = new Map();

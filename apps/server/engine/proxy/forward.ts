@@ -102,7 +102,7 @@ export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response>
   if (!workspace || ownFolder === null) return forwardRequest(input, null);
 
   assertEngineCanName(ownFolder);
-  await requireOpenFolder(chooseEngine(input).baseUrl, ownFolder, facts);
+  await requireOpenFolder(chooseEngine(input).baseUrl, ownFolder, facts, input.request.headers);
   const response = await forwardRequest(input, ownFolder);
   if (listsSessions(facts)) return ownSessions(response, { config, workspace, url }, ownFolder);
   return ownFolderAnswer(facts, response, ownFolder);

@@ -7,6 +7,7 @@ import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { ServerConfig, WarnErrorLogger, WorkspaceInfo } from "../../platform/model/types.ts";
+import { doesOwnRecovery } from "../calls/headers.ts";
 import type { EngineRequestFacts } from "../calls/path.ts";
 import { storesMessageOnly } from "../proxy/gate.ts";
 import type { TaskRecoveryRoad } from "../proxy/mounts.ts";
@@ -38,8 +39,6 @@ const STOP_WINDOW_MS = 5000;
 /** How long to look for an accepted prompt, which the engine shows a moment later. */
 const LATEST_SHOW_MS = 3000;
 const SHOW_PAUSE_MS = 50;
-/** Clients that do their own recovery set this header to "off". */
-const OPT_OUT_HEADER = "x-tidewell-task-recovery";
 
 export interface TaskRecoveryOptions {
   config: ServerConfig;
@@ -158,7 +157,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     }
     const isJournalled =
       write.kind === "prompt" &&
-      request.headers.get(OPT_OUT_HEADER) !== "off" &&
+      !doesOwnRecovery(request.headers) &&
       !this.#stopping &&
       this.#tasks.size < MAX_TASKS;
     if (isJournalled)

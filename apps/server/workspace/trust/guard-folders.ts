@@ -18,7 +18,7 @@ export function guardFolders(config: ServerConfig): () => void {
   const closed = new Set<string>();
   /** The texts that the engine reads anew for each turn, as they were at the last look, by folder. */
   const texts = new Map<string, string>();
-  folderLook.set(config, async (folder, isLoaded, isForTurn = false) => {
+  folderLook.set(config, async (folder, isLoaded, isPatient = false) => {
     await requireAnsweringFolder(folder).catch((error) => {
       throw new ClosedFolderError(errorMessage(error), folder);
     });
@@ -28,7 +28,7 @@ export function guardFolders(config: ServerConfig): () => void {
     const workspace = () => config.workspaces.find((one) => resolveOpencodeDirectory(one) === folder);
     // If there is nobody to ask, refuse only folders that an engine must never load.
     const objection = folderGuard
-      ? await folderGuard.objection(folder, () => workspace() !== undefined, isForTurn)
+      ? await folderGuard.objection(folder, () => workspace() !== undefined, isPatient)
       : (await lookIntoFolder(folder)).reason;
     if (objection) {
       texts.delete(folder);
