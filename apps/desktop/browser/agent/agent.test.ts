@@ -322,7 +322,8 @@ beforeAll(async () => {
       <input type=date aria-label=Day onchange="document.title = value"> <input type=color aria-label=Ink>
       <select aria-label=Tea><option>Green<option>Black</select>
       <i style="display:inline-block;position:relative;width:20px;height:20px"><input type=range aria-label=Volume
-        style="position:absolute;width:100%;height:100%;clip:rect(0,0,0,0)"></i><p style="height:2000px">`,
+        id=volume oninput="clearInterval(playing)" style="position:absolute;width:100%;height:100%;clip:rect(0,0,0,0)"></i><p style="height:2000px">
+      <script>const playing = setInterval(() => { volume.value = (+volume.value + 1) % 60; }, 20)</script>`,
     "/restless": `<p>Around<iframe srcdoc="<body><script>setInterval(() => {
       const frame = document.body.appendChild(document.createElement('iframe'));
       setTimeout(() => frame.remove(), 20);
