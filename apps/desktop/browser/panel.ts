@@ -6,6 +6,7 @@ import { runDetachedTask } from "../app/process-resilience.ts";
 import { type AppWindow, type Bridge, type Clipboard, type Partition, SHELL_WORLD } from "../shell/index.ts";
 import { isWebLink, NEW_TAB_URL, typedAddress } from "./addresses.ts";
 import { AgentControl } from "./agent/control.ts";
+import { isAgentsPointer } from "./agent/pointer.ts";
 import { type BrowserTaskHost, createBrowserTaskHost } from "./agent/task-host.ts";
 import { BrowserApprovals } from "./approvals.ts";
 import { mayLeave, maySendAgain } from "./dialogs.ts";
@@ -80,7 +81,8 @@ export class BrowserPanel {
     this.#placement = new BrowserPlacement({
       tabs,
       getWindow: options.getWindow,
-      isAgentAt,
+      isPointerTaken: (tab) =>
+        isAgentAt(tab) && (this.tasks.isBusy(tab) || (tab.page !== undefined && isAgentsPointer(tab.page))),
       onPress: (tab) => {
         this.menus.close();
         if (isAgentAt(tab)) control.pause(tab.ownerSessionId);

@@ -11,8 +11,8 @@ export interface PlacementNeeds {
   getWindow(): AppWindow | undefined;
   /** Called when the person has clicked into the tab. */
   onPress(tab: BrowserTab): void;
-  /** Whether the agent is at work in the tab, and the person hasn't taken over. */
-  isAgentAt(tab: BrowserTab): boolean;
+  /** Whether the pointer in the tab is the agent's. */
+  isPointerTaken(tab: BrowserTab): boolean;
   attach?: typeof attachTabView;
 }
 
@@ -138,7 +138,7 @@ export class BrowserPlacement {
         this.lastPress = { x, y };
         this.#needs.onPress(tab);
       },
-      isPointerTaken: () => this.#needs.isAgentAt(tab),
+      isPointerTaken: () => this.#needs.isPointerTaken(tab),
       onWrite: () => {
         this.#written.set(tab, { documentId: page.mainFrame.documentId, at: performance.now() });
       },

@@ -167,6 +167,20 @@ const READINGS: [html: string, ...lines: string[]][] = [
     "- text: Milk",
     '- clickable "Ada" [e]',
   ],
+  // What else it holds stays as it is.
+  [
+    `<style>.list { position: relative } .list > i { opacity: 0 } .list:hover > i { opacity: 1 }</style>
+      <div class=list><h3>To do</h3><p style=cursor:pointer>Buy tea</p><table><tr><th>1<td>2</table><i>Add</i></div>
+      <div class=list><b style=cursor:pointer onclick=1>Open</b> <b style=cursor:pointer onclick=1>Rename</b><i>Add</i></div>`,
+    '- heading "To do" [e]',
+    '- clickable "Buy tea" [e]',
+    "- table",
+    "  - row",
+    '    - rowheader "1"',
+    '    - cell "2"',
+    '- clickable "Open" [e]',
+    '- clickable "Rename" [e]',
+  ],
   ["<input type=checkbox role=button aria-label=Menu style=opacity:0>", '- button "Menu" [e]'],
   ["<select style=opacity:0><option>Tea</select>", "- combobox [e]: Tea"],
   ["<div>Tea<input role=combobox style=opacity:0></div>", "- text: Tea", "- combobox [e]"],
@@ -308,7 +322,8 @@ beforeAll(async () => {
       <input type=date aria-label=Day onchange="document.title = value"> <input type=color aria-label=Ink>
       <select aria-label=Tea><option>Green<option>Black</select>
       <i style="display:inline-block;position:relative;width:20px;height:20px"><input type=range aria-label=Volume
-        style="position:absolute;width:100%;height:100%;clip:rect(0,0,0,0)"></i><p style="height:2000px">`,
+        id=volume oninput="clearInterval(playing)" style="position:absolute;width:100%;height:100%;clip:rect(0,0,0,0)"></i><p style="height:2000px">
+      <script>const playing = setInterval(() => { volume.value = (+volume.value + 1) % 60; }, 20)</script>`,
     "/restless": `<p>Around<iframe srcdoc="<body><script>setInterval(() => {
       const frame = document.body.appendChild(document.createElement('iframe'));
       setTimeout(() => frame.remove(), 20);

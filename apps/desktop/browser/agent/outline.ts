@@ -165,7 +165,9 @@ class FrameOutline {
       const reads = letters(name).includes(letters(text)) ? "" : text;
       const isSecret = look?.isPassword === true;
       const isEditor = drawn !== undefined;
-      const holds = look?.isFilled && !isSecret && !isEditor ? shownValue(node) : "";
+      // A slider holds no words, and that of a film never stands still.
+      const isText = role !== "slider" && !isSecret && !isEditor;
+      const holds = look?.isFilled && isText ? shownValue(node) : "";
       const facts = { role: shownRole, name, reads, isEditor, isSecret, holds };
       return this.#tree.refer(node.backendDOMNodeId ?? 0, facts);
     };

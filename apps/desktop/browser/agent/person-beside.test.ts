@@ -153,13 +153,21 @@ it("keeps open what it has opened under its pointer, until the person takes over
     more: object = {},
   ) => window.page.input.mouse({ type, x: BOUNDS.x + 400, y: BOUNDS.y + 300, ...more });
   const seen = () => page.run("seen");
-  expect((await actOnElement(browser, "click", "More")).text).toContain("Export");
-  await expect.poll(() => window.page.run("document.querySelector('tidewell-tab') !== null")).toBe(true);
-  await page.run("seen = []");
+  const isShown = () => window.page.run("document.querySelector('tidewell-tab') !== null");
   const moveAndTurn = async () => {
     await send("mouseMoved");
     await send("mouseWheel", { deltaX: 0, deltaY: 10 });
   };
+  // A page that the agent only reads follows the person's pointer.
+  await expect.poll(isShown).toBe(true);
+  await moveAndTurn();
+  await expect.poll(seen).toContain("mousemove0");
+  const openMenu = async () => {
+    expect((await actOnElement(browser, "click", "More")).text).toContain("Export");
+    await expect.poll(isShown).toBe(true);
+    await page.run("seen = []");
+  };
+  await openMenu();
   await moveAndTurn();
   await expect.poll(seen).toEqual(["wheel0"]);
   expect((await browser.ask("observe")).text).toContain("Export");
@@ -170,7 +178,7 @@ it("keeps open what it has opened under its pointer, until the person takes over
   await moveAndTurn();
   await expect.poll(seen).toContain("mousemove0");
   panel.control.resume("one");
-  await page.run("seen = []");
+  await openMenu();
   await moveAndTurn();
   await expect.poll(seen).toEqual(["wheel0"]);
   panel.tasks.setRunning([]);

@@ -12,19 +12,22 @@ export function notePointer(page: Page, { frame, documentId }: ElementRef, at: P
   pointers.set(page, { frame, documentId, at });
 }
 
+/** Whether the pointer is where the agent's last click has left it. One that has moved since is the person's. */
+export function isAgentsPointer(page: Page): boolean {
+  const { frame, documentId, at } = pointers.get(page) ?? {};
+  const { x, y } = page.input.pointer;
+  return x === at?.x && y === at.y && frame?.documentId === documentId;
+}
+
 /**
  * Takes the pointer out of the page if something has come over the page there since the click. Notices wait for as long
  * as the pointer is over them, and many a site saves only when its notice has gone. A new document has nothing left to
- * save, and may take a pointer that leaves for a person who does. A pointer that has moved since is the person's.
+ * save, and may take a pointer that leaves for a person who does.
  */
 export async function releasePointer(page: Page): Promise<void> {
   const pointer = pointers.get(page);
   if (!pointer) return;
-  const { frame, documentId, at } = pointer;
-  const isOurs = () => {
-    const { x, y } = page.input.pointer;
-    return x === at.x && y === at.y && frame.documentId === documentId;
-  };
+  const { frame, at } = pointer;
   const mayStay = await page
     .tell(SHELL_WORLD, "resting-place", null, frame)
     .then((point) => pointInPage(page, frame, pointOf(point)))
@@ -32,10 +35,11 @@ export async function releasePointer(page: Page): Promise<void> {
       () => true,
       () => false,
     );
-  if (mayStay && isOurs()) return;
+  const isOurs = isAgentsPointer(page);
+  if (mayStay && isOurs) return;
   pointers.delete(page);
   // At the same height: many a site takes a pointer that leaves at the top for a person who does.
-  if (isOurs()) await page.input.mouse({ type: "mouseMoved", x: -1, y: at.y });
+  if (isOurs) await page.input.mouse({ type: "mouseMoved", x: -1, y: at.y });
 }
 
 /** Converts a point of a frame to the page around it. Fails where something else covers the frame there. */

@@ -46,6 +46,23 @@
     const openerOf = ({ parentElement: around }) => around?.closest(opener) ?? around?.querySelector(opener);
     return orNone(() => partsOf(rule).filter(isShown).map(openerOf)).filter((one) => one && isSeen(one));
   };
+  const hasHand = (part) => getComputedStyle(part).cursor === "pointer";
+  const isRead = (part) =>
+    isSeen(part) && [...part.childNodes].some((node) => node instanceof Text && node.data.trim() !== "");
+  const blockOf = (part) =>
+    getComputedStyle(part).display === "inline" ? blockOf(part.parentElement) : part;
+  const handsIn = (part) =>
+    [part, ...part.querySelectorAll("*")].filter((one) => hasHand(one) && isSeen(one));
+  /**
+   * Returns where to press for what an opener shows. One with several texts would read as a single button, without the
+   * lines, cells and buttons in it. So it is pressed at its first text that does nothing else.
+   */
+  const handleOf = (opener) => {
+    const texts = new Set([opener, ...opener.querySelectorAll("*")].filter(isRead).map(blockOf));
+    if (texts.size > 1)
+      return [...texts].find((text) => !text.closest("button") && handsIn(text).length === 0);
+    return handsIn(opener).every((one) => one.closest("a, button")) ? opener : undefined;
+  };
   /**
    * Makes the browser lay out the parts that a site puts off until they are scrolled to, and show every hand. The
    * site's document doesn't change.
@@ -60,8 +77,9 @@
       give(part, { contentVisibility: ["visible", "visible"] });
     const sheets = [...document.styleSheets, ...document.adoptedStyleSheets];
     const rules = sheets.flatMap((sheet) => hoverRules(orNone(() => sheet.cssRules)));
-    const withoutHand = (parts) => parts.filter((one) => getComputedStyle(one).cursor !== "pointer");
-    const openers = withoutHand(rules.filter(isShowing).flatMap(openersOf));
+    const withoutHand = (parts) => parts.filter((one) => !hasHand(one));
+    const shown = new Set(rules.filter(isShowing).flatMap(openersOf));
+    const openers = withoutHand([...shown].flatMap((one) => handleOf(one) ?? []));
     const hands = withoutHand(rules.filter(({ style }) => style.cursor === "pointer").flatMap(partsOf));
     // Look at all of them first: after each change, the browser would compute the next look anew. What an opener holds
     // keeps its own look.

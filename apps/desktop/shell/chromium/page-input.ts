@@ -13,7 +13,8 @@ export function pageInput(session: Session, onPress: () => void, sizes = new Key
   let pointer: PagePoint = { x: -1, y: -1 };
   let isClicking = false;
   const send = async (input: MouseInput) => {
-    pointer = { x: input.x, y: input.y };
+    // A turn of the wheel leaves the page's pointer where it is.
+    if (input.type !== "mouseWheel") pointer = { x: input.x, y: input.y };
     if (input.type === "mousePressed") onPress();
     await session.send("Input.dispatchMouseEvent", input);
   };
