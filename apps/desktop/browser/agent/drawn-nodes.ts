@@ -66,8 +66,8 @@ export interface DrawnNode {
   /** The computed style, empty for a node without a box. A text has the style of its element. */
   style: Style;
   box: Box | undefined;
-  /** How far the content can be scrolled to the right, to show what lies on the left. */
-  room: number;
+  /** How much of the content lies hidden on the left, where one can scroll to it. */
+  hiddenLeft: number;
   /** Whether the field holds something. Undefined if the node is no field for text. */
   isFilled: boolean | undefined;
   /** Whether the site listens for a press on the node. */
@@ -100,7 +100,7 @@ export function* nodesOf({ nodes, layout }: SnapshotDocument, texts: string[]): 
       attributes,
       style,
       box: at < 0 ? undefined : { x, y, width, height },
-      room: roomOf(name, style, layout.scrollRects[at], layout.clientRects[at]),
+      hiddenLeft: hiddenLeftOf(name, style, layout.scrollRects[at], layout.clientRects[at]),
       isFilled: fields.get(index),
       // The browser also names whatever can be edited, and the labels of fields.
       isHeard:
@@ -109,11 +109,8 @@ export function* nodesOf({ nodes, layout }: SnapshotDocument, texts: string[]): 
   }
 }
 
-/**
- * Tells how far a box can be scrolled to show what lies on its left. Pages that are read from right to left go on to
- * the left.
- */
-function roomOf(name: string, style: Style, scrolled: number[] = [], shown: number[] = []): number {
+/** Pages that are read from right to left go on to the left, so that their later parts lie hidden there. */
+function hiddenLeftOf(name: string, style: Style, scrolled: number[] = [], shown: number[] = []): number {
   const [moved = 0, , whole = 0] = scrolled;
   const beyond = style.direction === "rtl" ? whole - (shown[2] ?? whole) : 0;
   // Boxes are measured in the document, however far the document itself is scrolled.

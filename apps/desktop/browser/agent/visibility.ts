@@ -78,8 +78,8 @@ interface Surroundings {
   /** Whether the background shows in the shape of the letters, which are transparent themselves. */
   fillsLetters: boolean;
   isVerbatim: boolean;
-  /** How far the boxes around can be scrolled to show what lies on the left. */
-  room: number;
+  /** How much lies hidden on the left of the boxes around, where one can scroll to it. */
+  hiddenLeft: number;
   /** The block in which the text runs on, with the number of its present line. */
   block: { line: number };
 }
@@ -90,7 +90,7 @@ const OPEN: Omit<Surroundings, "block"> = {
   cutsPlaced: false,
   fillsLetters: false,
   isVerbatim: false,
-  room: 0,
+  hiddenLeft: 0,
 };
 
 function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): FrameLook {
@@ -170,7 +170,7 @@ function addToLooks(nodes: readonly DrawnNode[], looks: Map<number, ElementLook>
 
 /** Finds what hides an element's content. Sites put text in all these ways where only a machine reads it. */
 function surroundingsOf(node: DrawnNode, box: Box, around: Surroundings): Surroundings {
-  const { name, style, room } = node;
+  const { name, style, hiddenLeft } = node;
   const { position = "static", clip } = style;
   // A transparent list may be seen all the same: sites lay it over one that they draw themselves.
   const isTransparent = style.opacity === "0" && name !== "select";
@@ -185,7 +185,7 @@ function surroundingsOf(node: DrawnNode, box: Box, around: Surroundings): Surrou
     cutsPlaced: position === "static" ? around.cutsPlaced : isCut,
     fillsLetters: around.fillsLetters || style["background-clip"] === "text",
     isVerbatim: isVerbatim(style),
-    room: around.room + room,
+    hiddenLeft: around.hiddenLeft + hiddenLeft,
     block: around.block,
   };
 }
@@ -194,8 +194,8 @@ function hasUnseenLetters(style: Style, { fillsLetters }: Surroundings): boolean
   return style["font-size"] === "0px" || (!fillsLetters && /^rgba\(.*, 0\)$/.test(style.color ?? ""));
 }
 
-function isOffPage({ x, width }: Box, { room }: Surroundings): boolean {
-  return width > 0 && x + width + room <= 0;
+function isOffPage({ x, width }: Box, { hiddenLeft }: Surroundings): boolean {
+  return width > 0 && x + width + hiddenLeft <= 0;
 }
 
 function isRow({ name, attributes }: DrawnNode): boolean {

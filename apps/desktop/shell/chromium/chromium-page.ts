@@ -64,7 +64,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   readonly #pageZoom: PageZoom;
   readonly #loads = new PageLoads();
   readonly #dataRequests = new DataRequests();
-  readonly #sizes = new KeyedChain();
+  readonly #sizeChanges = new KeyedChain();
   /** Number of loads that this process asked for and that don't show yet. Such a load needs no permission. */
   #ownLoads = 0;
   #hasNavigated = false;
@@ -89,7 +89,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       this.#dataRequests.pressed();
       this.files.pressed();
     };
-    this.input = pageInput(options.session, onPress, this.#sizes);
+    this.input = pageInput(options.session, onPress, this.#sizeChanges);
     this.follow(options.session);
     this.#followMainFrame();
     if (this.#isOutOfSight) this.#followCertificate();
@@ -270,7 +270,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   async setSize(width: number, height: number, scale = 0): Promise<void> {
     const size = { width: Math.round(width), height: Math.round(height), deviceScaleFactor: scale };
     this.#size = size;
-    await this.#sizes.run("", async () => {
+    await this.#sizeChanges.run("", async () => {
       // While the user drags an edge, sizes come faster than a large page can be laid out. Only the last one matters.
       if (this.#size === size)
         await this.session.send("Emulation.setDeviceMetricsOverride", { ...size, mobile: false });

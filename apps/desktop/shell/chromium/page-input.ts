@@ -8,8 +8,11 @@ import type { Session } from "./chromium.ts";
 /** How long a person holds a button for a click. Sites ignore shorter ones where a press can also begin a drag. */
 const HOLD_MS = 90;
 
-/** Clicks wait for what `sizes` does, and the other way round: released elsewhere, a button isn't clicked. */
-export function pageInput(session: Session, onPress: () => void, sizes = new KeyedChain()): PageInput {
+/**
+ * `sizeChanges` holds the changes of the page's size. None comes in the midst of a click: where the page has moved under
+ * the pointer, a button would be pressed and not released.
+ */
+export function pageInput(session: Session, onPress: () => void, sizeChanges = new KeyedChain()): PageInput {
   let pointer: PagePoint = { x: -1, y: -1 };
   let isClicking = false;
   const send = async (input: MouseInput) => {
@@ -26,7 +29,7 @@ export function pageInput(session: Session, onPress: () => void, sizes = new Key
       if (!isClicking) await send(input);
     },
     click: ({ x, y, modifiers = 0 }) =>
-      sizes.run("", async () => {
+      sizeChanges.run("", async () => {
         const at = { x, y, modifiers, button: "left", clickCount: 1 } as const;
         isClicking = true;
         try {
