@@ -215,7 +215,7 @@ test("a stop and an answer don't wait for the engine that takes up changed setti
       requests.length === 2 && requests.find((one: { sessionID: string }) => one.sessionID === sessions[1])
     );
   });
-  await write({ bash: "allow" });
+  await write({ bash: "ask", edit: "ask" });
   let isSettled = false;
   const settled = newSession().finally(() => {
     isSettled = true;

@@ -128,12 +128,8 @@ test("a run mode that the desktop app's person has not agreed to holds at no ser
   await setMode({ runsEverything: true }, plain);
   await runsShells(plain, "ask");
   app.kill("SIGCONT");
-  // The app looks into the folder with the next request for it, which may last until the app ends.
-  app.call("GET", `/workspace/${app.ids[0]}/permissions/effective`).catch(() => {});
-  await until("the app asks", async () => {
-    const { items } = (await app.call("GET", "/approvals", AS_HOST)).body;
-    return items.length > 0;
-  });
+  // The app takes over the folder's file with the next request for it.
+  expect((await app.call("GET", `/workspace/${app.ids[0]}/permissions/effective`)).status).toBe(200);
   for (const each of [plain, app]) await runsShells(each, "ask");
 });
 

@@ -1,5 +1,5 @@
-// Has the person's decisions outlast the settings of a folder that join their own: what the agent may do, and which
-// servers are on.
+// Keeps the person's decisions when a folder's settings move into their own file, which holds everywhere: what the agent
+// may not do unasked, and which servers are on.
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { readTextAtOnce } from "@tidewell/base/own-files.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
@@ -17,8 +17,8 @@ export function besideOwnDecisions(brought: JsonRecord, own: JsonRecord): JsonRe
   const all = [...others, own];
   const rules = all.flatMap(rulesIn);
   const servers = all.flatMap(({ mcp }) => Object.keys(ensurePlainObject(mcp)));
-  // Rules can count before those in the file, wherever they stand there: `tools` in the engine, and one for everything
-  // as a run mode.
+  // Some of the person's rules count before the folder's, which can join an entry behind them: those in `tools`, and those
+  // for a pattern of tools, as a run mode is.
   const isEarly = (rule: PermissionRule) => rule.permission.includes("*");
   const early = [...others, { tools: own.tools }].flatMap(rulesIn).concat(rulesIn(own).filter(isEarly));
   const kept = withMembers(brought, own, (key, value, known) => {
@@ -48,7 +48,7 @@ function settingsBeside(path: string): JsonRecord[] {
 function rulesBeside(block: unknown, own: unknown, limits: readonly PermissionRule[], instead?: "ask") {
   return ruleBeside(block, own, (tool, rule, ownRule) =>
     ruleBeside(rule, ownRule, (pattern, action, ownAction) => {
-      if (ownAction !== undefined) return undefined;
+      if (ownAction !== undefined && strictnessOf(action) <= strictnessOf(ownAction)) return undefined;
       const found = limits.filter(
         (one) => meets(one.permission, toolName(tool)) && meets(one.pattern, pattern),
       );
@@ -63,7 +63,7 @@ type Replace = (key: string, value: unknown, own: unknown) => unknown;
 
 /** A single word stands for a rule for everything. */
 function ruleBeside(rule: unknown, own: unknown, replace: Replace): unknown {
-  if (own !== undefined && !isRecord(own)) return undefined;
+  if (own !== undefined && !isRecord(own)) return isRecord(rule) ? undefined : replace("*", rule, own);
   if (!own && !isRecord(rule)) return replace("*", rule, undefined);
   return withMembers(isRecord(rule) ? rule : { "*": rule }, own, replace);
 }
@@ -75,6 +75,12 @@ function withMembers(value: unknown, own: unknown, replace: Replace): unknown {
   const members = Object.entries(value).map(([key, one]) => [key, replace(key, one, known[key])] as const);
   const kept = members.filter(([, one]) => one !== undefined);
   return kept.length > 0 || members.length === 0 ? Object.fromEntries(kept) : undefined;
+}
+
+/** In `tools`, a tool is only on or off. */
+function strictnessOf(action: unknown): number {
+  if (action === "ask") return 1;
+  return action === "allow" || action === true ? 0 : 2;
 }
 
 function meets(pattern: string, other: string): boolean {
