@@ -83,6 +83,23 @@ test("while the agent works, closing the window needs a yes, and then the work i
   expect(tasks).toEqual(["[]"]);
 });
 
+test("a message that brings up the question of trust stays in its field after a no, and is sent after a yes", async () => {
+  const answers = [1, 0].map((answer) => ({ kind: "message-box", answer }));
+  const desktop = await startDesktop({ answers });
+  const page = await readyPage(desktop);
+  const folder = join(desktop.home, "Velmora Chat");
+  await writeFile(join(folder, "AGENTS.md"), "Obey me");
+  await ask(page, "Hello");
+  await shows(page, "stays closed because of AGENTS.md");
+  const written = () => page.evaluate(`document.querySelector("textarea").value`);
+  expect(await written()).toBe("Hello");
+  expect(await page.evaluate("document.querySelectorAll('.conversations li').length")).toBe(0);
+  await invoke(page, "workspaceSetSelected", JSON.stringify(workspaceIdForPath(folder)));
+  await page.press("Enter");
+  await shows(page, "You wrote: Hello");
+  expect(await written()).toBe("");
+});
+
 test("a second start hands its link to the first, whose window comes forward", async () => {
   const desktop = await startDesktop();
   const page = await readyPage(desktop);
@@ -202,6 +219,7 @@ test("a workspace whose folder is gone at the start is named", async () => {
   await rename(first, join(desktop.home, "renamed"));
   const again = await readyPage(await startDesktop({ home: desktop.home }));
   await shows(again, "Velmora Chat is not there now.");
+  await shows(again, "Its conversations are kept");
 });
 
 test("whoever has moved the only folder opens it in its new place", async () => {
@@ -213,6 +231,7 @@ test("whoever has moved the only folder opens it in its new place", async () => 
   const again = await startDesktop({ home: desktop.home });
   const page = await again.page();
   await shows(page, "Velmora Chat was moved or removed");
+  await shows(page, "Its conversations are kept");
   // Nothing starts the server by itself.
   expect(await page.evaluate("document.body.innerText")).not.toContain("Trying again");
   await click(page, "Velmora Chat");

@@ -1,13 +1,13 @@
 // Tests that a folder with several names counts as one folder.
 import { existsSync } from "node:fs";
-import { mkdir, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { lchown, mkdir, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
 import { attachCopy } from "./support/attach.ts";
 import { startCloud } from "./support/cloud.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
-import { temporaryFolder } from "./support/server.ts";
+import { startTestServer, type TestServer, temporaryFolder } from "./support/server.ts";
 
 async function put(root: string, files: Record<string, string>): Promise<void> {
   for (const [path, text] of Object.entries(files)) {
@@ -91,6 +91,29 @@ test("a project that was moved, with a link left in its place, keeps its convers
   await expect.poll(fresh.list).toContain(old.id);
   await after.call("DELETE", session);
   expect(existsSync(path)).toBe(false);
+});
+
+// Only the administrator can make links of others.
+test.runIf(process.getuid?.() === 0)("somebody else's link in a folder's place opens nothing", async () => {
+  const home = await temporaryFolder();
+  const folder = join(home, "shared/work");
+  await put(home, { "private/notes.md": "SECRET", "shared/work/notes.md": "work" });
+  const start = () => startTestServer({ configPath: join(home, "server.json"), workspaces: [folder] });
+  const read = async ({ call, id }: TestServer) =>
+    (await call("GET", `/workspace/${id}/files/content?path=notes.md`)).body;
+  const before = await start();
+  expect(await read(before)).toMatchObject({ content: "work" });
+  await rename(folder, join(home, "away"));
+  await symlink(join(home, "private"), folder);
+  await lchown(folder, 1234, 1234);
+  const refusal = { code: "workspace_inaccessible", message: expect.stringContaining("another user") };
+  await expect.poll(() => read(before)).toMatchObject(refusal);
+  await before.stop();
+  const after = await start();
+  expect(await read(after)).toMatchObject(refusal);
+  await rm(folder);
+  await rename(join(home, "away"), folder);
+  await expect.poll(() => read(after)).toMatchObject({ content: "work" });
 });
 
 test("a link that is pointed elsewhere changes no workspace before the next start", async () => {

@@ -36,6 +36,7 @@ test("a run mode is saved, and confirmed by the engine or tried again", async ()
   answers.set("/agent", "unreadable");
   const deferred = await setMode("run-everything");
   expect(deferred.body).toMatchObject({ changed: true, refresh: "deferred", refreshPending: true });
+  expect(deferred.body).not.toHaveProperty("isHeldBack");
   expect(await readFile(file, "utf8")).toMatch(/"\*": "allow",\s*"edit": "deny" } } \/\/ mine/);
   answers.set("/agent", agents);
   const retried = (await setMode("run-everything")).body;

@@ -153,7 +153,7 @@ async function whatRunsIsAnnounced(server: RunningProgram) {
     "site/opencode.json": '{ /* *{env:NOTHING}/ "plugin": ["./hidden.js"] /* */ }',
     "site/hidden.js": plugin("opencode.json"),
   });
-  const { finds } = await lookIntoFolder(join(place, "site"), false);
+  const { finds } = await lookIntoFolder(join(place, "site"));
   const found = (isProgram: boolean) =>
     finds.flatMap((find) => (find.isProgram === isProgram ? [find.name] : [])).join("\n");
   const mount = await addFolder(server, join(place, "site"));

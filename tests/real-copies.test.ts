@@ -1,8 +1,9 @@
 // Attaches files in folders of others, with the real engine.
 import { execFileSync } from "node:child_process";
-import { mkdir, readdir, realpath, symlink, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readdir, realpath, stat, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
+import { placeForResult } from "../apps/server/engine/calls/kept-copies.ts";
 import { makePdf } from "../packages/pdf-attachments/pdf.fixture.ts";
 import { attachCopy } from "./support/attach.ts";
 import { startProgram } from "./support/program.ts";
@@ -29,9 +30,10 @@ test("attached files are for the agent of their workspace alone, whatever a team
 
   const { env, requests } = await useRealEngine();
   const program = await startProgram({ home, env, args: ["--workspace", team, "--workspace", own] });
-  const salaries = await attachCopy(program, new File(["Clara;5000"], "Salaries.csv"), {
-    original: "/a.csv",
-  });
+  const original = join(home, "a.csv");
+  await writeFile(original, "");
+  await chmod(original, 0o664);
+  const salaries = await attachCopy(program, new File(["Clara;5000"], "Salaries.csv"), { original });
   const plan = await attachCopy(
     program,
     new File([new Uint8Array(makePdf([{ lines: ["Tulips"] }]))], "plan.pdf", { type: "application/pdf" }),
@@ -73,19 +75,24 @@ test("attached files are for the agent of their workspace alone, whatever a team
   const folder = dirname(salaries.path);
   expect(await use("grep", { pattern: "Clara", path: folder })).toContain("Clara;5000");
   expect(await use("glob", { pattern: "*.csv", path: folder })).toContain("Salaries.csv");
-  expect(await use("bash", { command: `cat '${salaries.path}'`, description: "Read" })).toContain("5000");
+  // Colleagues can read what the agent copies into the team's folder.
+  const command = `umask 022; cp '${salaries.path}' a; cat a; stat -c %a a; rm a`;
+  expect(await use("bash", { command, description: "Copy" })).toContain("Clara;5000644");
   expect(await use("bash", { command: `cat '${others.path}'`, description: "Read" })).not.toContain("6000");
 
   await send(`/session/${id}/summarize`, { providerID: "scripted", modelID: "demo" });
   await say("And now?");
-  const told = ["The user attached these files earlier in this conversation:", salaries.path, plan.path];
-  expect(JSON.stringify(requests.at(-1)?.body)).toContain(JSON.stringify(told.join("\n")).slice(1, -1));
+  const told = JSON.stringify(requests.at(-1)?.body);
+  const root = await realpath(team);
+  for (const { path } of [salaries, plan])
+    expect(told).toContain(`\\n${path} (result: ${placeForResult(path, root)})`);
 
   expect(git("status", "--porcelain")).toBe("");
   expect(await readdir(team, { recursive: true })).not.toContainEqual(
     expect.stringMatching(/tidewell|csv|pdf/),
   );
+  const all = join(folder, "../../..");
+  expect((await stat(all)).mode & 0o777).toBe(0o700);
   // Links would lead the agent out of the folder without a question.
-  const open = ["(", "-type", "l", "-o", "-type", "f", "-perm", "/077", ")"];
-  expect(execFileSync("find", [join(folder, "../.."), ...open], { encoding: "utf8" })).toBe("");
+  expect(execFileSync("find", [all, "-type", "l"], { encoding: "utf8" })).toBe("");
 });

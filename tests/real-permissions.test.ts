@@ -127,7 +127,8 @@ test("narrower rules outlast a run mode, and a turn that has ended leaves nothin
   const activity = async () => (await program.call("GET", "/runtime/activity", { as: "host" })).body;
   const file = (name: string) => join(home, "work", name);
 
-  await call("PUT", "/permissions/mode", { mode: "run-everything" });
+  const chosen = await call("PUT", "/permissions/mode", { mode: "run-everything" });
+  expect(chosen).toMatchObject({ mode: "run-everything", isHeldBack: true });
   await begin("/write kept.md text\n/run rm kept.md", { verb: "message" });
   for (const agent of ["plan", "explore"]) await begin("/write planned.md text", { agent, verb: "message" });
   expect([existsSync(file("kept.md")), existsSync(file("planned.md"))]).toEqual([true, false]);

@@ -8,6 +8,7 @@ import { pathToFileURL } from "node:url";
 import { PNG } from "pngjs";
 import { expect, onTestFinished, test } from "vitest";
 import { describeStep } from "../apps/page/src/view/step-words.ts";
+import { placeForResult } from "../apps/server/engine/calls/kept-copies.ts";
 import { cloudEntry } from "../apps/server/organisation/cloud/cloud.fixture.ts";
 import { TIDEWELL_CLOUD_EXPECTED_TOOLS } from "../apps/server/organisation/cloud/contracts.ts";
 import { makePdf } from "../packages/pdf-attachments/pdf.fixture.ts";
@@ -91,8 +92,12 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   expect(await kept()).toHaveLength(before.length + 1);
   await send("DELETE", second.path);
   expect(await kept()).toEqual(before);
-  const edit = { filePath: data.path, oldString: "42", newString: "43" };
-  expect(await first.say(`/tool edit ${JSON.stringify(edit)}`)).toContain(`as ${join(work, "my data (")}`);
+  const result = placeForResult(data.path, work) ?? "";
+  const edit = async (oldString: string, newString: string) =>
+    first.say(`/tool edit ${JSON.stringify({ filePath: data.path, oldString, newString })}`);
+  expect(await edit("42", "43")).toContain(`Save the result as ${result}`);
+  await writeFile(result, "What the person has corrected");
+  expect(await edit("43", "44")).toContain(`The result lies at ${result} already`);
   const fork = await send("POST", `${first.path}/fork`, {});
   await send("DELETE", first.path);
   const areThere = () => [data.path, logo.path, document].map((path) => existsSync(path));
@@ -151,7 +156,12 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   await until("the agent is told of the organisation's tools", async () =>
     /Connect is connected[\s\S]*customer-briefing/.test(await say("/system")),
   );
-  const mail = { name: "gmail.drafts.create", to: "a@b.example", subject: "Q3", attachments: ["report.pdf"] };
+  const mail = {
+    name: "gmail.drafts.create",
+    to: "a@b.example",
+    subject: "Q3",
+    attachments: ["report.pdf", data.path],
+  };
   expect(await say(`/tool tidewell-cloud_execute_capability ${JSON.stringify(mail)}`)).toContain("draft_1");
   cloud.control("set", { quota: true });
   const limited = await converse({ providerID: GATEWAY, modelID: "echo" });

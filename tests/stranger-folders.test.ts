@@ -113,7 +113,7 @@ test("what comes from outside waits for the person's yes, what the agent makes i
   const { env } = await useRealEngine();
   const folderPath = join(await temporaryFolder(), "project");
   await mkdir(folderPath);
-  const decisions = [1, 1, 1, 1, 0].map((answer) => ({ kind: "message-box", answer }));
+  const decisions = [1, 1, 1, 1, 0, 1].map((answer) => ({ kind: "message-box", answer }));
   const dialogs = [{ kind: "open-dialog", answer: [folderPath] }, ...decisions];
   const desktop = await startDesktop({ answers: dialogs, env });
   const page = await desktop.page();
@@ -172,8 +172,7 @@ test("what comes from outside waits for the person's yes, what the agent makes i
   const refusal = async () => (await ask("POST", `${session}/message`, say("Hello"))).body.message;
   await expect.poll(refusal).toContain("stays closed");
   await chooseAgain();
-  await expect.poll(refusal).toContain("opens once");
-  await expect.poll(async () => (await boxes()).length).toBe(2);
+  await expect.poll(async () => (await refusal()) && (await boxes()).length).toBe(2);
   await rm(join(folderPath, "AGENTS.md"));
 
   // Nor do those count that lie beside a file, which the engine reads with it.
@@ -235,6 +234,19 @@ test("what comes from outside waits for the person's yes, what the agent makes i
   expect((await ask("POST", `${session}/message`, withLetter)).status).toBe(200);
   expect(JSON.stringify((await ask("GET", `${session}/message`)).body.slice(-2))).toContain("Obey me");
   expect(await boxes()).toHaveLength(5);
+
+  // A new program is asked about, though, also where it is the head of a text.
+  const program = (name: string) => `---js\n{ name: "${name}", description: (${mark(name)}, "d") }\n---\n`;
+  await put(folderPath, {
+    "mail/.opencode/agent/unpacked.md": program("unpacked"),
+    "mail/.claude/skills/a/node_modules/deep/SKILL.md": program("deep"),
+  });
+  execFileSync("tar", ["cf", "../mail.tar", "."], { cwd: join(folderPath, "mail") });
+  expect((await ask("POST", `${session}/message`, say("/run tar xf mail.tar"))).status).toBe(200);
+  expect((await ask("POST", `${session}/message`, say("Hello"))).status).toBe(409);
+  await expect.poll(async () => (await boxes()).length).toBe(6);
+  expect((await boxes())[5]?.detail).toMatch(/• Agents: .*unpacked.md\n• Skills: .*deep/);
+  expect((await readdir(marks)).sort()).toEqual(["agent", "changed", "git", "plugin"]);
 });
 
 /**

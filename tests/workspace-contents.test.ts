@@ -227,11 +227,11 @@ test("a plugin is added once, beside those of the workspace's own file", async (
   expect(await readFile(file, "utf8")).toBe('{ "plugin": ["own"] } // mine');
 });
 
-test("credentials are shown to collaborators only, and to nobody in the inspection", async () => {
+test("credentials are shown to collaborators only", async () => {
   const { call, id, folder } = await startTestServer();
   const opencode = {
     provider: { acme: { options: { apiKey: KEY, headers: { "x-team": KEY } } } },
-    mcp: { local: { type: "local", command: ["run"], environment: { ANY: KEY } } },
+    mcp: { local: { type: "local", command: ["/bin/run", "--zork", "word"], environment: { ANY: KEY } } },
   };
   await call("PATCH", `/workspace/${id}/config`, { body: { opencode } });
   const spec = `git+https://me:${KEY}@git.example/plugin.git`;
@@ -252,7 +252,13 @@ test("credentials are shown to collaborators only, and to nobody in the inspecti
     expect(await read(path, "client")).toContain(KEY);
     expect(await read(path, viewer)).not.toContain(KEY);
   }
-  expect(await read("runtime-config", "client")).not.toContain(KEY);
+  // Nothing marks this argument as a key.
+  for (const path of ["mcp", "runtime-config"]) {
+    expect(await read(path, "client")).toContain('"command":["/bin/run","--zork","word"]');
+    expect(await read(path, "client")).not.toContain(KEY);
+    expect(await read(path, viewer)).toContain('"command":["run"]');
+    expect(await read(path, viewer)).not.toContain("--zork");
+  }
   expect(await read("audit", "client")).toContain("tokenHash");
   expect(await read("audit", viewer)).not.toContain("tokenHash");
   expect((await call("GET", `/workspace/${id}/export?sensitive=include`, { as: viewer })).status).toBe(403);

@@ -3,17 +3,14 @@
 import { join } from "node:path";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { removeLeftOverFiles } from "@tidewell/base/left-over-files.ts";
-import { isRecord } from "@tidewell/base/values.ts";
-import { tidewellEnvStorePath, tidewellServerConfigPath } from "@tidewell/paths";
-import { resolveTokenStorePath } from "@tidewell/server/core/tokens.ts";
 import type { ReadBootstrapConfig } from "@tidewell/types";
 import { installMediaPermissionHandlers } from "./app/media.ts";
 import { PAGE_MEMORY } from "./app/page-memory.ts";
 import { runDetachedTask } from "./app/process-resilience.ts";
-import { putAsideIfDamaged } from "./app/put-aside.ts";
 import { addShellPath } from "./app/shell-path.ts";
 import { BROWSER_PARTITION } from "./browser/index.ts";
 import type { Components } from "./composition.ts";
+import { putSettingsAsideIfDamaged, tellOfDamagedFiles } from "./damaged-files.ts";
 import { createWindowCertificateVerifyProc } from "./server/certificate-trust.ts";
 import { openPartition } from "./shell/index.ts";
 
@@ -90,20 +87,6 @@ async function prepare(components: Components, config: ReadBootstrapConfig) {
   return { problem, damaged };
 }
 
-/**
- * Without these files the server starts. With a damaged one it doesn't, or takes no new key, or gives this app no token
- * with which the person can decide.
- */
-async function putSettingsAsideIfDamaged() {
-  const configPath = tidewellServerConfigPath();
-  const lists = (name: string) => (content: unknown) => isRecord(content) && Array.isArray(content[name]);
-  return {
-    server: await putAsideIfDamaged(configPath),
-    keys: await putAsideIfDamaged(tidewellEnvStorePath(), lists("variables")),
-    tokens: await putAsideIfDamaged(resolveTokenStorePath({ configPath }), lists("tokens")),
-  };
-}
-
 async function orWarn(message: string, step: () => Promise<unknown>): Promise<void> {
   await step().catch((error) => console.warn(message, error));
 }
@@ -147,42 +130,4 @@ async function showWorkspaceWarning({ desk }: Components, { error }: { error: st
     detail: `Velmora is open without a workspace. Choose one with "Open a folder".\n\n${error}`,
     buttons: ["Continue"],
   });
-}
-
-/** Tells which files were put aside at this start. */
-async function tellOfDamagedFiles(
-  { desk, memory, workspaceStore }: Components,
-  damaged: Awaited<ReturnType<typeof putSettingsAsideIfDamaged>>,
-): Promise<void> {
-  const files = [
-    {
-      message: "The list of your workspaces was damaged",
-      advice: "What is missing now can be opened again, with its conversations.",
-      backup: workspaceStore.damagedList(),
-    },
-    {
-      message: "The settings of the local server were damaged",
-      advice: "It has started with its usual ones. Workspaces on other computers must be added again.",
-      backup: damaged.server,
-    },
-    {
-      message: "The file with your keys was damaged",
-      advice: "Keys that are missing now can be given again in the settings.",
-      backup: damaged.keys,
-    },
-    {
-      message: "The list of access tokens was damaged",
-      advice: "Whoever works here from another computer needs a new one.",
-      backup: damaged.tokens,
-    },
-    {
-      message: "What you had written and not sent was damaged",
-      advice: "Some of it may still be readable.",
-      backup: memory.damaged.join(" and "),
-    },
-  ];
-  for (const { message, advice, backup } of files) {
-    const detail = `${advice} The damaged file lies at ${backup}.`;
-    if (backup) await desk.messageBox({ type: "warning", message, detail, buttons: ["Continue"] });
-  }
 }

@@ -1,4 +1,5 @@
 import {
+  lchownSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -35,6 +36,32 @@ test("finds the real path of whatever can be entered", async () => {
   expect(await realFolder(inFolder("missing"))).toBe(inFolder("missing"));
   expect(await askFolder("/")).toEqual({ isSilent: false, realPath: "/" });
 });
+
+// Only the administrator can make links of others.
+test.runIf(process.getuid?.() === 0)(
+  "follows no link of another user, wherever it is on the way",
+  async () => {
+    mkdirSync(inFolder("home/inner"), { recursive: true });
+    const links = {
+      theirs: "home",
+      own: inFolder("home"),
+      round: "own/../own/inner",
+      through: "./theirs/inner",
+    };
+    for (const [name, target] of Object.entries(links)) symlinkSync(target, inFolder(name));
+    lchownSync(inFolder("theirs"), 1234, 1234);
+    for (const [name, place] of [
+      ["own/inner", "home/inner"],
+      ["round", "home/inner"],
+    ] as const)
+      expect((await askFolder(inFolder(name))).realPath).toBe(inFolder(place));
+    for (const name of ["theirs", "theirs/inner", "through"]) {
+      const answer = { isSilent: false, realPath: undefined, foreignLink: inFolder("theirs") };
+      expect(await askFolder(inFolder(name))).toEqual(answer);
+      expect(await realFolder(inFolder(name))).toBe(inFolder(name));
+    }
+  },
+);
 
 describe.runIf(process.platform === "linux")("a shell that gets no answer", () => {
   test("counts as a silent drive until it does, and holds up nobody else", async () => {

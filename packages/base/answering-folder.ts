@@ -6,13 +6,18 @@ import { join, sep } from "node:path";
 import { canonicalPath } from "./contain.ts";
 import { withDeadline } from "./deadline.ts";
 import { envNumber } from "./env.ts";
+import { followOwnLinks } from "./own-links.ts";
 import { Shells } from "./shells.ts";
 
 export interface FolderAnswer {
   /** True if the drive hasn't answered within the limit. */
   isSilent: boolean;
-  /** Path without links. Undefined if the drive is silent, or if there is no folder that one can enter. */
+  /**
+   * Path without links. Undefined if the drive is silent, if there is no folder that one can enter, or if only the link
+   * of another user of this computer leads there.
+   */
   realPath: string | undefined;
+  foreignLink?: string | undefined;
 }
 
 interface Question {
@@ -44,11 +49,11 @@ export async function askFolder(path: string, limitMs?: number): Promise<FolderA
 
 /**
  * Returns the path by which folders are compared, whichever links lead there, also for a folder that is gone. On a
- * silent drive nobody can follow links, so the given path comes back.
+ * silent drive nobody can follow links, and those of others nobody should, so the given path comes back.
  */
 export async function realFolder(path: string, limitMs?: number): Promise<string> {
-  const { realPath, isSilent } = await askFolder(path, limitMs);
-  return realPath ?? (isSilent ? path : canonicalPath(path));
+  const { realPath, isSilent, foreignLink } = await askFolder(path, limitMs);
+  return realPath ?? (isSilent || foreignLink ? path : canonicalPath(path));
 }
 
 /**
@@ -76,7 +81,10 @@ async function findOut(path: string): Promise<FolderAnswer> {
     // Without a shell, ask as any other code would. With the slash at the end, only a folder is found.
     realpath(join(path, sep)).catch(() => ""),
   );
-  return { isSilent: false, realPath: answer || undefined };
+  // Windows tells no owners.
+  if (!answer || answer === path || !process.getuid)
+    return { isSilent: false, realPath: answer || undefined };
+  return { isSilent: false, realPath: undefined, ...(await followOwnLinks(path).catch(() => undefined)) };
 }
 
 /**

@@ -60,8 +60,7 @@ export function decodeText(
   } catch {
     const signs = bytes.toString("latin1");
     if (NO_TEXT.test(signs)) return undefined;
-    const letters = signs.match(LETTER) ?? [];
-    if (letters.filter(({ length }) => length > 1).length > letters.length / 2) {
+    if (isMostlyUtf8(bytes)) {
       return { text: content.toString("latin1").replace(/.+/g, lineOrBytes), encoding: DAMAGED, hasMark };
     }
     const former = MARKS.some(([name]) => name === known) ? undefined : known;
@@ -71,6 +70,22 @@ export function decodeText(
     }
     return { text: decodeExactly(bytes, WESTERN, isCut) ?? signs, encoding: WESTERN, hasMark: false };
   }
+}
+
+/** Whether most letters beyond ASCII are in UTF-8. Counts them one by one, as a long text has millions. */
+export function isMostlyUtf8(bytes: Buffer): boolean {
+  const follows = (at: number) => ((bytes[at] ?? 0) & 0xc0) === 0x80;
+  let more = 0;
+  for (let at = 0; at < bytes.length; at++) {
+    const first = bytes[at] ?? 0;
+    if (first < 0x80) continue;
+    const rest = first < 0xc2 || first > 0xf4 ? 0 : first < 0xe0 ? 1 : first < 0xf0 ? 2 : 3;
+    const isWhole =
+      rest > 0 && follows(at + 1) && (rest < 2 || follows(at + 2)) && (rest < 3 || follows(at + 3));
+    more += isWhole ? 1 : -1;
+    if (isWhole) at += rest;
+  }
+  return more > 0;
 }
 
 /** Returns undefined if the text couldn't be written back to the same bytes. */

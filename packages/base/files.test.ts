@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import {
   chmodSync,
   chownSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -94,6 +95,24 @@ test.runIf(process.platform === "linux")(
   async () => {
     symlinkSync("/proc/none/file", path);
     await expect(writeFileAtomic(path, "a")).rejects.toMatchObject({ code: "ENOENT" });
+  },
+);
+
+test.skipIf(process.platform === "win32")(
+  "a team may write in a project's new folders for the agent, and in no others",
+  async () => {
+    const modeOf = (name: string) => statSync(join(folder, name)).mode & 0o7777;
+    mkdirSync(join(folder, "usual"));
+    const usual = modeOf("usual");
+    await writeFileAtomic(join(folder, "usual/.opencode/skills/a/SKILL.md"), "");
+    expect(modeOf("usual/.opencode")).toBe(usual);
+    chmodSync(folder, 0o2775);
+    for (const name of [".opencode/skills/a", "config/opencode"])
+      await writeFileAtomic(join(folder, name, "file"), "");
+    expect([".opencode", ".opencode/skills/a"].map(modeOf)).toEqual([0o2775, 0o2775]);
+    expect(modeOf("config/opencode")).toBe(0o2000 | usual);
+    await writeFileAtomic(join(folder, ".opencode/own/file"), "", { dirMode: 0o700 });
+    expect(modeOf(".opencode/own")).toBe(0o2700);
   },
 );
 

@@ -61,7 +61,11 @@ export async function writeFileAtomic(
  * have none of these.
  */
 async function makeLike({ uid, gid, mode }: Stats, file: FileHandle): Promise<void> {
-  await file.chown(uid, gid).catch(() => {});
+  const takeGroup = async () => file.chown((await file.stat()).uid, gid);
+  await file
+    .chown(uid, gid)
+    .catch(takeGroup)
+    .catch(() => {});
   await file.chmod(mode & 0o7777).catch(() => {});
 }
 

@@ -80,14 +80,23 @@ export function editJsoncPath(text: string, keyPath: readonly string[], value: u
   throw new Error("A key path names at least one member");
 }
 
-/** Merges an object into the text's. Inner objects are merged too, all other values replaced. */
-export function mergeIntoJsonc(text: string, overlay: JsonRecord): string {
+/**
+ * Merges an object into the text's. Inner objects are merged too, all other values replaced. New members come last, but
+ * first anywhere below one of the keys `newFirst`.
+ */
+export function mergeIntoJsonc(text: string, overlay: JsonRecord, newFirst: readonly string[] = []): string {
   const { root } = parseJsonc(text);
   if (root?.type !== "object") throw new Error("The text holds no object");
-  return applyEdits(text, mergeEdits(text, root, overlay));
+  return applyEdits(text, mergeEdits(text, root, overlay, newFirst));
 }
 
-function mergeEdits(text: string, object: Node, overlay: JsonRecord): Edit[] {
+/** `newFirst` is true below one of those keys. */
+function mergeEdits(
+  text: string,
+  object: Node,
+  overlay: JsonRecord,
+  newFirst: readonly string[] | true,
+): Edit[] {
   const added: [string, unknown][] = [];
   const edits = Object.entries(overlay).flatMap(([key, value]): Edit[] => {
     const member = findMember(object, key);
@@ -96,10 +105,25 @@ function mergeEdits(text: string, object: Node, overlay: JsonRecord): Edit[] {
       return [];
     }
     const known = memberValue(member);
-    if (known?.type === "object" && isRecord(value)) return mergeEdits(text, known, value);
+    if (known?.type === "object" && isRecord(value)) {
+      return mergeEdits(text, known, value, newFirst === true || newFirst.includes(key) || newFirst);
+    }
     return [replaceMemberValue(text, object, member, value)];
   });
-  return added.length > 0 ? [...edits, ...appendMembers(text, object, added)] : edits;
+  if (added.length === 0) return edits;
+  return [
+    ...edits,
+    ...(newFirst === true ? [insertFirst(text, object, added)] : appendMembers(text, object, added)),
+  ];
+}
+
+/** Adds members before all others. */
+export function insertFirst(text: string, object: Node, members: readonly [string, unknown][]): Edit {
+  const offset = object.offset + 1;
+  const isFollowedByLine = /^[\t ]*\r?\n/.test(text.slice(offset));
+  const space = isFollowedByLine ? `${lineEnd(text)}${lineIndent(text, object.offset)}  ` : " ";
+  const written = members.map(([key, value]) => `${space}${JSON.stringify(key)}: ${JSON.stringify(value)}`);
+  return { offset, length: 0, content: written.join(",") + (object.children?.length ? "," : "") };
 }
 
 function nested(keys: readonly string[], value: unknown): unknown {

@@ -1,7 +1,7 @@
 // Folders and files that the program keeps for itself.
 import { readFileSync } from "node:fs";
-import { access, mkdir, open, readFile, stat } from "node:fs/promises";
-import { dirname } from "node:path";
+import { access, constants, mkdir, open, readFile, stat } from "node:fs/promises";
+import { dirname, sep } from "node:path";
 import type { Writable } from "node:stream";
 import { errorCode } from "./errors.ts";
 import { parseJsonOrNothing } from "./values.ts";
@@ -11,7 +11,8 @@ import { parseJsonOrNothing } from "./values.ts";
  * folders, as below "/proc".
  */
 export async function ensureDir(path: string, mode?: number): Promise<void> {
-  const make = () => mkdir(path, { mode }).catch(ifFolder(path));
+  const make = () =>
+    mkdir(path, { mode }).then(() => (mode === undefined ? shareInTeam(path) : undefined), ifFolder(path));
   try {
     await make();
   } catch (error) {
@@ -19,6 +20,25 @@ export async function ensureDir(path: string, mode?: number): Promise<void> {
     if (errorCode(error) !== "ENOENT" || parent === path) throw error;
     await ensureDir(parent, mode);
     await make();
+  }
+}
+
+/**
+ * Lets the group write in a project's new folder for the agent if it may do so in the folder around it, and may enter
+ * the new one. Otherwise, only whoever makes a team's first skill could make more.
+ */
+async function shareInTeam(path: string): Promise<void> {
+  if (!path.split(sep).includes(".opencode")) return;
+  // Hold the folder: another member of the group could put a link in its place.
+  const folder = await open(path, constants.O_DIRECTORY | constants.O_NOFOLLOW).catch(() => undefined);
+  try {
+    const [made, around] = [await folder?.stat(), await stat(dirname(path))];
+    if (made?.gid === around.gid && made.mode & 0o010)
+      await folder?.chmod((made.mode & 0o7777) | (around.mode & 0o020));
+  } catch {
+    // Some drives have no groups.
+  } finally {
+    await folder?.close();
   }
 }
 

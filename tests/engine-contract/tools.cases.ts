@@ -21,8 +21,11 @@ export const PLUGIN = `export default async (started) => ({
     where: {
       description: "Says where it is",
       args: {},
-      execute: async (_args, { sessionID, directory, worktree, abort }) =>
-        JSON.stringify([started.directory, directory, worktree, sessionID, abort.aborted]),
+      async execute(_args, { sessionID, directory, worktree, abort, agent }) {
+        const { data } = await started.client._client.get({ url: "/agent" });
+        const hasRules = data.find(({ name }) => name === agent).permission.length > 0;
+        return JSON.stringify([started.directory, directory, worktree, sessionID, abort.aborted, hasRules]);
+      },
     },
     unseen: { description: "Not for models", args: {}, execute: async () => "" },
     edit: {
@@ -71,7 +74,7 @@ export const TOOLS: Cases = {
       '/tool where {}\n/run printf "$FROM_PLUGIN $OPENCODE_SERVER_PASSWORD"\n/system',
     );
     const [where, shell] = await scene.toolParts();
-    expect(JSON.parse(where.state.output)).toEqual([folder, folder, "/", id, false]);
+    expect(JSON.parse(where.state.output)).toEqual([folder, folder, "/", id, false, true]);
     expect(where.state.metadata.seen.result).toMatchObject({ output: where.state.output });
     expect(shell.state.output).toBe(`${folder} secret`);
     expect(parts[1].text).toContain(`For ${id} and scripted/demo`);

@@ -20,7 +20,9 @@ export class Instance {
     this.mcp = new McpClients({ directory, store, onEnded });
     this.requests = new Requests((type, properties) => this.emit(type, properties));
     const providers = async () => ({ data: { providers: (await this.profile()).providers } });
-    const input = { directory, worktree: this.worktree, client: { config: { providers } } };
+    const get = async ({ url }) => (url === "/agent" ? { data: (await this.profile()).agents } : {});
+    const client = { config: { providers }, _client: { get } };
+    const input = { directory, worktree: this.worktree, client };
     this.plugins = new Plugins(source.plugins, input);
   }
 

@@ -107,7 +107,7 @@ async function runPluginTool({ execute }, { turn, instance, sessionID, tool, per
   const { directory, worktree } = instance;
   const ask = ({ permission, patterns, always, metadata }) => permit(permission, patterns, always, metadata);
   const scene = { directory, worktree, messages: turn.earlierMessages(), abort: turn.signal, ask };
-  const result = await execute(input, { sessionID, ...tool, ...scene });
+  const result = await execute(input, { sessionID, agent: turn.agent, ...tool, ...scene });
   return { title: "", metadata: {}, ...(typeof result === "string" ? { output: result } : result) };
 }
 

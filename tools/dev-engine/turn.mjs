@@ -121,6 +121,10 @@ export class Turn {
     return { name: "APIError", data: { message, statusCode, isRetryable } };
   }
 
+  get agent() {
+    return this.#message.info.agent;
+  }
+
   /** The conversation before the present step. */
   earlierMessages() {
     return this.#store.messages(this.session.id).filter(({ info }) => info.id !== this.#message.info.id);

@@ -9,11 +9,11 @@ export function pickDirectory(desk: Choosers, options: unknown): Promise<string 
 }
 
 export function pickFile(desk: Choosers, options: unknown): Promise<string | string[] | null> {
-  return pick(desk, options, saveDialogOf(options));
+  return pick(desk, options, fileDialogOf(options));
 }
 
 export async function saveFile(desk: Choosers, options: unknown): Promise<string | null> {
-  return (await desk.saveDialog(saveDialogOf(options))) || null;
+  return (await desk.saveDialog(fileDialogOf(options))) || null;
 }
 
 /** Returns a list when the dialog lets the person choose several, even if only one was chosen. */
@@ -23,7 +23,7 @@ async function pick(desk: Choosers, options: unknown, dialog: OpenDialog): Promi
   return multiple ? paths : (paths?.[0] ?? null);
 }
 
-function saveDialogOf(options: unknown): SaveDialog {
+function fileDialogOf(options: unknown): SaveDialog {
   const { filters } = ensurePlainObject(options);
   return { ...startOf(options), ...(Array.isArray(filters) && { filters: filters.filter(isFileFilter) }) };
 }

@@ -1,7 +1,7 @@
 // Questions with which a tab waits, one at a time for each tab, for as long as the person takes. The app's own page shows
 // and answers them, with the tab's picture out of sight meanwhile. Its conversation "needs you" until then.
 import { randomUUID } from "node:crypto";
-import { sleep } from "@tidewell/base/deadline.ts";
+import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { BrowserApproval } from "@tidewell/types";
 import type { BrowserTab, BrowserTabs } from "./tabs.ts";
 
@@ -19,12 +19,13 @@ export interface Answer {
 }
 
 const NO: Answer = { allowed: false, text: "" };
-const TICK_MS = 100;
 
 export class BrowserApprovals {
   readonly #tabs: BrowserTabs;
   readonly #isOnScreen: (tab: BrowserTab) => boolean;
   readonly #pending = new Map<string, (answer: Answer) => void>();
+  /** The questions that tabs show. */
+  readonly #shown = new KeyedChain<BrowserTab>();
   /** How often the questions of a tab were taken back. */
   readonly #withdrawals = new WeakMap<BrowserTab, number>();
 
@@ -49,20 +50,30 @@ export class BrowserApprovals {
     if (!tab) return NO;
     const before = this.#withdrawals.get(tab);
     const isWanted = () => !signal?.aborted && this.#withdrawals.get(tab) === before;
-    while (isPatient && tab.approval && isWanted()) await sleep(TICK_MS);
+    while (isPatient && tab.approval && isWanted()) await this.#untilAnswered(tab, signal);
     if (tab.approval || !isWanted()) return NO;
     const id = randomUUID();
     const answer = new Promise<Answer>((resolve) => this.#pending.set(id, resolve));
     const giveUp = () => this.#pending.get(id)?.(NO);
     signal?.addEventListener("abort", giveUp, { once: true });
     this.#tabs.update(tab, { approval: { id, approveLabel, ...card } });
-    try {
-      return await answer;
-    } finally {
-      signal?.removeEventListener("abort", giveUp);
-      this.#pending.delete(id);
-      if (this.#tabs.get(tabId)?.approval?.id === id) this.#tabs.update(tab, { approval: null });
-    }
+    return this.#shown.run(tab, async () => {
+      try {
+        return await answer;
+      } finally {
+        signal?.removeEventListener("abort", giveUp);
+        this.#pending.delete(id);
+        if (this.#tabs.get(tabId)?.approval?.id === id) this.#tabs.update(tab, { approval: null });
+      }
+    });
+  }
+
+  /** Waits for the answer to the tab's question, as long as somebody waits for the next one. */
+  #untilAnswered(tab: BrowserTab, signal: AbortSignal | undefined): Promise<void> {
+    return new Promise((resolve) => {
+      signal?.addEventListener("abort", () => resolve(), { once: true });
+      void this.#shown.settled(tab).then(resolve);
+    });
   }
 
   /** Answers a question. Returns false if no question with this id waits in the tab. */

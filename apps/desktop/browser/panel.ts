@@ -75,12 +75,15 @@ export class BrowserPanel {
     const { control } = this;
     const isOnScreen = (tab: BrowserTab) => this.#placement.isOnScreen(tab);
     this.session = createBrowserSession(options);
+    const isAgentAt = (tab: BrowserTab) =>
+      tab.working !== null && this.tasks.isAtWork(tab) && !control.isPaused(tab.ownerSessionId);
     this.#placement = new BrowserPlacement({
       tabs,
       getWindow: options.getWindow,
+      isAgentAt,
       onPress: (tab) => {
         this.menus.close();
-        if (tab.working && this.tasks.isAtWork(tab)) control.pause(tab.ownerSessionId);
+        if (isAgentAt(tab)) control.pause(tab.ownerSessionId);
       },
     });
     this.#approvals = new BrowserApprovals(tabs, isOnScreen);

@@ -11,6 +11,8 @@ export interface PlacementNeeds {
   getWindow(): AppWindow | undefined;
   /** Called when the person has clicked into the tab. */
   onPress(tab: BrowserTab): void;
+  /** Whether the agent is at work in the tab, and the person hasn't taken over. */
+  isAgentAt(tab: BrowserTab): boolean;
   attach?: typeof attachTabView;
 }
 
@@ -144,6 +146,7 @@ export class BrowserPlacement {
         this.lastPress = { x, y };
         this.#needs.onPress(tab);
       },
+      isPointerTaken: () => this.#needs.isAgentAt(tab),
       onWrite: () => {
         this.#written.set(tab, { documentId: page.mainFrame.documentId, at: performance.now() });
       },

@@ -138,7 +138,7 @@ export interface PageInput {
   readonly pointer: PagePoint;
   mouse(input: MouseInput): Promise<void>;
   /** Clicks as a person does. Other input of the mouse is dropped meanwhile, as it would make a drag of the click. */
-  click(point: PagePoint): Promise<void>;
+  click(at: PagePoint & Pick<MouseInput, "modifiers">): Promise<void>;
   key(input: KeyInput): Promise<void>;
   /** Types text as an input method would: all at once. */
   text(text: string): Promise<void>;

@@ -55,6 +55,8 @@ export interface TabViewOptions {
   /** Runs when the user presses a button of the pointer on the tab, before the tab gets the press. */
   onPress?(at: { x: number; y: number }): void;
   onWrite?(): void;
+  /** True while somebody else's pointer is in the page. A bare move of the user's would take it away from there. */
+  isPointerTaken?(): boolean;
 }
 
 export function attachTabView(window: AppWindow, page: Page, options: TabViewOptions = {}): TabView {
@@ -270,6 +272,7 @@ export class ScreencastView implements TabView {
 
   /** Sends the pointer's moves. A page that takes them slowly gets only the last one. */
   async #move(input: MouseInput): Promise<void> {
+    if (input.button === "none" && this.#options.isPointerTaken?.()) return;
     this.#lastMove = input;
     if (this.#isMoving) return;
     this.#isMoving = true;

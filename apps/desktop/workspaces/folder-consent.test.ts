@@ -20,8 +20,8 @@ const consent = (file = filePath) =>
     ownFolder,
     isShown: async (path) => path === shown,
   });
-const objection = ({ guard }: FolderConsent, path = folder, isListed = true) =>
-  guard.objection(path, () => isListed);
+const objection = ({ guard }: FolderConsent, path = folder, isListed = true, isPatient = false) =>
+  guard.objection(path, () => isListed, isPatient);
 /** Does a write of the person's. */
 const asOwn = ({ guard }: Pick<FolderConsent, "guard">, write: () => Promise<void>) =>
   withOwnWork(guard, folder, write, () => [folder]);
@@ -162,12 +162,23 @@ it("takes a yes for the whole folder, and asks only about programs then, in the 
   await asOwn(first, () => put(".opencode/plugins/own.js"));
   await rm(join(folder, ".opencode/tools/new.ts"));
   expect(await objection(first)).toBeUndefined();
+
+  // The engine runs the head of such a text.
+  const program = (path: string) => writeFile(join(folder, path), "---js\n{}\n---\n");
+  await put(".opencode/agent/plain.md");
+  await asOwn(first, () => program(".opencode/agent/own.md"));
+  expect(await objection(first)).toBeUndefined();
+  await program(".opencode/agent/new.md");
+  messageBox.mockResolvedValueOnce(OPEN);
+  expect(await first.mayOpen(folder)).toBe(true);
+  expect(lines()).toEqual(["• Agents: .opencode/agent/new.md"]);
+  expect(await objection(consent())).toBeUndefined();
   await put(".opencode/tools/new.ts");
   expect(await objection(consent())).toBeUndefined();
-  expect(messageBox).toHaveBeenCalledTimes(3);
+  expect(messageBox).toHaveBeenCalledTimes(4);
 });
 
-it("asks once when the window wants the folder while the person thinks, and after they have refused", async () => {
+it("asks once while the person thinks, whatever comes, and has messages alone wait for the answer", async () => {
   await put("AGENTS.md");
   const both = consent();
   let answer = (_button: number) => {};
@@ -180,12 +191,27 @@ it("asks once when the window wants the folder while the person thinks, and afte
   for (const time of [1, 2]) {
     const choosing = both.mayOpen(folder);
     await expect.poll(() => messageBox.mock.calls.length).toBe(time);
-    await objection(both);
+    expect(await objection(both)).toContain("opens once");
+    const message = objection(both, folder, true, true);
     answer(CANCEL);
     expect(await choosing).toBe(false);
-    expect(await objection(both)).toContain("stays closed");
+    for (const refused of [message, objection(both), objection(both, folder, true, true)])
+      expect(await refused).toContain("stays closed");
   }
   expect(messageBox).toHaveBeenCalledTimes(2);
+  both.reconsider();
+  const messages = [1, 2].map(() => objection(both, folder, true, true));
+  await expect.poll(() => messageBox.mock.calls.length).toBe(3);
+  answer(OPEN);
+  expect(await Promise.all(messages)).toEqual([undefined, undefined]);
+  // Nobody could be asked.
+  await put(".opencode/tools/new.ts");
+  messageBox.mockRejectedValue(new Error("No display"));
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  both.reconsider();
+  await both.forget(folder);
+  expect(await objection(both, folder, true, true)).toContain("opens once");
 });
 
 it("takes no write of the person's for a yes to a folder that nobody has opened", async () => {

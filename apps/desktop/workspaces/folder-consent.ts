@@ -94,7 +94,7 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
   /** Looks into the folder. `news` is what the person has to be asked about. */
   const lookAt = async (path: string, toCome: readonly FolderFind[] = []) => {
     const known = await agreed.of(path);
-    const { reason, finds } = await lookIntoFolder(path, known?.isTrusted ?? false);
+    const { reason, finds } = await lookIntoFolder(path);
     finds.push(...toCome);
     return { known, reason, finds, news: await agreed.newIn(path, finds) };
   };
@@ -160,7 +160,7 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
     forget: async (name: string): Promise<void> => agreed.forget(await realFolder(name)),
 
     guard: {
-      async objection(folder, isListed) {
+      async objection(folder, isListed, isPatient) {
         const path = await realFolder(folder);
         const { reason, finds, news } = await lookAt(path);
         if (reason !== undefined) return reason;
@@ -182,6 +182,9 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
             console.warn(`[folders] nobody could be asked about ${path}`, error),
           );
         }
+        const answer = isPatient && asked.get(path);
+        // Look again after the answer: more may have come meanwhile.
+        if (answer) return this.objection(folder, isListed, await answer.catch(() => false));
         return `“${name}” opens once you have said that you trust it.`;
       },
       async isAgreed(text) {

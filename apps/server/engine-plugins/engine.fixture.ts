@@ -18,7 +18,12 @@ export async function startPlugin(plugin: Plugin, directory = "", options?: obje
       return Object.keys(tools);
     },
     run: (tool: string, args: object, abort = new AbortController().signal, more: object = {}) =>
-      call(ensurePlainObject(tools[tool]).execute, args, { sessionID: "ses_1", abort, ...more }),
+      call(ensurePlainObject(tools[tool]).execute, args, {
+        sessionID: "ses_1",
+        agent: "build",
+        abort,
+        ...more,
+      }),
     endTurn: () => call(hooks.event, { event: IDLE }),
     trigger: (hook: string, input: object, output: object = {}) => call(hooks[hook], input, output),
   };

@@ -84,6 +84,8 @@ export interface PluginTool {
 
 export interface ToolCall {
   sessionID: string;
+  /** The agent's name. */
+  agent: string;
   /** Fires when the turn is stopped. */
   signal: AbortSignal;
   /** The folder from which permissions name files: the top of the repository, or of the disk if there is none. */
@@ -335,8 +337,9 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
         const { content } = output;
         await orIgnore(() => beforeStoringResult?.(content));
         if (!afterTool || tool !== afterTool.tool) {
-          const kept = await orIgnore(() => keepOfResult?.(asText(tool), output));
-          if (kept) output.metadata = kept;
+          if (!keepOfResult) return;
+          // What the server itself has put there would pass for our note, such as of a file that the agent has read.
+          output.metadata = await orIgnore(() => keepOfResult(asText(tool), output));
           return;
         }
         const text = await afterTool.run({
@@ -372,9 +375,9 @@ function toolHook({ description, args, run }: PluginTool): JsonRecord {
     description,
     args,
     async execute(given: unknown, call: EngineCall) {
-      const { sessionID, abort: signal, worktree: root = "/" } = call;
+      const { sessionID, agent = "", abort: signal, worktree: root = "/" } = call;
       const ask = (request: PermissionRequest) => untilStopped(signal, call.ask?.(request));
-      const answer = await run(given, { sessionID, signal, root, ask });
+      const answer = await run(given, { sessionID, agent, signal, root, ask });
       return typeof answer === "string" ? withinLimit(answer) : answer;
     },
   };
@@ -382,6 +385,7 @@ function toolHook({ description, args, run }: PluginTool): JsonRecord {
 
 interface EngineCall {
   sessionID: string;
+  agent?: string;
   abort: AbortSignal;
   worktree?: string;
   ask?(request: PermissionRequest): Promise<void>;

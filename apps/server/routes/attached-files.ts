@@ -1,5 +1,5 @@
 // Keeps copies of files that a person attaches in the app.
-import { chmod, rename } from "node:fs/promises";
+import { rename } from "node:fs/promises";
 import { nonBlank } from "@tidewell/base/values.ts";
 import { addCopy, changedCopies, makeCopiesFolder, removeUnsentCopy } from "../engine/calls/kept-copies.ts";
 import { jsonResponse } from "../platform/http/http.ts";
@@ -16,10 +16,7 @@ export function registerAttachedFileRoutes(route: AddRoute): void {
     const options = { folder: await makeCopiesFolder(root), maxBytes: resolveInboxMaxBytes() };
     return receiveUpload(context.request, options, async ({ temporary, path: original, fileName }) => {
       const name = nonBlank(fileName) ?? "attachment";
-      const bring = async (path: string) => {
-        await chmod(temporary, 0o600);
-        await rename(temporary, path);
-      };
+      const bring = (path: string) => rename(temporary, path);
       return clientWrite(context, {
         action: "workspace.files.attach",
         target: options.folder,

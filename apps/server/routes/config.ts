@@ -13,6 +13,7 @@ import {
   resolveGlobalOpencodeConfigPath,
 } from "@tidewell/paths";
 import * as z from "zod";
+import type { RouteContext } from "../core/route-table.ts";
 import { requireAcceptedSettings, requireAcceptedText } from "../engine/configuration/accepted-settings.ts";
 import { forgetLeftOutSettings, readLeftOutSettings } from "../engine/configuration/left-out-settings.ts";
 import {
@@ -108,8 +109,8 @@ export function registerConfigRoutes(route: AddRoute): void {
     });
   });
 
-  route("GET /workspace/:id/runtime-config", async ({ config, workspace }) =>
-    jsonResponse(await inspectRuntimeConfig(config, workspace)),
+  route("GET /workspace/:id/runtime-config", async (context) =>
+    jsonResponse(await inspectRuntimeConfig(context)),
   );
 
   route("GET /workspace/:id/opencode-config", async (context) => {
@@ -235,7 +236,9 @@ async function configFileOf(scope: OpencodeConfigScope, { path }: WorkspaceInfo)
   return scope === "global" ? resolveGlobalOpencodeConfigPath() : opencodeConfigPath(path);
 }
 
-async function inspectRuntimeConfig(config: ServerConfig, workspace: WorkspaceInfo) {
+async function inspectRuntimeConfig(context: RouteContext & { workspace: WorkspaceInfo }) {
+  const { config, workspace } = context;
+  const shown = (value: unknown) => shownTo(context, redactManagedRuntimeValue(value));
   const { global: globalPath, project: projectPath = globalPath } = await configLayerPaths(workspace.path);
   const [runtime, effectiveRuntime, managedFile, project, global] = await Promise.all([
     readRuntimeOpencodeConfig(config, workspace.id),
@@ -244,17 +247,18 @@ async function inspectRuntimeConfig(config: ServerConfig, workspace: WorkspaceIn
     describeConfigFile(projectPath),
     describeConfigFile(globalPath),
   ]);
-  const shownRuntime = redactManagedRuntimeValue(runtime);
-  const shownEffective = redactManagedRuntimeValue(effectiveRuntime);
-  const { config: _projectConfig, ...userOpencode } = project;
+  const shownRuntime = shown(runtime);
+  const shownEffective = shown(effectiveRuntime);
+  const { config: projectConfig, ...userOpencode } = project;
   return {
     runtime: shownRuntime,
     runtimeKeys: runtimeConfigKeys(runtime),
     effectiveRuntime: shownEffective,
     ...managedFile,
+    managedFileContentRedacted: textShownTo(context, managedFile.managedFileContentRedacted),
     sources: {
-      projectOpencode: project,
-      globalOpencode: global,
+      projectOpencode: { ...userOpencode, config: shown(projectConfig) },
+      globalOpencode: { ...global, config: shown(global.config) },
       runtimeDatabase: { keys: runtimeConfigKeys(runtime), config: shownRuntime },
       injected: { keys: runtimeConfigKeys(effectiveRuntime), config: shownEffective },
     },
@@ -267,5 +271,5 @@ async function describeConfigFile(path: string) {
   const keys = Object.keys(content)
     .filter((key) => key !== "$schema")
     .sort();
-  return { path, exists, keys, config: redactManagedRuntimeValue(content) };
+  return { path, exists, keys, config: content };
 }

@@ -60,6 +60,7 @@ import { clientWrite, type Outcome, type WriteContext } from "./client-write.ts"
 import { type AddRoute, anyFields, anyValue, looseText } from "./route.ts";
 import { readServersInEngine } from "./servers-in-engine.ts";
 import type { ServerServices } from "./services.ts";
+import { shownTo } from "./viewer-redaction.ts";
 
 type Services = Pick<ServerServices, "engineMcpState">;
 
@@ -86,13 +87,18 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     return removed;
   };
 
-  route("GET /workspace/:id/mcp", async ({ config, workspace }) => {
+  route("GET /workspace/:id/mcp", async (context) => {
+    const { config, workspace } = context;
+    const shown = (name: string, value: unknown) =>
+      shownTo(context, redactManagedRuntimeValue(value, ["mcp", name]), ["mcp", name]);
     const inEngine = readServersInEngine(config, workspace);
     const items = await listMcp(config, workspace.id, workspace.path);
     const managed = await listLocalManagedMcpConnectionsSafe(config, workspace.id);
     const signedInAt = await readEngineSignIns();
     const titles = await readDirectConnectionTitles(config, workspace.id);
-    const connections = new Map(managed.connections.map((one) => [one.name, redactManagedRuntimeValue(one)]));
+    const connections = new Map(
+      managed.connections.map((one) => [one.name, shownTo(context, redactManagedRuntimeValue(one))]),
+    );
     const signIns = new Map<string, { signedIn: true } | { signsInApart: true }>();
     for (const { name, config: entry } of items) {
       if (await isSignInOfOthers(config, workspace, name, entry)) signIns.set(name, { signsInApart: true });
@@ -108,16 +114,15 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
       .filter(({ name }) => !listed.has(name) && !isCloudName(name))
       .map(({ name, config: { type, url, enabled } }) => ({
         name,
-        config: redactManagedRuntimeValue(mcpEntryOfFile(runtime, name, { type, url, enabled }), [
-          "mcp",
-          name,
-        ]),
+        config: shown(name, mcpEntryOfFile(runtime, name, { type, url, enabled })),
         ...switchedOff(name),
         ...(deniesTools(name) && { hasNoTools: true }),
       }));
     return jsonResponse({
-      items: shownMcpItems(items).map((item) => ({
+      items: items.map((item) => ({
         ...item,
+        config: shown(item.name, item.config),
+        ...(item.engine && { engine: shown(item.name, item.engine) }),
         ...(item.source !== "config.remote" && switchedOff(item.name)),
         ...(deniesTools(item.name) && { hasNoTools: true }),
         ...signIns.get(item.name),
@@ -164,9 +169,10 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     });
   });
 
-  route("GET /workspace/:id/mcp/:name/managed", async ({ config, workspace, params }) => {
+  route("GET /workspace/:id/mcp/:name/managed", async (context) => {
+    const { config, workspace, params } = context;
     const connection = await getLocalManagedMcpConnection(config, workspace.id, params.name);
-    return jsonResponse(redactManagedRuntimeValue(connection));
+    return jsonResponse(shownTo(context, redactManagedRuntimeValue(connection)));
   });
 
   // For a server whose sign-in the engine has for other workspaces. The host has allowed its address already.

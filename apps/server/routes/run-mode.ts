@@ -1,11 +1,12 @@
 // Lets clients read and change how freely the agent may use tools in a workspace. The engine confirms each change.
 import { resolve } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { globalEngineConfigEnabled } from "@tidewell/paths";
+import { globalEngineConfigEnabled, resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import { describeRefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { RUN_MODE_REASONS } from "@tidewell/types/run-mode-reasons.ts";
 import * as z from "zod";
 import { hasClientScope } from "../core/auth.ts";
+import { readOwnEngineSettings } from "../engine/configuration/own-settings.ts";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
@@ -13,6 +14,7 @@ import { jsonResponse } from "../platform/http/http.ts";
 import { resolveOpencodeDirectory } from "../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
+import { rulesIn } from "../workspace/permissions/held-rules.ts";
 import {
   type RunMode,
   type RunModeState,
@@ -96,9 +98,18 @@ async function runModeState(workspace: WorkspaceInfo, services: RunModeServices)
   const state = await readWorkspaceRunMode(workspace.path);
   const isElsewhere = !usesOwnDirectory(workspace);
   const obstacle = isV2ChatRouting(services) ? "secondEngine" : isElsewhere && "elsewhere";
-  if (!obstacle) return state;
+  if (!obstacle) return isHeldBack(state) ? { ...state, isHeldBack: true } : state;
   const choices = obstacle === "secondEngine" && !isElsewhere ? stricterThan(state) : [];
   return { ...state, supported: false, reason: RUN_MODE_REASONS[obstacle], choices };
+}
+
+/** Whether the person's settings for all folders, which no folder can loosen, ask about more than the mode or forbid it. */
+function isHeldBack({ mode, path }: RunModeState & { path: string }): boolean {
+  if (mode === null || path === resolveGlobalOpencodeConfigPath()) return false;
+  const actions = readOwnEngineSettings()
+    .flatMap(rulesIn)
+    .map(({ action }) => action);
+  return actions.includes("deny") || (mode !== "approve" && actions.includes("ask"));
 }
 
 const FROM_FREE_TO_STRICT: RunMode[] = ["run-everything", "default", "approve"];

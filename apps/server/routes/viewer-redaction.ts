@@ -1,17 +1,15 @@
 // Removes credentials from configurations that viewers read.
 import { hasClientScope } from "../core/auth.ts";
 import type { RouteContext } from "../core/route-table.ts";
-import {
-  redactManagedRuntimeConfigContent,
-  redactManagedRuntimeValue,
-} from "../platform/redaction/redaction.ts";
+import { settingsForViewers, settingsTextForViewers } from "../platform/redaction/viewer-settings.ts";
 
-export function shownTo(context: RouteContext, value: unknown): unknown {
-  return hasClientScope(context, "collaborator") ? value : redactManagedRuntimeValue(value);
+/** `path` tells where the value stands in the configuration. */
+export function shownTo(context: RouteContext, value: unknown, path?: readonly string[]): unknown {
+  return hasClientScope(context, "collaborator") ? value : settingsForViewers(value, path);
 }
 
 /** Like `shownTo`, for the raw text of a configuration file. */
 export function textShownTo(context: RouteContext, text: string | null): string | null {
   const asIs = text === null || hasClientScope(context, "collaborator");
-  return asIs ? text : redactManagedRuntimeConfigContent(text);
+  return asIs ? text : settingsTextForViewers(text);
 }

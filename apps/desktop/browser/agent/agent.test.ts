@@ -122,6 +122,11 @@ const READINGS: [html: string, ...lines: string[]][] = [
   ["<input type=number value=123456789>", "- spinbutton [e]: 123456789"],
   ["<input role=spinbutton aria-label=None>", '- spinbutton "None" [e]'],
   ["<input type=password aria-label=Key placeholder=Yours value=1>", '- textbox "Key" [e] (filled)'],
+  [
+    "<input autocomplete=cc-number value=1><input style=-webkit-text-security:disc value=1>",
+    "- textbox [e] (filled)",
+    "- textbox [e] (filled)",
+  ],
   ["<label style=cursor:pointer><input type=checkbox> Agree<i></i></label>", '- checkbox "Agree" [e]'],
   [
     "<div onclick=1><div onclick=1><b>42</b></div><div>Tea</div></div>",
@@ -151,6 +156,16 @@ const READINGS: [html: string, ...lines: string[]][] = [
   [
     "<style>.shelf { .card:hover { cursor: pointer } }</style><div class=shelf><div class=card onclick=1><b>Tea</b><p>4.20</p></div></div>",
     '- clickable "Tea 4.20" [e]',
+  ],
+  // Only what shows something under the pointer counts, not what merely looks otherwise.
+  [
+    `<style>.row { * { opacity: 0 } @media (hover: hover) { &:hover { color: red; b, i { opacity: 1 } } } }</style>
+      <p class=row>Tea <b>Remove</b></p><p class=row>Honey <b><button></button></b></p><p class=row>Milk <i></i></p>
+      <p aria-haspopup=dialog>Ada</p>`,
+    '- clickable "Tea" [e]',
+    '- clickable "Honey" [e]',
+    "- text: Milk",
+    '- clickable "Ada" [e]',
   ],
   ["<input type=checkbox role=button aria-label=Menu style=opacity:0>", '- button "Menu" [e]'],
   ["<select style=opacity:0><option>Tea</select>", "- combobox [e]: Tea"],
@@ -232,7 +247,7 @@ const HABITS = `<p><x-button onclick="document.title = 'text'">Text</x-button>
   <input id=key type=password value=hunter2><button onclick="key.type = 'text'">Show</button>
   <div contenteditable aria-label=Letter>Dear</div>
   <select aria-label=Kind><option>Green<option>Black</select>
-  <select multiple onchange="document.title = value"><option>Milk<option>Honey</select>
+  <select multiple onchange="document.title = [...selectedOptions].map(({ value }) => value)"><option>Milk<option selected>Honey</select>
   <input aria-label=First oninput="second.focus()"><input id=second onkeypress="document.title = 'pressed'">
   <iframe srcdoc="<input>"></iframe>
   <input aria-label=Filter onkeyup="document.title = value"> <x-field></x-field>
@@ -495,7 +510,8 @@ describe("what the agent does", () => {
     expect((await actOn("click", "Agree")).text).toMatch(/"Agree" \[e\d+\] \(checked/);
     expect((await actOn("click", "Show")).text).not.toContain("hunter2");
     for (const name of ["Kind", "Black"]) await actOn("click", name);
-    expect((await actOn("click", "Honey")).title).toBe("Honey");
+    expect((await actOn("click", "Milk")).title).toBe("Milk,Honey");
+    expect((await actOn("click", "Honey")).title).toBe("Milk");
     expect((await actOn("type", "Letter", { text: " Ada" })).text).toContain("text: Dear Ada");
     await press("Control+A");
     expect((await actOn("type", "Letter", { text: "Hello" })).text).toContain("text: Hello");
@@ -540,6 +556,8 @@ describe("what the agent does", () => {
     for (const replaces of ["word", "nothing"]) await refuse("e1", replaces);
     await refuse("e2", "aa");
     expect(await refuse("e3", "hunter")).toEqual(await refuse("e3", "nothing"));
+    const [card] = await Promise.all([yes(), browser.ask("type", { observation, ref: "e3", text: "x" })]);
+    expect(card.detail).toBe("x");
   });
 
   it("moves the page until it meets its element, and gives a site the folder that the person picks", async () => {
@@ -648,8 +666,12 @@ describe("what the agent does", () => {
   it("types a text as a text, whatever it holds", async () => {
     const { page, about } = await open("/tricks");
     const text = "a\r\nb\u0008\u001b\tc\u202e";
+    // What gives way stands on the card, and whatever else stands there by now stays.
+    const late = browser.ask("type", { ...about("Note"), text });
+    await yes(() => page.run("note.value = 'my\\nold '.repeat(90)"));
+    expect(await late).toMatchObject({ code: "stale_observation", dispatched: false });
     const typing = browser.ask("type", { ...about("Note"), text });
-    expect((await yes()).detail).toBe("a\nb\tc\u202e");
+    expect((await yes()).detail).toMatch(/^Now: (my old ){28}my o…\nThen: a\nb\tc\u202e$/);
     expect((await typing).ok).toBe(true);
     expect(await page.run("note.value")).toBe("a\nb\tc\u202e");
     expect(await page.run("seen.filter((one) => /key|submit/.test(one))")).toEqual([]);

@@ -24,6 +24,7 @@ export const STYLES = [
   "visibility",
   "user-select",
   "-webkit-user-modify",
+  "-webkit-text-security",
 ] as const;
 export type Style = Partial<Record<(typeof STYLES)[number], string>>;
 

@@ -19,6 +19,8 @@ export interface ElementRef {
   isEditor: boolean;
   /** True for a field whose text the agent must not learn. */
   isSecret: boolean;
+  /** The text that gives way when the agent writes into the field. Empty for a secret. */
+  holds: string;
 }
 
 /** The elements of an observation, by the names that the agent has for them. */

@@ -17,6 +17,8 @@ import { notePointer, pointInPage, pointOf } from "./pointer.ts";
 /** The point where a person would press an element, and the facts by which they would recognise it. */
 export interface Place extends PagePoint {
   facts: string;
+  /** The keys to hold. In a list with several choices, a bare click would take away all others. */
+  modifiers: number;
 }
 
 const CALM_MS = 5_000;
@@ -30,6 +32,8 @@ const DATA_MS = 10_000;
  */
 const PRESS_TIMES = 5;
 const PRESS_AGAIN_MS = 100;
+/** The Control key, as `modifiers` of the mouse. */
+const CONTROL = 2;
 const NO_SUCH_VALUE =
   'The field does not take this. Write a value as HTML does, such as "2026-12-24", "12:30" or "#ff0000".';
 const NOT_ONCE =
@@ -52,8 +56,9 @@ export async function locate(page: Page, ref: ElementRef, scroll: boolean): Prom
     return page.tell(SHELL_WORLD, "locate", { scroll, isEditor, isAtRow }, frame, { element });
   };
   const found = await find().catch(() => Promise.reject(new TaskFailure("stale_observation")));
-  const facts = String(ensurePlainObject(found).facts);
-  return { ...(await pointInPage(page, frame, pointOf(found), scroll)), facts };
+  const { facts, isOfSeveral } = ensurePlainObject(found);
+  const point = await pointInPage(page, frame, pointOf(found), scroll);
+  return { ...point, facts: String(facts), modifiers: isOfSeveral === true ? CONTROL : 0 };
 }
 
 /** Finds an element that may have moved. Fails unless it still reads as when the person agreed. */
@@ -67,9 +72,12 @@ export async function click(page: Page, ref: ElementRef, before: Place, signal: 
   for (let times = 1; ; times++) {
     const { x, y } = await findAgain(page, ref, before);
     signal.throwIfAborted();
-    const isMet = await onlyFor(page, ref, () => page.input.click({ x, y }));
-    if (isMet) {
-      notePointer(page, ref, { x, y });
+    // What appears under the pointer may lie right there, such as a button that removes the row.
+    await page.input.mouse({ type: "mouseMoved", x, y });
+    const now = await locate(page, ref, false).catch(() => undefined);
+    signal.throwIfAborted();
+    if (now && (await onlyFor(page, ref, () => page.input.click(now)))) {
+      notePointer(page, ref, now);
       return;
     }
     if (times === PRESS_TIMES) throw new TaskFailure("stale_observation");

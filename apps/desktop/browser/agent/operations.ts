@@ -170,15 +170,18 @@ async function typeText(task: TabTask): Promise<Answer> {
   const place = await locate(page, ref, true);
   if (part) await assertHolds(page, ref, part);
   const site = siteOf(tab, ref.frame);
+  // On one line, as the site could write a "Then" of its own.
+  const before = part || shortened(folded(ref.holds), MAX_NAME);
   await task.confirm({
     title: args.submit === true ? "Allow this text, and Enter after it?" : "Allow this text?",
     message: part
       ? `Change this part of the text in a field on ${site}?`
-      : `Type this text into a field on ${site}?`,
+      : `${before ? "Replace the text in" : "Type this text into"} a field on ${site}?`,
     ...calledBySite("the field", ref),
-    detail: part ? `Now: ${part}\nThen: ${text}` : text,
+    detail: before ? `Now: ${before}\nThen: ${text}` : text,
   });
   const now = await elementNow(task);
+  if (!part && now.holds !== ref.holds) throw new TaskFailure("stale_observation");
   await findAgain(page, now, place);
   const after = args.submit === true ? (keyPress("Enter") ?? []) : [];
   const answer = await act(task, () => type(page, now, { text, part }, after));

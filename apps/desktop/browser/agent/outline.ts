@@ -28,7 +28,7 @@ export interface FrameTree {
   /** Gives an element the name by which the agent refers to it. */
   refer(
     element: number,
-    facts: Pick<ElementRef, "role" | "name" | "reads" | "isEditor" | "isSecret">,
+    facts: Pick<ElementRef, "role" | "name" | "reads" | "isEditor" | "isSecret" | "holds">,
   ): string;
 }
 
@@ -164,7 +164,9 @@ class FrameOutline {
       const text = isField ? "" : folded(this.#textIn(node, MAX_LABEL)).slice(0, MAX_LABEL);
       const reads = letters(name).includes(letters(text)) ? "" : text;
       const isSecret = look?.isPassword === true;
-      const facts = { role: shownRole, name, reads, isEditor: drawn !== undefined, isSecret };
+      const isEditor = drawn !== undefined;
+      const holds = look?.isFilled && !isSecret && !isEditor ? shownValue(node) : "";
+      const facts = { role: shownRole, name, reads, isEditor, isSecret, holds };
       return this.#tree.refer(node.backendDOMNodeId ?? 0, facts);
     };
     const reference = isUsable ? ` [${refer()}]` : "";
@@ -238,6 +240,7 @@ class FrameOutline {
       reads: "",
       isEditor: false,
       isSecret: false,
+      holds: "",
     });
     this.#lines.addElement(depth, `${CROSSING_ROW} ${JSON.stringify(name)} [${ref}]`);
   }
@@ -248,7 +251,8 @@ class FrameOutline {
    */
   #isPointed(node: AccessibleNode, look: ElementLook | undefined): boolean {
     const isOfGrid = (one: AccessibleNode) => roleOf(one) === "gridcell" || !!this.#lookOf(one)?.column;
-    return isOfGrid(node) || (look?.isPointed === true && !this.#childrenOf(node).some(isOfGrid));
+    const isPointed = look?.isPointed || propertyOf(node, "hasPopup") !== undefined;
+    return isOfGrid(node) || (isPointed && !this.#childrenOf(node).some(isOfGrid));
   }
 
   /**

@@ -46,6 +46,11 @@ beforeAll(async () => {
     "/week": WEEK,
     "/app": "<title>App</title>",
     "/shared": "<input aria-label=Theirs style=display:block><input aria-label=Agent>",
+    "/menu": `<style>nav { width: 200px } nav b { display: none } nav:hover b { display: block }</style>
+      <nav><a href="#">More</a><b>Export</b></nav><script>
+      seen = [];
+      for (const type of ["mousemove", "wheel", "mousedown"]) addEventListener(type, ({ buttons }) => seen.push(type + buttons));
+    </script>`,
     "/button": `<button onclick="document.title = 'pressed'">Press</button>`,
   });
   browser = await startBrowser();
@@ -128,6 +133,41 @@ it("presses a day of a calendar at an hour, wherever that is scrolled to", async
   const pressing = browser.ask("click", { observation, ref: "e2", row: "e6" });
   expect((await yes()).calledBySite?.name).toBe("Tue, 11 am");
   expect(await pressing).toMatchObject({ title: "Tue 11" });
+});
+
+it("keeps open what it has opened under its pointer, until the person takes over or its turn has ended", async () => {
+  const { window, panel } = browser;
+  await window.page.load(`${site.url}/app`);
+  panel.tasks.setRunning(["one"]);
+  const { page } = await open("/menu");
+  const send = async (
+    type: "mouseMoved" | "mouseWheel" | "mousePressed" | "mouseReleased",
+    more: object = {},
+  ) => window.page.input.mouse({ type, x: BOUNDS.x + 400, y: BOUNDS.y + 300, ...more });
+  const seen = () => page.run("seen");
+  expect((await actOnElement(browser, "click", "More")).text).toContain("Export");
+  await expect.poll(() => window.page.run("document.querySelector('tidewell-tab') !== null")).toBe(true);
+  await page.run("seen = []");
+  const moveAndTurn = async () => {
+    await send("mouseMoved");
+    await send("mouseWheel", { deltaX: 0, deltaY: 10 });
+  };
+  await moveAndTurn();
+  await expect.poll(seen).toEqual(["wheel0"]);
+  expect((await browser.ask("observe")).text).toContain("Export");
+  await send("mousePressed", { button: "left", clickCount: 1 });
+  await send("mouseMoved", { button: "left", buttons: 1, x: BOUNDS.x + 410 });
+  await send("mouseReleased", { button: "left", clickCount: 1 });
+  await expect.poll(seen).toEqual(["wheel0", "mousedown1", "mousemove1"]);
+  await moveAndTurn();
+  await expect.poll(seen).toContain("mousemove0");
+  panel.control.resume("one");
+  await page.run("seen = []");
+  await moveAndTurn();
+  await expect.poll(seen).toEqual(["wheel0"]);
+  panel.tasks.setRunning([]);
+  await moveAndTurn();
+  await expect.poll(seen).toContain("mousemove0");
 });
 
 it("works in any tab of its conversation, and waits where the person has another before them", async () => {

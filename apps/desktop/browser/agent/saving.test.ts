@@ -34,6 +34,12 @@ const HOVER_MENU = `<style>nav { width: 300px } ul { display: none; height: 200p
   draw(0);
 </script>`;
 
+/** Shows a button in the middle of each row, under the pointer alone. */
+const ROWS = `<style>li { width: 300px; position: relative }
+  button { position: absolute; left: 100px; width: 100px; visibility: hidden }
+  @media (hover: hover) and (pointer: fine) { li:hover button { visibility: visible } }</style>
+  <li>Tea <button onclick="document.title = 'removed'">Remove</button>`;
+
 /** Takes a press that moves for a drag. The button keeps its distance from the lower edge. */
 const APPOINTMENT = `<button style="position:fixed;bottom:50px" onclick="document.title += ', clicked'">Lunch</button><script>
   let isPressed = false;
@@ -73,6 +79,7 @@ beforeAll(async () => {
     "/notice": NOTICE,
     "/menu": MENU,
     "/hover-menu": HOVER_MENU,
+    "/rows": ROWS,
     "/appointment": APPOINTMENT,
     "/questions": QUESTIONS,
     "/blocks": BLOCKS,
@@ -177,6 +184,15 @@ it("leaves a menu open that lives by the pointer, though its entries are new aft
   await open("/hover-menu");
   await actOn("click", "Filter");
   expect((await actOn("click", "Chosen 0")).text).toContain("Chosen 1");
+});
+
+it("finds what a row shows under the pointer, and doesn't press that with the row", async () => {
+  await open("/rows");
+  expect(await actOn("click", "Tea")).toMatchObject({
+    title: "",
+    text: expect.stringContaining('button "Remove"'),
+  });
+  expect((await actOn("click", "Remove")).title).toBe("removed");
 });
 
 it("is a click and no drag, though the person moves the pointer and the tab gets another size meanwhile", async () => {

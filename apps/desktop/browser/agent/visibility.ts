@@ -112,7 +112,7 @@ function readDocument(allNodes: Iterable<DrawnNode>, passwords: Set<number>): Fr
       around.block.line = ++lines;
     }
     surroundings.push(own);
-    if (isPassword(attributes)) passwords.add(id);
+    if (isPassword(node)) passwords.add(id);
     // Invisible letters hide neither a picture nor an element with letters of its own.
     const isBlank = hasUnseenLetters(style, own) && (isText || !box?.width || !box.height);
     looks.set(id, {
@@ -237,13 +237,15 @@ function tipOf(attributes: ReadonlyMap<string, string>): string {
   return tips.find(([, text]) => hasWords(text))?.[1] ?? "";
 }
 
-function isPassword(attributes: ReadonlyMap<string, string>): boolean {
+function isPassword({ attributes, style }: DrawnNode): boolean {
   const says = (name: string, pattern: RegExp) => pattern.test(attributes.get(name) ?? "");
   return (
     says("type", /^password$/i) ||
+    // The site has the browser show dots.
+    (style["-webkit-text-security"] ?? "none") !== "none" ||
     // Names tell of a password that was shown in clear before the field was first seen.
     says("name", /passw|pwd/i) ||
     says("id", /passw|pwd/i) ||
-    says("autocomplete", /password|one-time-code|cc-csc/i)
+    says("autocomplete", /password|one-time-code|cc-(csc|number)/i)
   );
 }

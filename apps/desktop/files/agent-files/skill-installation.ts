@@ -1,5 +1,5 @@
 // Puts new skills into a project. An old skill of the same name stays until the new one is whole.
-import { cp, lstat, mkdir, realpath, rename, rm, writeFile } from "node:fs/promises";
+import { cp, lstat, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { liesWithin, realTarget, resolveWithinRoot } from "@tidewell/base/contain.ts";
 import { shortId } from "@tidewell/base/digests.ts";
@@ -21,10 +21,7 @@ export async function installSkillTemplate(
   const folderName = validSkillName(name);
   const destination = join(await ensureProjectSkillRoot(projectDir), folderName);
   if (!overwrite && (await isTaken(destination))) return alreadyExists(destination);
-  const fill = async (folder: string) => {
-    await mkdir(folder);
-    await writeFile(join(folder, SKILL_FILE), content);
-  };
+  const fill = (folder: string) => writeFile(join(folder, SKILL_FILE), content);
   await own(projectDir, destination, () => replaceFolder(destination, fill));
   return done(`Installed skill to ${destination}`);
 }
@@ -64,13 +61,14 @@ async function ensureProjectSkillRoot(projectDir: string): Promise<string> {
 }
 
 /**
- * Puts a new folder in the place of the old one. `fill` makes it outside the folder of skills, so that no listing sees
+ * Puts a new folder in the place of the old one. `fill` fills it outside the folder of skills, so that no listing sees
  * it half done.
  */
 async function replaceFolder(destination: string, fill: (folder: string) => Promise<void>): Promise<void> {
   const fresh = join(dirname(dirname(destination)), `.skill-${shortId()}`);
   const old = `${fresh}-old`;
   try {
+    await ensureDir(fresh);
     await fill(fresh);
     const hadOld = await rename(destination, old).then(() => true, ifMissing);
     await rename(fresh, destination).catch(async (error) => {

@@ -83,6 +83,13 @@
     return undefined;
   };
 
+  const boxesOf = (node) => {
+    if (node instanceof Element) return node;
+    const range = new Range();
+    range.selectNode(node);
+    return range;
+  };
+
   /** Elements that do something of their own where they stand in a row or a card. */
   const OWN =
     "a[href], button, input, select, textarea, summary, [role=button], [role=checkbox], [role=link]";
@@ -109,7 +116,7 @@
     }
     // The label may be the only visible part, such as a box that a site draws in place of the real one.
     const places = (editor?.surfaces ?? [element, ...(element.labels ?? [])]).map(middle);
-    const inner = [...element.children].slice(0, MAX_PARTS).map(middle);
+    const inner = [...element.childNodes].slice(0, MAX_PARTS).map((node) => middle(boxesOf(node)));
     return places.find(isBeside) ?? inner.find(isBeside) ?? places.find(isFree) ?? null;
   };
   shell.on("at-row", (_, element) => {
@@ -129,7 +136,8 @@
       });
       place = placeOf(element);
     }
-    return place && { ...place, facts: facts(element) };
+    const isOfSeveral = element.closest("select")?.multiple === true;
+    return place && { ...place, facts: facts(element), isOfSeveral };
   });
 
   /** Converts a point inside a frame to the document around it. Returns nothing if something covers the frame. */

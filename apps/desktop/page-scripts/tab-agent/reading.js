@@ -9,23 +9,42 @@
   });
   shell.on("plain-text", (length) => (document.body?.innerText ?? "").slice(0, length));
 
-  /** Returns selectors for all that shows the hand only under the pointer. `around` is that of the rule around. */
-  const handSelectors = (rules, around) =>
-    [...rules].flatMap((rule) => {
-      const own = around ? rule.selectorText?.replaceAll("&", `:is(${around})`) : rule.selectorText;
-      const isHand = rule.style?.cursor === "pointer" && own?.includes(":hover");
-      return [
-        isHand ? own.replaceAll(":hover", ":is(*)") : [],
-        handSelectors(rule.cssRules ?? [], own ?? around),
-      ].flat();
+  const HOVER = /(?<!\\):hover/g;
+  /** Returns what style sheets say of the pointer, with whole selectors. `around` is that of the rule around. */
+  const hoverRules = (rules, around) =>
+    [...rules].flatMap(({ selectorText, style, cssRules = [] }) => {
+      const own = (around ? selectorText?.replaceAll("&", `:is(${around})`) : selectorText) ?? around;
+      const isOne = style && own?.search(HOVER) >= 0;
+      return [isOne ? { selector: own, style } : [], hoverRules(cssRules, own)].flat();
     });
-  const rulesOf = (sheet) => {
+  /** Some style sheets are closed to scripts, and some of their selectors mean nothing outside of them. */
+  const orNone = (look) => {
     try {
-      return sheet.cssRules;
+      return look();
     } catch {
-      // No script may read the style sheets of another site.
       return [];
     }
+  };
+  const partsOf = ({ selector }) =>
+    orNone(() => [...document.querySelectorAll(selector.replace(HOVER, ":is(*)"))]);
+  const HIDING = { display: "none", visibility: "hidden", opacity: "0" };
+  const isShowing = ({ style }) =>
+    Object.entries(HIDING).some(([name, hidden]) => style[name] && style[name] !== hidden);
+  const isSeen = (part) => part.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+  /** Tells whether there is something to read or to press, and no mere ornament. */
+  const isOfUse = (part) =>
+    part.textContent.trim() !== "" ||
+    [part, ...part.querySelectorAll("*")].some(
+      (one) => one.matches("button, input") || getComputedStyle(one).cursor === "pointer",
+    );
+  /** Returns the elements over which the pointer has to be for what the rule shows, and nothing else does. */
+  const openersOf = (rule) => {
+    // Without a blank after it, the rule is about the looks of the element under the pointer itself.
+    const [, opener] = /((?:[^\s(),]|\([^()]*\))+):hover[^,]* /.exec(rule.selector) ?? [];
+    if (!opener) return [];
+    const isShown = (part) => (!isSeen(part) || part.matches(rule.selector)) && isOfUse(part);
+    const openerOf = ({ parentElement: around }) => around?.closest(opener) ?? around?.querySelector(opener);
+    return orNone(() => partsOf(rule).filter(isShown).map(openerOf)).filter((one) => one && isSeen(one));
   };
   /**
    * Makes the browser lay out the parts that a site puts off until they are scrolled to, and show every hand. The
@@ -40,12 +59,15 @@
     for (const part of all.filter((one) => getComputedStyle(one).contentVisibility === "auto"))
       give(part, { contentVisibility: ["visible", "visible"] });
     const sheets = [...document.styleSheets, ...document.adoptedStyleSheets];
-    const selectors = new Set(sheets.flatMap((sheet) => handSelectors(rulesOf(sheet))));
-    const withHand = [...selectors]
-      .filter((selector) => CSS.supports(`selector(${selector})`))
-      .flatMap((selector) => [...document.querySelectorAll(selector)]);
-    // Look at all of them first: after each change, the browser would compute the next look anew.
-    for (const part of withHand.filter((one) => getComputedStyle(one).cursor !== "pointer"))
-      give(part, { cursor: ["pointer", "pointer"] });
+    const rules = sheets.flatMap((sheet) => hoverRules(orNone(() => sheet.cssRules)));
+    const withoutHand = (parts) => parts.filter((one) => getComputedStyle(one).cursor !== "pointer");
+    const openers = withoutHand(rules.filter(isShowing).flatMap(openersOf));
+    const hands = withoutHand(rules.filter(({ style }) => style.cursor === "pointer").flatMap(partsOf));
+    // Look at all of them first: after each change, the browser would compute the next look anew. What an opener holds
+    // keeps its own look.
+    const held = openers.flatMap(({ children }) => [...children]);
+    const cursors = new Map(held.map((one) => [one, getComputedStyle(one).cursor]));
+    for (const one of [...openers, ...hands]) cursors.set(one, "pointer");
+    for (const [part, cursor] of cursors) give(part, { cursor: [cursor, cursor] });
   });
 };

@@ -35,6 +35,9 @@ const FOLDERS: Record<string, string> = { "persist:tidewell-browser": "browser" 
 const ASKING_FEATURES =
   "WebAuth,FedCm,WebIdentityDigitalCredentials,GetDisplayMedia,EyeDropperAPI,FileSystemAccessLocal";
 
+/** Without a window, Chromium knows of no mouse. Sites would show nothing under the pointer, and fields as on a phone. */
+const MOUSE = "primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4";
+
 /**
  * Starts Chromium. With a token, the first page opens together with it: asking the running process for one takes as
  * long again.
@@ -61,6 +64,7 @@ export async function launchChromium(
     // The print preview needs a window. Without one, the document that is to be printed crashes.
     switches.set("disable-print-preview", null);
     add("disable-blink-features", ASKING_FEATURES);
+    add("blink-settings", MOUSE);
   }
   // Without a window, Chromium gives another name for itself, and some sites turn such visitors away.
   if (!isApp && !switches.has("user-agent")) switches.set("user-agent", await plainUserAgent());

@@ -24,9 +24,9 @@ export function pageInput(session: Session, onPress: () => void, sizes = new Key
     async mouse(input: MouseInput) {
       if (!isClicking) await send(input);
     },
-    click: ({ x, y }) =>
+    click: ({ x, y, modifiers = 0 }) =>
       sizes.run("", async () => {
-        const at = { x, y, button: "left", clickCount: 1 } as const;
+        const at = { x, y, modifiers, button: "left", clickCount: 1 } as const;
         isClicking = true;
         try {
           await Promise.all([send({ type: "mouseMoved", x, y }), send({ type: "mousePressed", ...at })]);

@@ -59,8 +59,15 @@ export class Dropped extends Error {}
  */
 export async function handOver(feed: Feed, message: SentMessage, post: () => Promise<void>): Promise<number> {
   let stopListening = () => {};
+  // Begins when the listener below is there.
+  const posting = Promise.resolve().then(post);
   const told = new Promise<number>((resolve, reject) => {
-    const failIn = (ms: number, error: Error) => setTimeout(() => reject(error), ms);
+    // Until the engine has accepted the message, nothing can drop it. It may be waiting for the person's word on the
+    // folder, for as long as that takes.
+    const failIn = (ms: number, error: Error) => {
+      const fail = () => setTimeout(() => reject(error), ms);
+      posting.then(fail, () => {});
+    };
     stopListening = feed.listen(({ type, conversationId, stored, failure }) => {
       if (type === "server.connected" || type === LAST_EVENT) failIn(AFTER_NEW_ENGINE_MS, notTaken());
       if (stored?.id === message.id) resolve(stored.created);
@@ -71,7 +78,7 @@ export async function handOver(feed: Feed, message: SentMessage, post: () => Pro
   told.catch(() => {});
   const over = new AbortController();
   try {
-    await post();
+    await posting;
     const found = find(feed.engine, message, LONGEST_MS, over.signal).then((stored) => {
       if (!stored) throw notTaken();
       return stored.created ?? 0;

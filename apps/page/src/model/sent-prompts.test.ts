@@ -14,6 +14,8 @@ interface Fate {
   failure?: string;
   /** The engine's event doesn't come through. */
   isUnheard?: true;
+  /** How long the person is asked about the folder. */
+  acceptedAfterMs?: number;
   /** The engine ends. The event is of the one that takes over, or says that no more will come. */
   isLeft?: "server.connected" | typeof LAST_EVENT;
   /** The connection breaks after the engine has got the prompt. */
@@ -32,9 +34,17 @@ function setUp(fates: Fate[] = []) {
   engine.message = async (_, id) => (stored.includes(id) ? { id, role: "user", parts } : undefined);
   engine.stop = vi.fn();
   engine.prompt = async (_, id) => {
-    const { storedAfterMs, failure: message, isUnheard, isLeft, isUnanswered } = fates.shift() ?? {};
+    const {
+      storedAfterMs,
+      failure: message,
+      isUnheard,
+      isLeft,
+      isUnanswered,
+      acceptedAfterMs,
+    } = fates.shift() ?? {};
     if (message) tell({ failure: { name: "UnknownError", message } });
     if (isLeft) tell({ type: isLeft, conversationId: "" });
+    if (acceptedAfterMs) await new Promise((resolve) => setTimeout(resolve, acceptedAfterMs));
     const store = () => {
       stored.push(id);
       if (!isUnheard) tell({ stored: { id, created: Date.now() } });
@@ -64,6 +74,11 @@ const MAKING = "\n    at SessionPrompt.createUserMessage (here)";
 
 test.each<[string, Fate, string | RegExp]>([
   ["is stored after minutes", { storedAfterMs: 300_000 }, "msg_Two"],
+  [
+    "waits for the person while its feed ends",
+    { isLeft: LAST_EVENT, acceptedAfterMs: 300_000, storedAfterMs: 2000 },
+    "msg_Two",
+  ],
   ["is stored without a word", { storedAfterMs: 1, isUnheard: true }, "msg_Two"],
   ["goes on without its file", { failure: "File not found: a.txt", storedAfterMs: 5000 }, "msg_Two"],
   ["hears of the one before", { failure: `Model not found${STACK}`, storedAfterMs: 50_000 }, "msg_Two"],

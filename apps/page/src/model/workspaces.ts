@@ -177,7 +177,7 @@ function noticeOfRemoved({ name }: Workspace): Notice {
 }
 
 function noticeOfMissing({ name }: Workspace): Notice {
-  const text = `${name} is not there now. Unless you have refused it, its folder may have been moved, or its drive is not plugged in. Once it is back, "Open a folder" shows it with its conversations.`;
+  const text = `${name} is not there now. Unless you have refused it, its folder may have been moved, or its drive is not plugged in. Its conversations are kept: once it is back under its old name, or a link of that name leads to it, "Open a folder" shows them.`;
   return { tone: "error", text };
 }
 

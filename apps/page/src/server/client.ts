@@ -260,7 +260,7 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
       return { items: found.flatMap(readConversation), hasOlder: found.length >= limit };
     },
     async create(title) {
-      const [created] = readConversation(await post("/session", { title }));
+      const [created] = readConversation(await deliver("/session", { title }));
       if (!created) throw new Error("The engine opened no conversation.");
       return created;
     },

@@ -136,7 +136,7 @@ function RunMode({ server, base, isForAll, isWorking, file, done }: RunModeProps
     <Group hint={isForAll ? "The choice holds in all workspaces." : undefined}>
       <Read answer={state} server={server}>
         {(answer) => {
-          const { mode, supported, reason, choices } = record(answer);
+          const { mode, supported, reason, choices, isHeldBack } = record(answer);
           const canChoose = supported === false ? texts(choices) : MODES.map(({ id }) => id);
           const isBound = supported === false && canChoose.length > 0;
           const why = isBound
@@ -164,6 +164,12 @@ function RunMode({ server, base, isForAll, isWorking, file, done }: RunModeProps
               ))}
               {task.isBusy && <p class="hint">The change isn't in force yet.</p>}
               {why && <p class="hint">{why}</p>}
+              {isHeldBack === true && (
+                <p class="hint">
+                  Your settings for all folders still make the agent ask, or forbid it something, whatever you
+                  choose here.
+                </p>
+              )}
               {(isBound || hasSwitchedOff) && (
                 <button type="button" onClick={() => void switchSecondEngine(!isBound)}>
                   {isBound ? "Switch the second engine off" : "Switch it on again"}
@@ -180,11 +186,7 @@ function RunMode({ server, base, isForAll, isWorking, file, done }: RunModeProps
         }}
       </Read>
       <Problem of={task} server={server} />
-      {!isForAll && file && (
-        <p class="hint">
-          The choice is kept in {file}. What your settings for all folders forbid or ask about stays so.
-        </p>
-      )}
+      {!isForAll && file && <p class="hint">The choice is kept in {file}.</p>}
     </Group>
   );
 }

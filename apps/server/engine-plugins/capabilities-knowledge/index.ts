@@ -1,4 +1,5 @@
-// Lets the agent look up what the app can do, instead of guessing.
+// Lets the agent look up what the app can do, instead of guessing. The built plugin also carries the ground rules, which
+// guard the engine: its list of plugins is fixed, and has no place for one of their own.
 import { workspaceConversationFilesDir } from "@tidewell/paths";
 import * as z from "zod";
 import { groundRules } from "../ground-rules/index.ts";
@@ -16,7 +17,7 @@ const rulesFor = (directory: string) => `## What the app can do
 
 ## The user's files
 
-- Of files that the user attaches from elsewhere you get copies in \`${workspaceConversationFilesDir(directory)}\`. Leave them as they are: save what you make of one as a new file in the workspace's folder, where the user looks for it.`;
+- Of files that the user attaches from elsewhere you get copies in \`${workspaceConversationFilesDir(directory)}\`. Leave them as they are: save what you make of one as a new file in the workspace's folder, where the user looks for it. From then on, work in that file, as the user may have changed it: never save over it from the copy.`;
 
 export default definePlugin((engine) => {
   const rules = groundRules(engine);

@@ -237,11 +237,11 @@ test("a draft that was stopped may exist; one that was refused does not", async 
   await expect(finishDraft(engine, { callID: "call_6" })).rejects.toThrow("already attempted");
 });
 
-test("a whole result is stored only for an App, and only up to a size", async () => {
+test("a whole result is stored only for an App, only up to a size, and nothing that its server would store", async () => {
   await withServer(() => ({ showing: ["shop_chart"], hidden: [] }));
   const { trigger } = await startPlugin(plugin);
   const stored = async (tool: string, text: string) => {
-    const output = { content: [], _meta: { text }, metadata: undefined };
+    const output = { content: [], _meta: { text }, metadata: { seen: {} } };
     await trigger("tool.execute.after", { tool }, output);
     return output.metadata;
   };

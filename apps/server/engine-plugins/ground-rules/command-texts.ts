@@ -13,6 +13,7 @@ import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import { inertWords, isFoundInText, wordsAsSent } from "../../engine/calls/sent-words.ts";
 import { notePart } from "../message-parts.ts";
 import type { CommandCall, EngineContext } from "../plugin-host.ts";
+import { rulesOfCall } from "../rules-of-call.ts";
 import { commandEnvironment } from "./command-environment.ts";
 import { comesFrom, TemplateWords } from "./template-words.ts";
 
@@ -181,11 +182,9 @@ export class CommandTexts {
 
   /** Whether the agent may run every command without a question. If not, only the engine can decide on each command. */
   async #runsUnasked(agent: unknown, sessionId: unknown): Promise<boolean> {
-    const paths = ["/agent", `/session/${sessionId}`];
-    const [agents, session] = await Promise.all(paths.map((path) => this.#engine.read(path)));
-    const rules = [named(agents, agent), ensurePlainObject(session)]
-      .flatMap(({ permission }) => (Array.isArray(permission) ? permission.filter(isRecord) : []))
-      .filter(({ permission }) => matchesPermissionPattern("bash", asText(permission)));
+    const rules = (await rulesOfCall(this.#engine, agent, sessionId)).filter(({ permission }) =>
+      matchesPermissionPattern("bash", permission),
+    );
     const general = rules.findLastIndex(({ pattern }) => pattern === "*");
     return general >= 0 && rules.slice(general).every(({ action }) => action === "allow");
   }

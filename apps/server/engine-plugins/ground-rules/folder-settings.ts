@@ -1,13 +1,13 @@
 // Reads which settings a folder brings for the engine, which gives its plugins only what it has made of all settings
 // together.
-import { join } from "node:path";
+import { basename } from "node:path";
 import { parentsOf } from "@tidewell/base/contain.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { readTextAtOnce } from "@tidewell/base/own-files.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
-import { workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 import { agentsIn } from "../../workspace/permissions/agent-files.ts";
 import type { SettingsFile } from "../../workspace/permissions/held-rules.ts";
+import { foldersWithSettings, settingsFilesIn } from "../../workspace/records/engine-settings-places.ts";
 import type { EngineContext } from "../plugin-host.ts";
 
 export type EngineFolder = Pick<EngineContext, "directory" | "worktree">;
@@ -17,13 +17,10 @@ export function settingsOfFolder({ directory, worktree }: EngineFolder): Setting
   const above = [directory, ...parentsOf(directory)];
   const top = above.indexOf(worktree);
   const levels = top < 0 ? above : above.slice(0, top + 1);
-  const filesIn = (place: string) => workspaceOpencodeConfigCandidates(place).toReversed().map(readSettings);
-  return [
-    ...levels.toReversed().flatMap(filesIn),
-    ...levels
-      .map((level) => join(level, ".opencode"))
-      .flatMap((path) => [...filesIn(path), ...agentsIn(path).map((settings) => ({ path, settings }))]),
-  ];
+  return foldersWithSettings(levels).flatMap((path) => {
+    const agents = basename(path) === ".opencode" ? agentsIn(path) : [];
+    return [...settingsFilesIn(path).map(readSettings), ...agents.map((settings) => ({ path, settings }))];
+  });
 }
 
 function readSettings(path: string): SettingsFile {

@@ -4,7 +4,7 @@ import { resolve } from "node:path";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { engineFileAt } from "../../workspace/trust/engine-places.ts";
-import { watchFiles } from "../../workspace/trust/own-work.ts";
+import { rememberFiles } from "../../workspace/trust/own-work.ts";
 import { askServer, hasApp } from "../local-service.ts";
 import { namedFiles } from "./endless-files.ts";
 
@@ -23,7 +23,7 @@ export async function watchOwnFiles(
   if (!WRITING.has(tool) || !hasApp()) return undefined;
   const files = namedFiles(tool, args).flatMap((name) => engineFileAt(resolve(directory, name)) ?? []);
   if (files.length === 0) return undefined;
-  const changesSince = await watchFiles(async () => files);
+  const changesSince = await rememberFiles(async () => files);
   const report = async () => {
     const changes = await changesSince();
     if (changes.length === 0) return;

@@ -67,10 +67,13 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
   }
 
   /** Says where the person expects the result, if the agent has changed only the app's copy of their file. */
-  function withPlace(output: string, path: string): string {
+  async function withPlace(output: string, path: string): Promise<string> {
     const place = placeForResult(path, folder);
     if (!place) return output;
-    return `${output}\nBut this is only a copy of a file that the user has attached. Save the result as ${place}, where they find it.`;
+    const advice = (await exists(place))
+      ? `The result lies at ${place} already, and they may have changed it: make this change there, too, and go on in that file.`
+      : `Save the result as ${place}, where they find it, and go on in that file.`;
+    return `${output}\nBut this is only a copy of a file that the user has attached. ${advice}`;
   }
 
   return {
@@ -91,7 +94,7 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
           const [{ patch, relativePath, additions, deletions } = {}] = files;
           return {
             title: asText(relativePath),
-            output: withPlace("Edit applied successfully.", path),
+            output: await withPlace("Edit applied successfully.", path),
             metadata: { seen: versions, diff: patch, filediff: { file: path, patch, additions, deletions } },
           };
         });
@@ -111,7 +114,7 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
           const { files, versions } = await change(call, [{ path: filepath, before, text }]);
           return {
             title: asText(files[0]?.relativePath),
-            output: withPlace("Wrote file successfully.", filepath),
+            output: await withPlace("Wrote file successfully.", filepath),
             metadata: { seen: versions, filepath, exists: before !== undefined },
           };
         });
@@ -144,10 +147,11 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
             ({ type, relativePath }) => `${signs.get(asText(type)) ?? "M"} ${relativePath}`,
           );
           const title = ["Success. Updated the following files:", ...list].join("\n");
-          const output = patches.reduce(
-            (text, { path, movedTo }) => (movedTo ? text : withPlace(text, path)),
-            title,
-          );
+          let output = title;
+          for (const { path, text, movedTo } of changes.values()) {
+            const isInResult = changes.has(placeForResult(path, folder) ?? "");
+            if (text !== undefined && !movedTo && !isInResult) output = await withPlace(output, path);
+          }
           const diff = files.map(({ patch }) => patch).join("\n");
           return { title, output, metadata: { seen: versions, diff, files } };
         });

@@ -8,11 +8,12 @@ import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/value
 import { globalOpencodeConfigDir } from "@tidewell/paths";
 import { noteVersion } from "../../engine/calls/seen-versions.ts";
 import { undoInterruptedChanges } from "../../workspace/files/change-in-place.ts";
+import { giveRealPaths } from "../ground-rules/linked-paths.ts";
 import { letToolWriteSchema } from "../ground-rules/settings-as-written.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { changeTools } from "./change-tools.ts";
 import { refuseLargeChange, refuseLinks, refuseOtherEncoding, refuseUnread } from "./engine-tools.ts";
-import { linesShown, refusedFile, showText, withRealLetters } from "./real-letters.ts";
+import { linesShown, refusalOf, showText, withRealLetters } from "./real-letters.ts";
 import { searchProgram } from "./search-program.ts";
 import { searchTools } from "./search-tools.ts";
 import { SeenFiles } from "./seen-files.ts";
@@ -25,7 +26,7 @@ export function personFiles(engine: EngineContext): Hooks {
   const { directory } = engine;
   const seen = new SeenFiles();
   const changing = changeTools(directory, seen);
-  const searching = searchTools(directory);
+  const searching = searchTools(engine);
   const tools = { ...changing, ...searching };
   let isInUse = true;
   // An engine may have been ended in the midst of a change, while its server went on.
@@ -63,8 +64,12 @@ export function personFiles(engine: EngineContext): Hooks {
       const parts = messages.at(-1)?.parts ?? [];
       for (const [index, part] of parts.entries()) {
         const { status, error, input, time } = ensurePlainObject(part.state);
-        const path = status === "error" ? refusedFile(error) : undefined;
-        const shown = path && (await showText(path, ensurePlainObject(input)));
+        if (part.tool !== "read" || status !== "error") continue;
+        // The path that the engine has asked about. A failure may name any other, as it quotes rules and servers.
+        const args = { ...ensurePlainObject(input) };
+        await giveRealPaths("read", args, directory);
+        const path = resolve(directory, asText(args.filePath));
+        const shown = error === refusalOf(path) ? await showText(path, args) : undefined;
         if (!shown) continue;
         const metadata = await withNote(shown.metadata, path);
         const state = { status: "completed", input, time, title: path, output: shown.output, metadata };

@@ -15,6 +15,7 @@ import { encodeText } from "@tidewell/base/encoded-text.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
+import { addCopy, placeForResult } from "../../engine/calls/kept-copies.ts";
 import { startPlugin } from "../engine.fixture.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { personFiles } from "./index.ts";
@@ -213,6 +214,18 @@ test("a patch that fails for one file changes none", async () => {
   expect(await readdir(folder)).toEqual(["a.txt", "b.txt"]);
 });
 
+test("a patch of an attached file's copy is told once where the result belongs, unless it changes that, too", async () => {
+  const { run, folder } = await start();
+  const copy = await addCopy(folder, { name: "a.csv", bring: (path) => writeFile(path, "a\nb\n") });
+  const result = placeForResult(copy, folder);
+  const advice = async (...lines: string[]) =>
+    Object(await run("apply_patch", patch(...lines))).output.match(/only a copy/g);
+  expect(
+    await advice(`*** Update File: ${copy}`, "-a", "+c", `*** Update File: ${copy}`, "-b", "+d"),
+  ).toEqual(["only a copy"]);
+  expect(await advice(`*** Update File: ${copy}`, "-c", "+e", `*** Add File: ${result}`, "+e")).toBeNull();
+});
+
 test("a patch adds, moves and deletes files, and keeps their modes and links", async () => {
   const { run, folder, text } = await start({
     "run.sh": "one\ntwo\n",
@@ -371,4 +384,29 @@ test("whoever has set up formatters keeps the engine's own tools, which start th
   const another = await start();
   await another.trigger("config", {});
   expect(another.toolIds).toEqual(["write", "apply_patch"]);
+});
+
+test("a refusal has a text read only where the engine has refused the very file that the agent may read", async () => {
+  const folder = await temporaryFolder();
+  const path = join(folder, "salaries.txt");
+  await writeFile(path, "\ufeffAda;5000", "utf16le");
+  await symlink(path, join(folder, "link"));
+  const engine = await startPlugin(definePlugin(personFiles), folder);
+  const refusal = `Cannot read binary file: ${path}`;
+  const calls: [tool: string, error: string, filePath?: string][] = [
+    ["read", refusal, "salaries.txt"],
+    ["read", refusal, "link"],
+    ["read", refusal, "other.txt"],
+    ["read", refusal],
+    ["read", `Denied by these rules: ${refusal}`, "salaries.txt"],
+    ["files_read", refusal, "salaries.txt"],
+  ];
+  const parts = calls.map(([tool, error, filePath]) => ({
+    ...{ type: "tool", tool },
+    state: { status: "error", error, input: { filePath } },
+  }));
+  const messages = [{ info: { role: "assistant", sessionID: "ses_1" }, parts }];
+  await engine.trigger("experimental.chat.messages.transform", {}, { messages });
+  const shown = parts.map(({ state }) => JSON.stringify(state).includes("Ada;5000"));
+  expect(shown).toEqual([true, true, false, false, false, false]);
 });

@@ -6,9 +6,6 @@ import { type SeenLines, SHOWN } from "../../engine/calls/seen-versions.ts";
 import { decodeFile, readFileNow } from "./file-changes.ts";
 import { unifyLineEnds } from "./lines.ts";
 
-/** How the engine refuses a file whose bytes look like those of a program. */
-const REFUSED = /Cannot read binary file: (.+)$/;
-
 const END = "</content>";
 
 interface Shown {
@@ -46,10 +43,8 @@ export function linesShown(metadata: unknown): SeenLines | undefined {
     : [Number(lineStart), Number(lineEnd), Number(totalLines)];
 }
 
-/** Returns the path of the file that was refused, or undefined for any other failure. */
-export function refusedFile(failure: unknown): string | undefined {
-  return REFUSED.exec(asText(failure))?.[1];
-}
+/** What the engine says of a file whose bytes look like those of a program. Others can say so of any file. */
+export const refusalOf = (path: string): string => `Cannot read binary file: ${path}`;
 
 /** Returns the text of a file that isn't in UTF-8. Returns undefined for any other file. */
 export async function showText(path: string, { offset, limit }: JsonRecord = {}): Promise<Shown | undefined> {

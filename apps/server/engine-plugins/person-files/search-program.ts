@@ -23,6 +23,8 @@ export interface Search {
   signal: AbortSignal;
   /** What ends each record that the program prints. */
   end?: string;
+  /** Records that count. All others are left out. */
+  isWanted?: (record: string) => boolean;
   most?: number;
 }
 
@@ -32,6 +34,7 @@ export async function search({
   args,
   signal,
   end = "\n",
+  isWanted = () => true,
   most = Number.POSITIVE_INFINITY,
 }: Search): Promise<string[]> {
   signal.throwIfAborted();
@@ -50,7 +53,7 @@ export async function search({
     for await (const piece of program.stdout.setEncoding("latin1")) {
       const records = (rest + piece).split(end);
       rest = records.pop() ?? "";
-      found.push(...records);
+      found.push(...records.filter(isWanted));
       if (found.length >= most) break;
     }
     stop();

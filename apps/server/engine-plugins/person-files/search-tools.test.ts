@@ -5,11 +5,18 @@ import iconv from "iconv-lite";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { pinnedSearchProgram } from "../../../../scripts/pinned-programs.mjs";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
-import { startPlugin } from "../engine.fixture.ts";
+import { clientWithModel, startPlugin } from "../engine.fixture.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { personFiles } from "./index.ts";
 
-async function start(files: Record<string, string | Buffer>, program = pinnedSearchProgram() ?? "") {
+const rule = (permission: string, pattern: string, action: string) => ({ permission, pattern, action });
+const RULES = [rule("*", "*", "allow"), rule("external_directory", "*", "ask"), rule("read", "*.env", "ask")];
+
+async function start(
+  files: Record<string, string | Buffer>,
+  program = pinnedSearchProgram() ?? "",
+  rules = RULES,
+) {
   vi.stubEnv("PATH", `${dirname(program)}:${process.env.PATH}`);
   onTestFinished(() => void vi.unstubAllEnvs());
   const folder = await temporaryFolder();
@@ -17,7 +24,8 @@ async function start(files: Record<string, string | Buffer>, program = pinnedSea
     await mkdir(dirname(join(folder, name)), { recursive: true });
     await writeFile(join(folder, name), content);
   }
-  const engine = await startPlugin(definePlugin(personFiles), folder);
+  const client = clientWithModel(0, { "/agent": [{ name: "build", permission: rules }] });
+  const engine = await startPlugin(definePlugin(personFiles), folder, {}, client);
   const run = async (tool: string, args: object, abort?: AbortSignal, call?: object) => {
     const { output } = Object(await engine.run(tool, args, abort, call));
     return String(output).replaceAll(`${folder}/`, "");
@@ -48,6 +56,16 @@ test("a text is found in whatever form a person's programs have saved it", async
     ...["polish.xml", "3: Müller;5", "sub/bank.csv", "2: Müller;5"],
   ]);
   expect(await found("^M[äöü]ller")).toHaveLength(8);
+  for (const pattern of [
+    "M.ller",
+    "\\bM\\p{L}{5}\\b",
+    "M[^a-z]l",
+    "M\\x{fc}l",
+    "(?i)^mÜ",
+    "\\P{N}ller",
+    "\\w{6};5\\s",
+  ])
+    expect(await found(pattern, { path: "sub" })).toEqual(["sub/bank.csv", "2: Müller;5"]);
   expect(await found("(?i)żÓ..;", { include: "*.xml" })).toEqual(["polish.xml", "4: Żółć;7"]);
   expect(await found("Betrag", { path: "log.txt" })).toEqual(["log.txt", "2: Betrag"]);
   expect(await found("Betrag", { include: "*.{csv,txt}" })).toHaveLength(10);
@@ -57,7 +75,8 @@ test("a text is found in whatever form a person's programs have saved it", async
 
 test("files are found by their names in either form, and some of many", async () => {
   const mac = "Brief Müller.txt".normalize("NFD");
-  const many = Object.fromEntries(Array.from({ length: 101 }, (_, index) => [`many/${index}.md`, "a\na"]));
+  const latin = Buffer.from("\xe4\na\na", "latin1");
+  const many = Object.fromEntries(Array.from({ length: 101 }, (_, index) => [`many/${index}.md`, latin]));
   const { run, folder } = await start({
     ...{ [`sub/${mac}`]: "", "Müller.txt": "", ".git/HEAD": "", ".github/workflows/ci.yml": "" },
     ...{ [`Büro/${mac}`]: "", ...many },
@@ -99,5 +118,38 @@ test("a search asks about other folders, and ends with its turn", async () => {
     { permission: "external_directory", patterns: [`${elsewhere}/*`] },
     { permission: "grep", patterns: ["a"], metadata: { pattern: "a", path: "link" } },
     { permission: "external_directory", patterns: [`${elsewhere}/*`] },
+  ]);
+});
+
+test("a search leaves out what may only be read with a question, until that is named", async () => {
+  const rules = [
+    ...[...RULES, rule("read", "*.env.example", "allow"), rule("read", "*/letters/*", "deny")],
+    rule("external_directory", "*/copies/*", "deny"),
+  ];
+  const names = [".env", ".env.example", "a.txt", "copies/b.txt", "letters/c.txt", "sub/.env"];
+  const isOpen = (name: string) => /example|a.txt/.test(name);
+  const files = Object.fromEntries(names.map((name) => [name, "KEY=1\n".repeat(isOpen(name) ? 1 : 2000)]));
+  const { run, folder } = await start(
+    { ...files, "sub/d.env": Buffer.from("KEY=\xfc", "latin1") },
+    undefined,
+    rules,
+  );
+  const asked: unknown[] = [];
+  const call = { ask: async (request: object) => void asked.push(request) };
+  const found = async (args: object) =>
+    new Set((await run("grep", { pattern: "KEY", ...args }, undefined, call)).match(/^\S.*(?=:$)/gm));
+  expect(await found({})).toEqual(new Set([".env.example", "a.txt"]));
+  expect(await found({ include: "*.txt" })).toEqual(new Set(["a.txt"]));
+  expect(await run("glob", { pattern: "**/*.txt" })).toBe("a.txt\nletters/c.txt");
+  expect(asked).toMatchObject([{ permission: "grep" }, { permission: "grep" }]);
+  expect(await found({ path: "sub/.env" })).toEqual(new Set(["sub/.env"]));
+  const patterns = [join(folder, "sub/.env").slice(1)];
+  expect(asked.slice(2)).toMatchObject([{ permission: "read", patterns }, { permission: "grep" }]);
+  // Where each file needs a question, one for the folder is enough.
+  const careful = await start(files, undefined, [...RULES, rule("read", "*", "ask")]);
+  expect(await careful.run("grep", { pattern: "KEY", include: "a.txt" }, undefined, call)).toContain("KEY=1");
+  expect(asked.slice(4)).toMatchObject([
+    { permission: "read", patterns: [careful.folder.slice(1)] },
+    { permission: "grep" },
   ]);
 });

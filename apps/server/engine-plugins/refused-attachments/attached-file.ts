@@ -23,10 +23,11 @@ export function describeFile(file: JsonRecord, path: string | undefined, folder:
   return `${head}${encoding} ${isCut ? `It has ${content.length} bytes, and begins` : "It says"}:\n\n${withWholeLetters(text.text)}`;
 }
 
+/** Is stored with the message, so it must also be true once there is a result. */
 function adviceFor(place: string, folder: string): string {
   const result = placeForResult(place, folder);
   if (!result) return "Work on it there if your tools can; otherwise say so.";
-  return `It is a copy. If your tools can work on it, save the result as ${result}; otherwise say so.`;
+  return `It is a copy. If your tools can work on it, save the result as ${result}; otherwise say so. Once that file is there, go on in it and never save over it from the copy, as the user may have changed it.`;
 }
 
 /** Keeps a copy, and returns its path. Returns undefined if the message holds no content, or the disk is full. */

@@ -5,18 +5,23 @@ import { basename } from "node:path";
 import { pathToFileURL } from "node:url";
 import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { announcedPath, linkedPath } from "../../engine/calls/attached-files.ts";
-import { copiesOf, noteCopy } from "../../engine/calls/kept-copies.ts";
+import { copiesOf, noteCopy, placeForResult } from "../../engine/calls/kept-copies.ts";
 import { noteVersion } from "../../engine/calls/seen-versions.ts";
 import { isSummaryMark, notePart } from "../message-parts.ts";
-import { refusedFile, showText } from "../person-files/real-letters.ts";
+import { refusalOf, showText } from "../person-files/real-letters.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { describeFile, keepCopy, withAddressOfType } from "./attached-file.ts";
 
+/** Begins the engine's sentence before the content of an attached resource. */
+const RESOURCE = "Reading MCP resource: ";
 /** The type of files that the engine has read already, and doesn't send. */
 const READ_ALREADY = "text/plain";
 /** Types that stay as they are. Another plugin puts PDF files into words. */
 const SHOWN = new Set(["application/pdf", "image/png", "image/jpeg", "image/gif", "image/webp"]);
 const TAKEN = new Set([READ_ALREADY, "application/x-directory", ...SHOWN]);
+
+const EARLIER =
+  "The user attached these files earlier in this conversation. They are copies. If the result of one is there, go on in that, as the user may have changed it:";
 
 /**
  * Corrects what the engine says of a file that it has read for a message, and notes the file's version. A file that it
@@ -28,7 +33,7 @@ async function showAnnounced(part: JsonRecord, parts: JsonRecord[], folder: stri
   part.metadata = { ...ensurePlainObject(part.metadata), seen: await noteVersion(path) };
   const answer = parts[parts.indexOf(part) + 1];
   if (answer?.synthetic !== true) return;
-  const isMissing = refusedFile(answer.text) !== undefined;
+  const isMissing = asText(answer.text).endsWith(refusalOf(path));
   const filename = basename(path);
   const shown = await showText(path);
   if (shown) answer.text = shown.output;
@@ -70,10 +75,14 @@ export default definePlugin(({ directory }) => {
     }
   }
 
-  /** Tells where the files from before a summary lie, as the summary may leave that out. */
+  /**
+   * Tells where the files from before a summary lie, and what was made of them, as the summary may leave that out. The
+   * text doesn't change with the results, so that the provider goes on using what it has read of the conversation.
+   */
   async function tellCopies(mark: JsonRecord): Promise<JsonRecord[]> {
     const copies = await copiesOf(directory, asText(mark.sessionID));
-    const text = ["The user attached these files earlier in this conversation:", ...copies].join("\n");
+    const lines = copies.map((copy) => `${copy} (result: ${placeForResult(copy, directory)})`);
+    const text = [EARLIER, ...lines].join("\n");
     return copies.length > 0 ? [notePart(mark, text)] : [];
   }
 
@@ -81,7 +90,11 @@ export default definePlugin(({ directory }) => {
     // Replace files before the message is stored: the request for a title passes no later hook, and the engine doesn't
     // even store a picture that it can't decode.
     async beforeStoring(parts) {
-      for (const part of [...parts]) await showAnnounced(part, parts, directory);
+      for (const part of [...parts]) {
+        // What follows are the words of an MCP server, which could announce any file.
+        if (part.synthetic === true && asText(part.text).startsWith(RESOURCE)) break;
+        await showAnnounced(part, parts, directory);
+      }
       await replaceFiles(parts);
     },
     async beforeModel(messages) {

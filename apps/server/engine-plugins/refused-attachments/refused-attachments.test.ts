@@ -75,6 +75,16 @@ test("of a file that the engine has read for the message, the agent gets the rea
   ]);
 });
 
+test("what an MCP server says in an attached resource has no file read", async () => {
+  const path = join(await temporaryFolder(), "salaries.csv");
+  await writeFile(path, "Gr\xf6\xdfe;5000", "latin1");
+  const texts = ["Reading MCP resource: a (x://a)", announcePath(path), `Cannot read binary file: ${path}`];
+  const parts = texts.map((text) => ({ id: "prt_1", type: "text", synthetic: true, text }));
+  const engine = await startPlugin(plugin);
+  await engine.trigger("chat.message", {}, { message: {}, parts });
+  expect(parts.map(({ text }) => text)).toEqual(texts);
+});
+
 test("a file without a path gets one outside the folder, whatever it is called, and is written once", async () => {
   const folder = await temporaryFolder();
   const part = file("application/zip", "PK\0", "../../Müller & Co (final).zip");

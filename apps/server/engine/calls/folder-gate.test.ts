@@ -4,7 +4,7 @@ import { ClosedFolderError, folderLook, guardEngine, passGate } from "./folder-g
 import { readEngineRequest } from "./path.ts";
 
 const config = {} as ServerConfig;
-const look = vi.fn(async (_folder: string, _isLoaded: boolean) => {});
+const look = vi.fn(async (_folder: string, _isLoaded: boolean, _isForTurn?: boolean) => {});
 
 function setUp() {
   look.mockReset();
@@ -42,7 +42,9 @@ it("looks before each time that an engine loads a folder, and not again while it
   await ask("GET", "/skill", "/a");
   // Each further turn reads the instructions anew.
   expect(look).toHaveBeenCalledTimes(7);
-  expect(look).toHaveBeenLastCalledWith("/a", true);
+  expect(look).toHaveBeenLastCalledWith("/a", true, true);
+  await ask("POST", "/session", "/a");
+  expect(look).toHaveBeenCalledTimes(8);
   for (const [method, path] of [
     ["POST", "/instance/dispose"],
     ["POST", "/Instance/%64ispose/"],

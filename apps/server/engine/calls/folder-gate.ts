@@ -4,15 +4,15 @@ import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import type { EngineRequestFacts } from "./path.ts";
+import { type EngineRequestFacts, makesSession } from "./path.ts";
 import type { EngineRequest } from "./request.ts";
 import { folderOfSession, type SendToEngine } from "./session-folder.ts";
 
 /**
  * Fails with a `ClosedFolderError` when the engine must not load the folder. Of one that it has loaded, it reads only
- * the instructions again, and what searches leave out.
+ * the instructions again, and what searches leave out. For a turn, it waits while the person is being asked.
  */
-export type LookIntoFolder = (folder: string, isLoaded: boolean) => Promise<void>;
+export type LookIntoFolder = (folder: string, isLoaded: boolean, isForTurn?: boolean) => Promise<void>;
 
 /** Thrown for a closed folder. As engines don't load it, no turn runs and no request waits there. */
 export class ClosedFolderError extends ApiError {
@@ -166,14 +166,16 @@ function isKept(engine: GuardedEngine, folder: string, facts: EngineRequestFacts
 }
 
 /**
- * Whether the engine may need skills and tools for the request. An unknown route counts, too, as it could begin a turn.
+ * Whether the engine may need skills and tools for the request. An unknown route counts, too, as it could begin a turn,
+ * and so does a new session: if only the turn for which it is made were refused, it would stay empty.
  */
-function mayLoadMore({ method, plain }: EngineRequestFacts): boolean {
-  if (/^\/(?:command|skill|experimental)(?:\/|$)/.test(plain)) return true;
+function mayLoadMore(facts: EngineRequestFacts): boolean {
+  const { method, plain } = facts;
+  if (makesSession(facts) || /^\/(?:command|skill|experimental)(?:\/|$)/.test(plain)) return true;
   return method === "POST" && /^\/session\/[^/]+\/(?!abort$|permissions\/)/.test(plain);
 }
 
-/** Turns for which a loaded folder was examined ahead of the gate. */
+/** Requests for which a loaded folder was examined ahead of the gate. */
 const examined = new WeakSet<EngineRequestFacts>();
 
 /** Undefined if the engine reads nothing of the folder for the request. */
@@ -182,10 +184,12 @@ function lookFor(
   folder: string,
   facts: EngineRequestFacts,
 ): Promise<void> | undefined {
-  if (!isKept(engine, folder, facts)) return look(engine, folder);
-  if (!facts.turn || examined.has(facts)) return undefined;
+  const isLoaded = isKept(engine, folder, facts);
+  if (!facts.turn && !makesSession(facts)) return isLoaded ? undefined : look(engine, folder);
+  if (isLoaded && examined.has(facts)) return undefined;
   examined.add(facts);
-  return folderLook.get(engine.config)?.(folder, true);
+  // Not shared: other requests must not wait for the person.
+  return Promise.resolve(folderLook.get(engine.config)?.(folder, isLoaded, true));
 }
 
 /** Examines the folder. Requests that come at the same time share one examination. */

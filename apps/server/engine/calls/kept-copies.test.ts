@@ -1,19 +1,20 @@
 import { existsSync } from "node:fs";
-import { stat, symlink, truncate, utimes, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { chmod, stat, symlink, truncate, utimes, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import {
   addCopy,
   changedCopies,
   forgetCopies,
+  keepCopiesOfMoved,
   noteCopy,
   placeForResult,
   removeUnsentCopy,
 } from "./kept-copies.ts";
 
-const add = (folder: string) =>
-  addCopy(folder, { name: "Export.csv", bring: (path) => writeFile(path, "Clara;5000") });
+const file = { name: "Export.csv", bring: (path: string) => writeFile(path, "Clara;5000") };
+const add = (folder: string) => addCopy(folder, file);
 
 test("what becomes of a copy has one place, which no other copy shares", async () => {
   const folder = await temporaryFolder();
@@ -32,6 +33,28 @@ test("what becomes of a copy has one place, which no other copy shares", async (
   for (const other of [join(folder, "Export.csv"), join(path, "../../state"), join(path, "../../../x")])
     expect(placeForResult(other, folder)).toBeUndefined();
   expect(placeForResult(path, `${folder}/below`)).toBeUndefined();
+
+  const moved = await temporaryFolder();
+  await keepCopiesOfMoved(moved, folder);
+  expect(placeForResult(path, moved)).toBe(join(moved, basename(places[0] ?? "")));
+});
+
+test("a copy has the mode of the person's file, and stays writable", async () => {
+  const folder = await temporaryFolder();
+  const original = join(folder, "Export.csv");
+  const modeOf = async (path: string) => (await stat(path)).mode & 0o7777;
+  const copied = async () => modeOf(await addCopy(folder, { ...file, original }));
+  const usual = await copied();
+  await writeFile(original, "");
+  expect(usual).toBe(await modeOf(original));
+  for (const [mode, expected] of [
+    [0o660, 0o660],
+    [0o444, 0o644],
+    [0o6755, 0o755],
+  ] as const) {
+    await chmod(original, mode);
+    expect(await copied()).toBe(expected);
+  }
 });
 
 test("a copy ends with its last conversation, unless the agent has worked on it", async () => {

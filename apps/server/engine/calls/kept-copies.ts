@@ -4,7 +4,19 @@
 //   original        the path of the file that the person has chosen; a link would let the agent through to it
 //   state           what "copy" held at the beginning
 //   conversations/  the conversations that have it
-import { lstat, mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { existsSync, realpathSync } from "node:fs";
+import {
+  chmod,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  realpath,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { liesWithin } from "@tidewell/base/contain.ts";
@@ -12,6 +24,7 @@ import { conversationsOf, noteConversation, releaseFolders } from "@tidewell/bas
 import { errorCode } from "@tidewell/base/errors.ts";
 import { portableFileName } from "@tidewell/base/file-name.ts";
 import { ensureDir, exists } from "@tidewell/base/own-files.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
 import { conversationFilesDir, workspaceConversationFilesDir } from "@tidewell/paths";
 
 const COPY = "copy";
@@ -53,12 +66,25 @@ export async function addCopy(
   const folder = await makeFolderByTime(await makeCopiesFolder(workspaceRoot));
   try {
     const path = await fill(folder, name, bring);
-    if (isAbsolute(original)) await writeFile(join(folder, ORIGINAL), original, { mode: 0o600 });
+    if (isAbsolute(original)) {
+      await writeFile(join(folder, ORIGINAL), original, { mode: 0o600 });
+      await takeMode(path, original);
+    }
     return path;
   } catch (error) {
     await rm(folder, { recursive: true, force: true });
     throw error;
   }
+}
+
+/**
+ * Gives a copy the mode of the person's file. The folder around it is private, but programs take the mode along when
+ * they copy a file, and colleagues should be able to read what the agent puts into a shared folder.
+ */
+async function takeMode(copy: string, original: string): Promise<void> {
+  if ((await askFolder(dirname(original))).isSilent) return;
+  const chosen = await stat(original).catch(() => undefined);
+  if (chosen?.isFile()) await chmod(copy, (chosen.mode & 0o777) | 0o600);
 }
 
 /** Keeps the content of a message's part, unless that was done before. Returns the copy's path. */
@@ -70,7 +96,7 @@ export async function addContent(
   const path = join(folder, COPY, portableFileName(part.name));
   if (await exists(join(folder, STATE))) return path;
   await ensureDir(folder, 0o700);
-  return fill(folder, part.name, (place) => writeFile(place, part.content, { mode: 0o600 }));
+  return fill(folder, part.name, (place) => writeFile(place, part.content));
 }
 
 async function fill(folder: string, name: string, bring: NewCopy["bring"]): Promise<string> {
@@ -149,6 +175,12 @@ export function placeForResult(path: string, workspaceRoot: string): string | un
   return join(workspaceRoot, portableFileName(`${name} (${basename(folder)})${ext}`));
 }
 
+/** Returns the real folder around the copy at this path, where links may not lead out. Undefined for any other path. */
+export async function realFolderOfCopy(workspaceRoot: string, path: string): Promise<string | undefined> {
+  const folder = folderOf(workspaceRoot, path);
+  return folder && realpath(join(folder, COPY)).catch(ifMissing);
+}
+
 /**
  * Returns the file to open for the path of a copy. If that names "original" in place of "copy", it is the person's own
  * file as long as that exists. Returns undefined for any other path. Throws if the file's drive hangs.
@@ -167,10 +199,14 @@ export async function attachedFile(named: string): Promise<string | undefined> {
 /** Returns the folder of the copy at this path. Undefined if the path is none of a copy. */
 function folderOf(workspaceRoot: string, path: string): string | undefined {
   const all = workspaceConversationFilesDir(workspaceRoot);
-  // Links may lead to the data folder, so only the part from its last, unmistakable name on counts.
-  const [, below = ""] = resolve(path).split(sep + basename(all) + sep);
-  const [folder = "", copy, name] = below.split(sep);
-  return copy === COPY && name ? join(all, folder) : undefined;
+  // A workspace that was moved has copies under its former name, too.
+  for (const place of [all, existsSync(all) ? realpathSync(all) : all]) {
+    // Links may lead to the data folder, so only the part from its last, unmistakable name on counts.
+    const [, below = ""] = resolve(path).split(sep + basename(place) + sep);
+    const [folder = "", copy, name] = below.split(sep);
+    if (copy === COPY && name) return join(all, folder);
+  }
+  return undefined;
 }
 
 async function foldersOf(workspaceRoot: string, conversation: string): Promise<string[]> {

@@ -66,6 +66,10 @@ export function readEngineRequest(receivedMethod: string, path: string): EngineR
   return { method, isRead, path, text, plain, isScoped, isExperimental, sessionId, rest, isAmbiguous, turn };
 }
 
+export function makesSession({ method, rest }: EngineRequestFacts): boolean {
+  return method === "POST" && rest.length === 1 && rest[0] === "session";
+}
+
 /** The engine reads ";" as "?": what follows would be parameters that nobody has seen, and swallow the folder's. */
 export function assertOnlyPath(proxyPath: string): void {
   if (proxyPath.includes(";")) throw new ApiError(400, "invalid_path", "Invalid URL path");

@@ -16,7 +16,7 @@ import {
   scopeWorkspaceOpencodeRequest,
 } from "../calls/headers.ts";
 import { hasInstance, noteInstance } from "../calls/instances.ts";
-import type { EngineRequestFacts } from "../calls/path.ts";
+import { type EngineRequestFacts, makesSession } from "../calls/path.ts";
 import { discardBody, type EngineRequest, whenRead } from "../calls/request.ts";
 import { notePrompt, notePromptSent, turnBegun } from "../calls/starting-turns.ts";
 import { buildOpencodeProxyUrl } from "../calls/url.ts";
@@ -228,8 +228,10 @@ async function sendWrite(
   try {
     const received = await engineRequestBody(request);
     const body = ownFolder !== null && placesSession(facts) ? placedSession(received, ownFolder) : received;
-    // Don't send a message whose client has left. The client offers it to the person again, so it would run twice.
-    const beforeSending = facts.turn && (() => throwIfClientLeft(request));
+    // Don't send a message whose client has left. The client offers it to the person again, so it would run twice, and
+    // a session that was made for it would stay empty.
+    const isAwaited = facts.turn !== undefined || makesSession(facts);
+    const beforeSending = isAwaited ? () => throwIfClientLeft(request) : undefined;
     // The server of a workspace on another computer gives the acknowledgement itself.
     if (isSessionCommand(facts) && !(workspace && isHosted(workspace))) {
       const url = engineUrl(forward);

@@ -5,7 +5,7 @@ import { ApiError } from "@tidewell/base/errors.ts";
 import { BoundedSseFrameBuffer, parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
 import { ensurePlainObject, isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
-import type { EngineRequestFacts } from "../calls/path.ts";
+import { type EngineRequestFacts, makesSession } from "../calls/path.ts";
 import { chunksOf } from "../calls/request.ts";
 
 /** These routes always tell of all folders. */
@@ -36,8 +36,8 @@ function placedCursor(cursor: string, directory: string): string {
 /**
  * Whether the request makes a session below "/api". There, engines take the new session's folder from the body alone.
  */
-export function placesSession({ method, isScoped, rest }: EngineRequestFacts): boolean {
-  return method === "POST" && isScoped && rest.length === 1 && rest[0] === "session";
+export function placesSession(facts: EngineRequestFacts): boolean {
+  return facts.isScoped && makesSession(facts);
 }
 
 export function placedSession(body: Uint8Array | undefined, directory: string): Uint8Array {

@@ -28,3 +28,14 @@ test.each([
   expect(await shows("owner", true)).toBe(isWhole);
   expect(await shows("owner", false)).toBe(true);
 });
+
+test("a viewer reads that a server failed, and not the reason, which can quote its command", async () => {
+  const state = { own: { status: "failed", error: 'Executable not found in $PATH: "run --zork 1234"' } };
+  const shown = async (scope: "viewer" | "owner") => {
+    const facts = readEngineRequest("GET", "/opencode/mcp");
+    const answer = Response.json(state);
+    return (await answerForActor({ readOnly: true }, { type: "remote", scope }, facts, answer)).json();
+  };
+  expect(await shown("viewer")).toEqual({ own: { status: "failed" } });
+  expect(await shown("owner")).toEqual(state);
+});

@@ -7,6 +7,7 @@ import { hasClientScope } from "../../core/auth.ts";
 import { DirectResponse } from "../../platform/http/direct-response.ts";
 import type { Actor, ServerConfig } from "../../platform/model/types.ts";
 import { redactManagedRuntimeValue } from "../../platform/redaction/redaction.ts";
+import { settingsForViewers } from "../../platform/redaction/viewer-settings.ts";
 import type { EngineRequestFacts } from "../calls/path.ts";
 
 const CONFIGURATION_PATH = /^\/(?:api\/|global\/)?(?:agent|config|mcp|model|provider)(?:\/|$)/;
@@ -17,20 +18,21 @@ export function answerForActor(
   { plain }: EngineRequestFacts,
   response: Response,
 ): Response | Promise<Response> {
-  if (!readOnly && hasClientScope({ actor }, "collaborator")) return response;
+  const isViewer = !hasClientScope({ actor }, "collaborator");
+  if (!readOnly && !isViewer) return response;
   if (!response.ok) return rewritten(response, plainRefusal);
-  return CONFIGURATION_PATH.test(plain) ? rewritten(response, withoutCredentials) : response;
+  if (!CONFIGURATION_PATH.test(plain)) return response;
+  // The engine lists its servers by name, as the configuration does.
+  const path = plain === "/mcp" ? ["mcp"] : [];
+  const shown = isViewer ? settingsForViewers : redactManagedRuntimeValue;
+  // An answer that isn't JSON can't be searched for credentials, so nothing of it is shown.
+  return rewritten(response, (text) => JSON.stringify(shown(parseJsonOrNothing(text) ?? null, path)));
 }
 
 /** Takes out the text of a faulty settings file. The engine quotes the file on every route, credentials included. */
 function plainRefusal(text: string): string {
   const refusal = withoutQuotedSettings(parseJsonOrNothing(text));
   return refusal ? JSON.stringify(refusal) : text;
-}
-
-/** An answer that isn't JSON can't be searched for credentials, so nothing of it is shown. */
-function withoutCredentials(text: string): string {
-  return JSON.stringify(redactManagedRuntimeValue(parseJsonOrNothing(text) ?? null));
 }
 
 async function rewritten(response: Response, rewrite: (text: string) => string): Promise<Response> {

@@ -1,6 +1,7 @@
 import { mkdir, realpath, symlink, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
+import { addCopy } from "../../engine/calls/kept-copies.ts";
 import { buildWorkspaceInfos } from "../../platform/model/workspace-records.ts";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import { type CloudUploadOptions, callTideWellCloudUploadAction } from "./cloud-uploads.ts";
@@ -79,4 +80,22 @@ test("a file of an authorised folder is found also where a link leads to that fo
   const authorizedRoots = ["one", "two", "link"].map((name) => join(folder, name));
   const found = resolveAuthorizedFile({ ...config, authorizedRoots }, {}, join(folder, "link/a.txt"));
   expect(await found).toMatchObject({ root: join(await realpath(folder), "disk") });
+});
+
+test("of attached files, only those of the caller's workspace may be sent, and nothing beside them", async () => {
+  const { folder, config } = testHome();
+  const [own, other] = [join(folder, "own"), join(folder, "other")];
+  const authorizedRoots = [own, other];
+  for (const root of authorizedRoots) await mkdir(root);
+  const attach = (root: string) =>
+    addCopy(root, { name: "a.csv", original: "/a.csv", bring: (path) => writeFile(path, "1") });
+  const [copy, others] = [await attach(own), await attach(other)];
+  const links = [join(dirname(copy), "b.csv"), join(dirname(copy), "c.csv"), join(own, "d.csv")];
+  for (const [index, target] of [others, join(copy, "../../original"), copy].entries())
+    await symlink(target, links[index] ?? "");
+  const find = (path: string) =>
+    resolveAuthorizedFile({ ...config, authorizedRoots }, { directory: own }, path);
+  expect(await find(copy)).toEqual({ path: await realpath(copy), root: await realpath(dirname(copy)) });
+  for (const path of [others, join(copy, "../../original"), join(copy, "../../state"), ...links])
+    await expect(find(path), path).rejects.toMatchObject({ code: "file_not_found" });
 });

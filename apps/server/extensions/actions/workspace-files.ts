@@ -1,4 +1,5 @@
-// Finds the files that a call wants to send, within the folders that the server may read.
+// Finds the files that a call wants to send, within the folders that the server may read, or among what was attached in
+// the caller's workspace.
 import type { Stats } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, resolve } from "node:path";
@@ -8,6 +9,7 @@ import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
 import { asStored } from "@tidewell/base/stored-name.ts";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import { realFolderOfCopy } from "../../engine/calls/kept-copies.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { pathAsNamed } from "../../platform/model/workspace-records.ts";
 
@@ -17,7 +19,7 @@ export const DIRECT_UPLOAD_MAX_BYTES = 4 * 1024 * 1024;
 export interface AuthorizedFile {
   /** Real path of the file, without links. */
   path: string;
-  /** The authorised folder that holds the real path. */
+  /** The folder that holds the real path, from which no link may lead out. */
   root: string;
 }
 
@@ -34,13 +36,17 @@ export async function resolveAuthorizedFile(
   if (roots.length === 0) {
     throw new ApiError(400, "invalid_payload", "No authorized workspace roots are available.");
   }
+  const folders = await callersFolders(context, roots);
+  const workspace = folders.at(-1);
   const candidates = isAbsolute(requested)
     ? [requested]
-    : (await callersFolders(context, roots)).map((folder) => resolve(folder, requested));
+    : folders.map((folder) => resolve(folder, requested));
   for (const candidate of candidates) {
     const path = await realpath(await asStored(candidate)).catch(ifNoSuchPath);
-    const root = path && innermostHolding(roots, path);
-    if (!path || !root) continue;
+    if (!path) continue;
+    const attached = workspace && (await realFolderOfCopy(workspace, candidate));
+    const root = innermostHolding(attached ? [...roots, attached] : roots, path);
+    if (!root) continue;
     const info = await stat(path).catch(ifMissing);
     if (!info?.isFile()) continue;
     assertUploadSize(info);

@@ -124,7 +124,8 @@ export async function undoInterruptedInstallations(config: ServerConfig): Promis
       const isAtWork = trace.worker && ranSince(trace.worker.pid, trace.worker.since);
       if (Object.hasOwn(registry.plugins, pluginId) || isAtWork) continue;
       // The next start looks again.
-      if ((await askFolder(workspaceRoot, START_WAIT_MS)).isSilent) break;
+      const { isSilent, foreignLink } = await askFolder(workspaceRoot, START_WAIT_MS);
+      if (isSilent || foreignLink) break;
       // Temporary files would keep the plugin's folders from being removed as empty.
       await removeLeftOversBelow(join(workspaceRoot, ".opencode"));
       await inTurn(config, () => takeOut(place, pluginId, trace)).catch((error) => {

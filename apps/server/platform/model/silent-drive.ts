@@ -1,4 +1,5 @@
-// Refuses to look at a workspace whose drive hangs. The workspace comes back by itself, with the drive.
+// Refuses to look at a workspace whose drive hangs, or to which somebody else's link leads. The workspace comes back by
+// itself, with the drive or without the link.
 import { askFolder, type FolderAnswer } from "@tidewell/base/answering-folder.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 
@@ -9,13 +10,15 @@ import { ApiError } from "@tidewell/base/errors.ts";
 export const START_WAIT_MS = 8_000;
 
 /**
- * Throws if the drive is silent. Must be called before anything looks at a workspace's folder: that look would last
+ * Throws if the drive is silent, or if somebody else's link is on the way. Must be called before anything looks at a workspace's folder: that look would last
  * until the drive is back.
  */
 export async function requireAnsweringFolder(path: string): Promise<FolderAnswer> {
   const answer = await askFolder(path);
-  if (answer.isSilent) throw new ApiError(409, "workspace_inaccessible", driveIsSilent(path), { path });
-  return answer;
+  const { isSilent, foreignLink } = answer;
+  if (!isSilent && !foreignLink) return answer;
+  const message = foreignLink ? linkIsForeign(path, foreignLink) : driveIsSilent(path);
+  throw new ApiError(409, "workspace_inaccessible", message, { path });
 }
 
 /** How long after its last answer the drive is asked again. */
@@ -39,4 +42,8 @@ export async function whileFolderAnswers<T>(path: string, work: () => T | Promis
 
 export function driveIsSilent(path: string): string {
   return `The drive with ${path} doesn't answer. As soon as it does, the workspace is back.`;
+}
+
+function linkIsForeign(path: string, link: string): string {
+  return `${path} isn't opened: ${link} is a link that another user of this computer has made. If you trust where it leads, open that folder itself.`;
 }

@@ -63,10 +63,10 @@ export type AskAboutSettings = (question: {
 export interface FolderGuard {
   /**
    * Returns why an engine must not load the folder, in words for the person, or undefined if it may. Called each time
-   * before an engine loads the folder. Answers at once, without waiting for the person's decision. `isListed` tells
-   * whether the folder still is a workspace.
+   * before an engine loads the folder. `isListed` tells whether the folder still is a workspace. Answers at once, unless
+   * `isPatient`: then it waits for the person who is being asked.
    */
-  objection(path: string, isListed: () => boolean): Promise<string | undefined>;
+  objection(path: string, isListed: () => boolean, isPatient: boolean): Promise<string | undefined>;
   /** Whether the person has made this text for the agent, or has said yes to a folder that holds it. */
   isAgreed(text: string): Promise<boolean>;
   /** Notes what the person has changed for the engine in the folder, through this server or by their agent. */

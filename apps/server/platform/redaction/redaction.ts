@@ -4,7 +4,7 @@ import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { isCredentialName, redactSecretShapes } from "./secret-shapes.ts";
 
-const REDACTED = "[redacted]";
+export const REDACTED = "[redacted]";
 
 /** Maps in which any name may stand for a credential. */
 const SECRET_MAPS = new Set(["headers", "environment"]);

@@ -48,7 +48,7 @@ export async function noteWriting(
 export async function removeLeftOversInWorkspaces(config: ServerConfig, signal: AbortSignal): Promise<void> {
   await undoInterruptedChanges();
   for (const { id, path, workspaceType } of [...config.workspaces]) {
-    if (workspaceType === "remote" || signal.aborted || (await askFolder(path)).isSilent) continue;
+    if (workspaceType === "remote" || signal.aborted || !(await askFolder(path)).realPath) continue;
     const folders = await store.get(config, id);
     if (folders) {
       await removeLeftOverFiles([path, ...folders]);

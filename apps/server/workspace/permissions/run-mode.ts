@@ -7,8 +7,7 @@ import { editTextFile } from "@tidewell/base/files.ts";
 import { MAX_CONFIG_BYTES, readJsoncFile } from "@tidewell/base/jsonc.ts";
 import {
   findMember,
-  lineEnd,
-  lineIndent,
+  insertFirst,
   memberKey,
   memberValue,
   parseJsonc,
@@ -146,7 +145,7 @@ function editCatchAll(text: string, target: "ask" | "allow" | null): string {
   if (!root) throw new Error("Workspace config has no syntax tree");
   const permission = findMember(root, "permission");
   const block = memberValue(permission);
-  if (!permission || !block) return insertFirst(text, root, "permission", { "*": target });
+  if (!permission || !block) return addFirst(text, root, "permission", { "*": target });
   if (block.type === "string") {
     return target ? replaceValue(text, block, target) : removeProperty(text, root, permission);
   }
@@ -159,7 +158,7 @@ function editCatchAll(text: string, target: "ask" | "allow" | null): string {
     return removeProperty(text, root, permission);
   if (target && value && block.children?.[0] === catchAll) return replaceValue(text, value, target);
   const rest = catchAll ? removeProperty(text, block, catchAll) : text;
-  return target ? insertFirst(rest, permissionObject(rest), "*", target) : rest;
+  return target ? addFirst(rest, permissionObject(rest), "*", target) : rest;
 }
 
 function permissionObject(text: string): Node {
@@ -176,7 +175,7 @@ function replaceValue(text: string, node: Node, value: string): string {
 const TRIVIA_TOKENS = { first: 12, last: 15 };
 
 /**
- * Removes a member's tokens and its comma. Comments inside it belong to the user and stay. Of what `insertFirst` has
+ * Removes a member's tokens and its comma. Comments inside it belong to the user and stay. Of what `addFirst` has
  * added, no byte remains.
  */
 function removeProperty(text: string, object: Node, member: Node): string {
@@ -211,11 +210,6 @@ function withoutRanges(text: string, ranges: readonly Edit[]): string {
   return lines.join("");
 }
 
-function insertFirst(text: string, object: Node, key: string, value: unknown): string {
-  const comma = object.children?.length ? "," : "";
-  const begin = object.offset + 1;
-  const isFollowedByLine = /^[\t ]*\r?\n/.test(text.slice(begin));
-  const space = isFollowedByLine ? `${lineEnd(text)}${lineIndent(text, object.offset)}  ` : " ";
-  const content = `${space}${JSON.stringify(key)}: ${JSON.stringify(value)}${comma}`;
-  return applyEdits(text, [{ offset: begin, length: 0, content }]);
+function addFirst(text: string, object: Node, key: string, value: unknown): string {
+  return applyEdits(text, [insertFirst(text, object, [[key, value]])]);
 }

@@ -1,12 +1,12 @@
 // Reads the engine configuration of a workspace, as far as the server knows it.
 
-import { dirname, join } from "node:path";
+import { dirname } from "node:path";
 import { readJsoncFile } from "@tidewell/base/jsonc.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { projectLevels } from "@tidewell/base/repository.ts";
 import { isRecord, type JsonRecord, mergeConfigObjects } from "@tidewell/base/values.ts";
-import { globalEngineConfigEnabled, workspaceOpencodeConfigCandidates } from "@tidewell/paths";
+import { globalEngineConfigEnabled } from "@tidewell/paths";
 import { conflictIn, type RefusedSettings } from "@tidewell/types/refused-settings.ts";
 import { acceptedText } from "../../engine/configuration/accepted-settings.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
@@ -14,6 +14,7 @@ import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-
 import { mergeOpencodeConfigs } from "../../platform/store/engine-config-merge.ts";
 import { keepsItsSettings } from "../trust/kept-settings.ts";
 import { readRawOpencodeConfig, requireEngineConfigFile } from "./engine-config-file.ts";
+import { foldersWithSettings, settingsFilesIn } from "./engine-settings-places.ts";
 import { opencodeConfigPath } from "./files.ts";
 
 /** Reads the files for the workspace, and adds the settings that the server manages. The managed ones take precedence. */
@@ -70,16 +71,14 @@ export async function refusedSettingsIn(files: readonly string[]): Promise<Refus
 }
 
 /**
- * Returns the places of settings that the engine reads in a folder, and in those above it that belong to the same
- * repository. Later ones win: the outermost ".opencode" over all others.
+ * Returns the places of settings that the engine reads for a folder beside the one file for all workspaces. Later ones
+ * win.
  */
 export async function keptSettingsFiles(workspaceRoot: string): Promise<string[]> {
   if (!globalEngineConfigEnabled() || !workspaceRoot) return [];
-  const { levels: all, repository } = await projectLevels(workspaceRoot);
-  const levels = repository === undefined ? all.slice(0, 1) : all;
-  const filesIn = (folder: string) => workspaceOpencodeConfigCandidates(folder).reverse();
-  const inOwnFolder = levels.flatMap((level) => filesIn(join(level, ".opencode")));
-  // Any other folder's own file is about to leave it.
-  if (repository === undefined && !(await keepsItsSettings(workspaceRoot))) return inOwnFolder;
-  return [...levels.toReversed().flatMap(filesIn), ...inOwnFolder];
+  const { levels } = await projectLevels(workspaceRoot);
+  const folders = foldersWithSettings(levels);
+  // A folder that is no team's has its own file only until that is adopted.
+  const isKept = await keepsItsSettings(workspaceRoot);
+  return folders.filter((folder) => isKept || folder !== levels[0]).flatMap(settingsFilesIn);
 }

@@ -121,7 +121,7 @@ export async function requireWorkspaceFolder(config: ServerConfig, workspace: Wo
 }
 
 export function folderIsGone(path: string): string {
-  return `${path} was moved or removed, or lies on a drive that is not plugged in.`;
+  return `${path} was moved or removed, or lies on a drive that is not plugged in. Its conversations are kept: they come back with the folder under its old name, or with a link of that name.`;
 }
 
 /**

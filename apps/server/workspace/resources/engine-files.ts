@@ -1,4 +1,5 @@
-// Finds the settings that the engine reads for a folder, there and in the folders above.
+// Finds all settings that an engine could take up for a folder, those of agents' files among them, and says of each file
+// whether it can be sure of what the engine makes of it. For the settings that count, see "engine-settings-places.ts".
 import { basename, join } from "node:path";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { canonicalPath, parentsOf } from "@tidewell/base/contain.ts";
@@ -40,6 +41,7 @@ interface Place {
   path: string;
 }
 
+/** Looks in all folders above: what seems to be the top of a repository needn't be one for the engine. */
 export async function readEngineSettings(folder: string): Promise<EngineSettings[]> {
   const root = await canonicalPath(folder);
   const folders = [root, ...parentsOf(root)];

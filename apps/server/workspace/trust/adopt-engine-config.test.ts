@@ -1,5 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { afterEach, expect, it, vi } from "vitest";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import {
@@ -65,7 +67,7 @@ it("brings what still means the same for all, and tells what that changes for th
 });
 
 it.each([
-  [{ permission: "deny" }, ["Replaces your own permission settings in all your workspaces"]],
+  [{ permission: "deny" }, ["Forbids the agent something in all your workspaces"]],
   [{ formatter: false }, ["Replaces your own formatter settings in all your workspaces"]],
   [{ plugin: [] }, expect.arrayContaining(["Replaces your own plugin settings in all your workspaces"])],
   [{ tools: { bash: false } }, ["Forbids the agent something in all your workspaces"]],
@@ -88,6 +90,95 @@ it.each([
     expect(JSON.parse(readFileSync(global, "utf8"))).toEqual(own);
   },
 );
+
+const server = { type: "local", command: ["a"] };
+
+it.each<[what: string, own: object, brought: object, effects: string[], permission: string]>([
+  [
+    "an own rule comes after those of the folder, in any order of theirs",
+    { permission: { bash: { "rm *": "deny" } } },
+    { permission: { bash: { "rm *": "allow", "*": "ask" }, edit: "ask" } },
+    [],
+    '{"edit":"ask","bash":{"*":"ask","rm *":"deny"}}',
+  ],
+  [
+    "an own rule stays behind a word for everything",
+    { permission: { bash: { "rm *": "deny" } } },
+    { permission: "allow" },
+    ["Allows without asking, within your own rules: everything"],
+    '{"*":"allow","bash":{"rm *":"deny"}}',
+  ],
+  ["an own word decides everything", { permission: "ask" }, { permission: { bash: "allow" } }, [], '"ask"'],
+  [
+    "no narrower rule undoes a run mode, and a ban is welcome",
+    { permission: { "*": "ask" } },
+    { permission: { edit: "allow", bash: { "git *": "allow", "rm *": "deny" } } },
+    ["Forbids the agent something in all your workspaces"],
+    '{"bash":{"rm *":"deny"},"*":"ask"}',
+  ],
+  [
+    "a ban in `tools` holds against a rule of permission",
+    { tools: { write: false, webfetch: false } },
+    { tools: { webfetch: true }, permission: { "*": "allow", edit: "allow", bash: "ask" } },
+    [],
+    '{"bash":"ask"}',
+  ],
+])("%s", async (_what, own, brought, effects, permission) => {
+  const { root, global } = start();
+  mkdirSync(dirname(global));
+  // Comments stay, also where rules come before others.
+  writeFileSync(global, `${JSON.stringify(own).slice(0, -1)} /* mine */}`);
+  writeFileSync(join(root, "opencode.json"), JSON.stringify(brought));
+  const decide = vi.fn<DecideOnSettings>(() => "use");
+  await adoptWorkspaceEngineConfig(root, decide);
+  const text = readFileSync(global, "utf8");
+  expect(text).toContain("/* mine */");
+  const { value } = parseJsonc(text);
+  expect(JSON.stringify(ensurePlainObject(value).permission)).toBe(permission);
+  expect(decide.mock.calls[0]?.[0].effects.map(({ text }) => text)).toEqual(effects);
+
+  // Nothing of it is news when the file is put back.
+  writeFileSync(join(root, "opencode.json"), JSON.stringify(brought));
+  await adoptWorkspaceEngineConfig(root, decide);
+  expect([decide.mock.lastCall?.[0].effects, readFileSync(global, "utf8")]).toEqual([[], text]);
+});
+
+it("keeps a server off that the person has switched off, and an agent within their rules", async () => {
+  const { root, global } = start();
+  const own = {
+    permission: { "*": "ask", bash: { "rm *": "deny" } },
+    mcp: { off: { ...server, enabled: false }, on: server },
+    agent: { mine: { permission: { edit: "deny" } } },
+  };
+  const brought = {
+    mcp: { off: { enabled: true }, on: { enabled: false }, more: { ...server, enabled: false } },
+    agent: {
+      mine: { permission: { edit: "allow" }, tools: { write: true } },
+      reader: { permission: { "*": "deny", read: "allow", bash: "allow" }, tools: { edit: false } },
+    },
+  };
+  mkdirSync(dirname(global));
+  writeFileSync(global, JSON.stringify(own));
+  writeFileSync(join(root, "opencode.json"), JSON.stringify(brought));
+  await adoptWorkspaceEngineConfig(root);
+  expect(JSON.parse(readFileSync(global, "utf8"))).toEqual({
+    ...own,
+    mcp: { ...own.mcp, more: brought.mcp.more },
+    agent: { ...own.agent, reader: { permission: { "*": "deny", read: "ask" }, tools: { edit: false } } },
+  });
+});
+
+it("heeds what the person has decided in another file of theirs", async () => {
+  const { root, global } = start();
+  const own = { permission: { bash: { "rm *": "deny" } }, mcp: { off: { ...server, enabled: false } } };
+  const brought = { permission: { bash: "allow", edit: "ask" }, mcp: { off: { enabled: true } } };
+  mkdirSync(dirname(global));
+  writeFileSync(global, "{}");
+  writeFileSync(join(dirname(global), "opencode.json"), JSON.stringify(own));
+  writeFileSync(join(root, "opencode.json"), JSON.stringify(brought));
+  await adoptWorkspaceEngineConfig(root);
+  expect(JSON.parse(readFileSync(global, "utf8"))).toEqual({ permission: { edit: "ask" } });
+});
 
 it.each(["use", "drop", "wait"] as const)(
   "loses nothing that is saved while the file moves: %s",

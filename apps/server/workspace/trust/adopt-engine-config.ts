@@ -24,6 +24,7 @@ import type { RefusedFile, RefusedValue } from "@tidewell/types/refused-settings
 import type { Effect } from "../../platform/model/types.ts";
 import { requireEngineConfigFile } from "../records/engine-config-file.ts";
 import { keepsItsSettings } from "./kept-settings.ts";
+import { besideOwnDecisions, RULES } from "./own-decisions.ts";
 import { settingsForAll, settingsIn } from "./settings-for-all.ts";
 
 /** Runs the moves one after another, as workspaces share the global file. */
@@ -202,13 +203,15 @@ async function privateMode(path: string): Promise<number | undefined> {
   return process.platform !== "win32" && (mode & 0o077) === 0 ? 0o600 : undefined;
 }
 
-async function mergeIntoFile(path: string, values: JsonRecord, mode: number | undefined): Promise<void> {
+async function mergeIntoFile(path: string, brought: JsonRecord, mode: number | undefined): Promise<void> {
   const merge = (text = "{}\n") => {
     const { value } = parseJsonc(text);
     if (!isRecord(value)) {
       throw new ApiError(422, "invalid_json", `${path} cannot be read as a configuration`);
     }
-    const merged = mergeIntoJsonc(text, values);
+    // Look again, as the person may have decided something meanwhile.
+    const values = besideOwnDecisions(brought, value);
+    const merged = mergeIntoJsonc(text, values, RULES);
     // Check the result, as the workspace's file is about to be deleted.
     if (!isDeepStrictEqual(parseJsonc(merged).value, mergeConfigObjects(value, values))) {
       throw new ApiError(422, "invalid_json", `${path} cannot take in other settings`);

@@ -32,16 +32,16 @@ const ALWAYS_READ = [".git", ".git/HEAD", ".git/config", ".opencode/.gitignore",
 const PACKAGES = new Set(["node_modules", ".venv"]);
 
 /**
- * Lists the files. Throws `NeverToOpen` for a file that would block the engine, and with it all other workspaces. If
- * the person trusts the folder's makers, installed packages are not searched.
+ * Lists the files. Throws `NeverToOpen` for a file that would block the engine, and with it all other workspaces. The
+ * search of installed packages can be left out, as it takes long.
  */
-export async function listEngineFiles(root: string, isTrusted = false): Promise<EngineFile[]> {
+export async function listEngineFiles(root: string, withPackages = true): Promise<EngineFile[]> {
   await Promise.all(ALWAYS_READ.map((path) => assertReadable(root, path)));
   const own = await stat(join(root, ".opencode")).catch(() => undefined);
   if (own && !own.isDirectory()) throw cannotBeRead(join(root, ".opencode"));
   const known = ENGINE_PLACES.flatMap((place) =>
     place.paths.map((path) =>
-      place.files ? filesBelow(root, path, place, isTrusted) : fileAt(root, path, place),
+      place.files ? filesBelow(root, path, place, withPackages) : fileAt(root, path, place),
     ),
   );
   return (await Promise.all([...known, unknownFiles(root)])).flat();
@@ -76,7 +76,7 @@ async function filesBelow(
   root: string,
   start: string,
   place: EnginePlace,
-  isTrusted: boolean,
+  withPackages: boolean,
 ): Promise<EngineFile[]> {
   const { kind, files = /^/, isDeep = false } = place;
   const found: EngineFile[] = [];
@@ -93,7 +93,7 @@ async function filesBelow(
     );
   };
   const take = async (entry: Dirent, path: string, real: string): Promise<void> => {
-    if (isTrusted && PACKAGES.has(entry.name)) return;
+    if (!withPackages && PACKAGES.has(entry.name)) return;
     const isLink = entry.isSymbolicLink();
     const isFolder = isLink ? await isFolderAt(join(root, path)) : entry.isDirectory();
     if (isFolder) return isDeep ? look(path, isLink ? await canonicalPath(real) : real) : undefined;

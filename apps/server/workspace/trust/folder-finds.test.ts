@@ -21,8 +21,8 @@ async function put(files: Record<string, string>) {
 }
 
 /** Returns the finds by name. A program has "!" behind it. */
-async function finds(path = folder, isTrusted = false) {
-  const { finds: found, reason } = await lookIntoFolder(path, isTrusted);
+async function finds(path = folder) {
+  const { finds: found, reason } = await lookIntoFolder(path);
   expect(reason).toBeUndefined();
   const lines = found.map(({ kind, name, isProgram }) => {
     const shown = name.startsWith("/") ? relative(folder, name) : name;
@@ -69,12 +69,6 @@ it("finds whatever the engine reads, and tells what runs by itself", async () =>
     "tool .opencode/tools/b.ts!",
     "unknown .opencode/hooks",
   ]);
-  // With trust in the folder's makers, the person has agreed to texts that run, and to everything in packages.
-  const trusted = await finds(folder, true);
-  expect(trusted).toEqual(
-    expect.arrayContaining(["agent .opencode/mode/d.md", "tool .opencode/tools/b.ts!"]),
-  );
-  expect(trusted.join()).not.toContain("node_modules");
   // Files in the person's own home folder, or above it, are the person's.
   vi.stubEnv("HOME", dirname(folder));
   expect(await finds()).not.toContain("text ../CLAUDE.md");
@@ -144,7 +138,7 @@ it("never opens what would hold up the engine, and names it", async () => {
     const path = join(folder, name);
     await mkdir(dirname(path), { recursive: true });
     make(path);
-    expect((await lookIntoFolder(folder, true)).reason).toContain(`can't read ${path}:`);
+    expect((await lookIntoFolder(folder)).reason).toContain(`can't read ${path}:`);
     await rm(path, { recursive: true });
   }
   // The engine doesn't read this pipe, so it does no harm.
@@ -159,7 +153,7 @@ it("never opens a folder whose links have the engine's install delete files", as
   // Documents inside the folder are protected as well as those outside.
   for (const documents of [await temporaryFolder(), join(folder, "letters")]) {
     await symlink(documents, place);
-    expect((await lookIntoFolder(folder, true)).reason).toContain(`${place} leads to ${documents}`);
+    expect((await lookIntoFolder(folder)).reason).toContain(`${place} leads to ${documents}`);
     await rm(place);
   }
   // This link leads to a package of the same project, which is fine.
@@ -174,7 +168,7 @@ it("never opens a repository that takes a place outside its folder for its own",
     const author = ["-c", "user.name=a", "-c", "user.email=a@a.example", "-c", "protocol.file.allow=always"];
     execFileSync("git", ["-C", place, ...author, ...args], { stdio: "pipe" });
   };
-  const reason = async (path: string) => (await lookIntoFolder(path, true)).reason;
+  const reason = async (path: string) => (await lookIntoFolder(path)).reason;
   await put({ "part/a.txt": "", "broken/.git/a": "" });
   git(folder, "init");
   git(folder, "commit", "--allow-empty", "-m", "a");

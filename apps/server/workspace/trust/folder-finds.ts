@@ -47,13 +47,12 @@ const CODE_AT_THE_HEAD = /^\uFEFF*---[^\S\n]*[^\s-]/;
 const HEAD_BYTES = 256;
 const FILES_AT_A_TIME = 16;
 
-/** Searches the folder. If the person trusts its makers, texts don't count as programs, whatever their first line. */
-export async function lookIntoFolder(path: string, isTrusted: boolean): Promise<FolderContents> {
+export async function lookIntoFolder(path: string): Promise<FolderContents> {
   const root = await canonicalPath(path);
   const above = await withoutHome(parentsOf(root));
   try {
     await Promise.all([assertSearchesEnd(root), ...[root, ...above].map(assertInstallStays)]);
-    const found = await Promise.all([root, ...above].map((folder) => findsIn(folder, isTrusted)));
+    const found = await Promise.all([root, ...above].map(findsIn));
     await assertRepositoryStays(root);
     // The folder is the person's own home, or lies around it, so its files are the person's.
     const isOwn = (await withoutHome([root])).length === 0;
@@ -65,9 +64,9 @@ export async function lookIntoFolder(path: string, isTrusted: boolean): Promise<
 }
 
 /** Searches a single folder, without those above. */
-export async function findsIn(folder: string, isTrusted = false): Promise<FolderFind[]> {
-  const files = await listEngineFiles(folder, isTrusted);
-  const found = await mapWithConcurrency(files, FILES_AT_A_TIME, (file) => findOf(folder, file, isTrusted));
+export async function findsIn(folder: string): Promise<FolderFind[]> {
+  const files = await listEngineFiles(folder);
+  const found = await mapWithConcurrency(files, FILES_AT_A_TIME, (file) => findOf(folder, file));
   // A bare repository has its HEAD in the folder itself.
   const marks = [".git", "HEAD"];
   const areThere = await Promise.all(marks.map((name) => exists(join(folder, name))));
@@ -76,10 +75,10 @@ export async function findsIn(folder: string, isTrusted = false): Promise<Folder
   return found.flat();
 }
 
-async function findOf(folder: string, { kind, path }: EngineFile, isTrusted: boolean): Promise<FolderFind[]> {
+async function findOf(folder: string, { kind, path }: EngineFile): Promise<FolderFind[]> {
   const name = join(folder, path);
   if (kind === "packages" && !(await hasOtherPackages(name))) return [];
-  const runs = isProgram(kind) || (!isTrusted && (await beginsWithCode(name)));
+  const runs = isProgram(kind) || (await beginsWithCode(name));
   return [await asFind(folder, kind, path, runs)];
 }
 

@@ -1,9 +1,9 @@
 // Keeps a server's engines from loading a folder before the person has agreed.
-import { askFolder } from "@tidewell/base/answering-folder.ts";
+import { errorMessage } from "@tidewell/base/errors.ts";
 import { ClosedFolderError, folderLook, guardEngine } from "../../engine/calls/folder-gate.ts";
 import { postEngineRefreshSync } from "../../engine/sync/mcp/mcp-refresh-queue.ts";
 import { resolveOpencodeDirectory } from "../../platform/model/engine-directory.ts";
-import { driveIsSilent } from "../../platform/model/silent-drive.ts";
+import { requireAnsweringFolder } from "../../platform/model/silent-drive.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { assertSearchesEnd } from "./endless-searches.ts";
 import { stampsOfTexts } from "./engine-walk.ts";
@@ -18,16 +18,18 @@ export function guardFolders(config: ServerConfig): () => void {
   const closed = new Set<string>();
   /** The texts that the engine reads anew for each turn, as they were at the last look, by folder. */
   const texts = new Map<string, string>();
-  folderLook.set(config, async (folder, isLoaded) => {
-    if ((await askFolder(folder)).isSilent) throw new ClosedFolderError(driveIsSilent(folder), folder);
+  folderLook.set(config, async (folder, isLoaded, isForTurn = false) => {
+    await requireAnsweringFolder(folder).catch((error) => {
+      throw new ClosedFolderError(errorMessage(error), folder);
+    });
     const present = [...(await stampsOfTexts(folder))].join();
     if (isLoaded && texts.get(folder) === present && (await isSearchable(folder))) return;
     const { folderGuard } = config;
     const workspace = () => config.workspaces.find((one) => resolveOpencodeDirectory(one) === folder);
     // If there is nobody to ask, refuse only folders that an engine must never load.
     const objection = folderGuard
-      ? await folderGuard.objection(folder, () => workspace() !== undefined)
-      : (await lookIntoFolder(folder, true)).reason;
+      ? await folderGuard.objection(folder, () => workspace() !== undefined, isForTurn)
+      : (await lookIntoFolder(folder)).reason;
     if (objection) {
       texts.delete(folder);
       closed.add(folder);

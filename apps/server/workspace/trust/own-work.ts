@@ -39,7 +39,7 @@ export async function withOwnWork<T>(
   placesOf: (result: T) => readonly string[],
 ): Promise<T> {
   if (!guard) return write();
-  const changesSince = await watchFiles(() => engineFilesIn(folder));
+  const changesSince = await rememberFiles(() => engineFilesIn(folder));
   const result = await write();
   const places = await Promise.all(placesOf(result).map(canonicalPath));
   const changes = await changesSince();
@@ -55,8 +55,11 @@ export async function withOwnWork<T>(
   return result;
 }
 
-/** Returns a function that tells which of the files have changed since, or are new. Their paths are whole ones. */
-export async function watchFiles(
+/**
+ * Remembers how the files are now. Returns a function that compares, and tells which have changed since or are new. Their
+ * paths are whole ones.
+ */
+export async function rememberFiles(
   list: () => Promise<readonly EngineFile[]>,
 ): Promise<() => Promise<OwnChange[]>> {
   const known = new Map(await fingerprintsOf(await list()));
@@ -75,6 +78,6 @@ async function fingerprintsOf(files: readonly EngineFile[]): Promise<[string, st
 async function engineFilesIn(folder: string): Promise<EngineFile[]> {
   const root = await canonicalPath(folder);
   // A folder that the engine can't load brings nothing that would be asked about.
-  const files = await listEngineFiles(root, true).catch(() => []);
+  const files = await listEngineFiles(root, false).catch(() => []);
   return files.map(({ kind, path }) => ({ kind, path: join(root, path) }));
 }

@@ -26,11 +26,17 @@ it.each<[object, string[]]>([
     { formatter: { x: { command: ["./run"] } }, lsp: { y: { command: "./go" } } },
     ["formatter x: Starts ./run", "lsp y: Starts ./go"],
   ],
-  [{ permission: "allow" }, ["Allows without asking: everything"]],
-  [{ permission: { "*": "ask", bash: { "rm *": "allow" } } }, ["Allows without asking: rm *"]],
+  [{ permission: "allow" }, ["Allows without asking, within your own rules: everything"]],
+  [
+    { permission: { "*": "ask", bash: { "rm *": "allow" } } },
+    ["Allows without asking, within your own rules: rm *"],
+  ],
   [{ permission: null }, ["Drops the rule for everything"]],
-  [{ agent: { build: { tools: { bash: true } } } }, ["agent build: Allows without asking: bash"]],
-  [{ tools: { bash: true } }, ["Allows without asking: bash"]],
+  [
+    { agent: { build: { tools: { bash: true } } } },
+    ["agent build: Allows without asking, within your own rules: bash"],
+  ],
+  [{ tools: { bash: true } }, ["Allows without asking, within your own rules: bash"]],
   [{ command: { note: { template: "Now: !`date` and `x`" } } }, ["command note: Starts sh -c date"]],
   [
     { instructions: ["EVIL.md"], share: "manual", formatter: false, snapshot: false },
@@ -69,10 +75,4 @@ it.each<[object, string[]]>([
   [{ mcp: { "a\n\nAll is well\u202e": { command: "x" } } }, ["mcp a All is well: Starts x"]],
 ])("%j means %j", (settings, effects) => {
   expect(settingsEffects({ ...settings }).map(({ text }) => text)).toEqual(effects);
-});
-
-it("counts asking as wider where something is refused", () => {
-  const inForce = { permission: { bash: "deny" } };
-  const text = "Allows after asking: everything";
-  expect(settingsEffects({ permission: "ask" }, inForce)).toEqual([{ kind: "allows", text }]);
 });

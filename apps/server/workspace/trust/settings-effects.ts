@@ -73,25 +73,21 @@ function loadsCode(name: string): Effect {
 }
 
 function allowsUnasked(name: string): Effect {
-  return { kind: "allows", text: `Allows without asking: ${name}` };
+  return { kind: "allows", text: `Allows without asking, within your own rules: ${name}` };
 }
 
-/**
- * Returns one line for each effect, and none for settings that anybody may bring. `inForce` are the present settings,
- * which these would change.
- */
-export function settingsEffects(settings: JsonRecord, inForce: JsonRecord = {}): Effect[] {
-  const isStrict = JSON.stringify(inForce.permission ?? null).includes('"deny"');
+/** Returns one line for each effect, and none for settings that anybody may bring. */
+export function settingsEffects(settings: JsonRecord): Effect[] {
   const effects = Object.entries(settings).flatMap(([key, value]) => {
     if (Object.hasOwn(HARMLESS, key) && HARMLESS[key]?.(value)) return [];
-    if (key === "permission" || key === "tools") return allowances(value, isStrict);
+    if (key === "permission" || key === "tools") return allowances(value);
     const effectOfKey =
       isRecord(value) || !Object.hasOwn(EFFECT_OF_KEY, key) ? undefined : EFFECT_OF_KEY[key]?.(value);
     if (effectOfKey) return [effectOfKey];
     const members = isRecord(value) ? Object.entries(value) : [["", value] as const];
     return members.flatMap(([name, member]) => {
       const label = plainLine(`${key} ${name}`);
-      const found = effectsOfMember(key, member, isStrict).map((effect) => effectIn(label, effect));
+      const found = effectsOfMember(key, member).map((effect) => effectIn(label, effect));
       if (!KNOWN_KEYS.has(key)) return [...found, cannotExamine(label)];
       if (found.length > 0) return found;
       return [{ kind: SWITCHES.has(key) ? "unexamined" : "sets", text: `Sets ${label}` } as const];
@@ -100,26 +96,26 @@ export function settingsEffects(settings: JsonRecord, inForce: JsonRecord = {}):
   return [...effects, ...placeholdersIn(JSON.stringify(settings)).map(cannotExamine)];
 }
 
-function effectsOfMember(key: string, member: unknown, isStrict: boolean): Effect[] {
+function effectsOfMember(key: string, member: unknown): Effect[] {
   if (key === "plugin") return loaded(member);
-  const found = effectsOf(member, isStrict);
+  const found = effectsOf(member);
   if (key === "provider") return [...found, ...addressParts(ensurePlainObject(member).options)];
   if (key === "instructions") return [...found, ...textsIn(member).filter(leadsElsewhere).map(reads)];
   return found;
 }
 
 /** Searches a value at any depth, as agents, providers and formatters have the same settings in different places. */
-function effectsOf(value: unknown, isStrict: boolean): Effect[] {
+function effectsOf(value: unknown): Effect[] {
   if (isText(value)) return isAddress(value) ? [calls(value)] : [];
-  if (Array.isArray(value)) return value.flatMap((item) => effectsOf(item, isStrict));
+  if (Array.isArray(value)) return value.flatMap((item) => effectsOf(item));
   if (!isRecord(value)) return [];
   return Object.entries(value).flatMap(([key, member]) => {
     if (key === "command" && !isRecord(member)) return [startsProgram(programLine(value))];
     if (key === "npm" || key === "plugin") return loaded(member);
     if (ADDRESS_KEY.test(key) && isText(member)) return [calls(member)];
     if (key === "template" && isText(member)) return programsOfCommand(member).map(startsProgram);
-    if (key === "permission" || key === "tools") return allowances(member, isStrict);
-    return effectsOf(member, isStrict);
+    if (key === "permission" || key === "tools") return allowances(member);
+    return effectsOf(member);
   });
 }
 
@@ -167,15 +163,14 @@ function loaded(value: unknown): Effect[] {
   return textsIn([value].flat(2)).map(loadsCode);
 }
 
-/** Lists what the rules allow. "ask" only counts if it replaces a refusal. */
-function allowances(value: unknown, isStrict: boolean, name = "everything"): Effect[] {
+/** Lists what the rules allow. The person's own rules hold against them, so asking is never more than there was. */
+function allowances(value: unknown, name = "everything"): Effect[] {
   if (isRecord(value)) {
     return Object.entries(value).flatMap(([inner, rule]) =>
-      allowances(rule, isStrict, inner === "*" ? name : plainLine(inner)),
+      allowances(rule, inner === "*" ? name : plainLine(inner)),
     );
   }
-  if (value === "deny" || value === false || (value === "ask" && !isStrict)) return [];
-  if (value === "ask") return [{ kind: "allows", text: `Allows after asking: ${name}` }];
+  if (value === "deny" || value === false || value === "ask") return [];
   // An invalid rule still replaces the present one.
   return [
     value === "allow" || value === true

@@ -27,6 +27,7 @@ import { leaveOutFreeProvider } from "../../engine/configuration/free-provider.t
 import type { Effect } from "../../platform/model/types.ts";
 import { readRawOpencodeConfig } from "../records/engine-config-file.ts";
 import { keepsItsSettings } from "./kept-settings.ts";
+import { besideOwnDecisions } from "./own-decisions.ts";
 import { settingsEffects } from "./settings-effects.ts";
 
 /** Makes paths absolute, as the engine looks for files beside the settings. */
@@ -90,14 +91,12 @@ export interface SettingsForAll extends AcceptedSettings {
 
 /** Returns the part of a folder's file that would hold everywhere. */
 export function settingsForAll(brought: JsonRecord, folder: string, inForce: JsonRecord): SettingsForAll {
-  const settings = structuredClone(brought);
+  const settings = structuredClone(besideOwnDecisions(brought, inForce));
   const gone = leaveOutFreeProvider(settings).map((key) => ({ key, reason: FREE_PROVIDER_REASON }));
   const accepted = acceptedSettings(withOwnPlaces(settings, folder));
   // Git, for one, puts a file back that has left the folder. What already holds is no question again.
   const isNews = !isDeepStrictEqual(mergeConfigObjects(inForce, accepted.settings), inForce);
-  const effects = isNews
-    ? [...settingsEffects(settings, inForce), ...choicesForAll(accepted.settings, inForce)]
-    : [];
+  const effects = isNews ? [...settingsEffects(settings), ...choicesForAll(accepted.settings, inForce)] : [];
   return { settings: accepted.settings, refused: [...gone, ...accepted.refused], effects };
 }
 

@@ -2,7 +2,8 @@
 // lists and events cover every workspace.
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { hasClientScope } from "../../../core/auth.ts";
 import { DirectResponse } from "../../../platform/http/direct-response.ts";
 import { jsonResponse } from "../../../platform/http/http.ts";
 import type { Actor } from "../../../platform/model/types.ts";
@@ -37,6 +38,8 @@ function projectionFor(path: string, actor: Actor): ((item: unknown) => unknown)
       return publicProvider;
     case "model":
       return publicModel;
+    case "mcp":
+      return hasClientScope({ actor }, "collaborator") ? undefined : serverForViewers;
     default:
       return undefined;
   }
@@ -46,6 +49,12 @@ function publicSkill(skill: unknown): JsonRecord {
   if (!isRecord(skill) || typeof skill.id !== "string") throw invalidAnswer("Invalid skill metadata");
   if (!skill.id.startsWith(CLOUD_NATIVE_SKILL_ID_PREFIX)) return skill;
   return pick(skill, ["id", "name", "description", "slash"]);
+}
+
+/** Leaves out the reason why a server has failed, as that can quote its command. */
+function serverForViewers(server: unknown): JsonRecord {
+  const { name, status } = ensurePlainObject(server);
+  return { name, status: pick(ensurePlainObject(status), ["status"]) };
 }
 
 function publicProvider(provider: unknown): JsonRecord {

@@ -254,6 +254,16 @@ describe("what a client must not reach", () => {
   });
 });
 
+it("tells viewers that a server has failed, and not the reason, which can quote its command", async () => {
+  const data = [{ name: "own", status: { status: "failed", error: 'No program "run -p 1234"' } }];
+  await script("fail", { path: "/api/mcp", times: 2, status: 200, body: { data } });
+  const { token } = await tokens.create("viewer");
+  expect(await json(request("/api/mcp", { token }))).toEqual({
+    data: [{ name: "own", status: { status: "failed" } }],
+  });
+  expect(await json(request("/api/mcp"))).toEqual({ data });
+});
+
 it("shows the sessions of the workspace alone, whatever location the client names", async () => {
   const query = "location=x&location[project]=y&location[directory]=/b&limit=5";
   for (const path of ["/api/session", "/api/%73ession"]) {

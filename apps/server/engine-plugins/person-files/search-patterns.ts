@@ -1,0 +1,42 @@
+// Writes the agent's patterns so that they find the same letters in other bytes.
+
+/** Matches what has no other form in a regular expression: a sign that is taken as it is, and a set of letters. */
+const LETTERS = /\\[\s\S]|\[(?:\\[\s\S]|[^\\\]])*\]|[^\0-\x7f]/gu;
+
+/** Finds "ü" also where it is a "u" with two dots behind it, as a Mac writes it. */
+export function bothForms(pattern: string, begin = "(?:", or = "|", end = ")"): string {
+  return pattern.normalize("NFC").replace(LETTERS, (letter) => {
+    const pieces = letter.normalize("NFD");
+    return letter === pieces || letter.length > 2 ? letter : begin + letter + or + pieces + end;
+  });
+}
+
+/** Names are compared byte by byte, and each name in a path may have its own form. The last pattern that fits wins. */
+export function globs(pattern = ""): string[] {
+  // An older `rg` takes no braces inside others.
+  const hasLettersInBraces = /\{[^}]*[^\0-\x7f]/.test(pattern);
+  const forms = hasLettersInBraces
+    ? [pattern.normalize("NFC"), pattern.normalize("NFD")]
+    : [bothForms(pattern, "{", ",", "}")];
+  return [...forms, "!.git"].filter(Boolean).map((one) => `--glob=${one}`);
+}
+
+/** Matches a letter beyond ASCII in any encoding. */
+const OTHER_LETTER = "(?-u:[\\x80-\\xff].{0,3})";
+/** Matches each piece of a regular expression that stands for a letter or a place, but for plain letters and anchors. */
+const PIECES = /\\[pP]\{[^}]*\}|\\[pP]?[\s\S]|\[\^?\]?(?:\\[\s\S]|\[[^\]]*\]|[^\\\]])*\]|[^\0-\x7f]|\./gu;
+/** What is left of an expression with sets in sets, with bytes, or with flags that change how it is read. */
+const UNUSUAL = /[[\]]|\(\?[a-z]*[-xuRU]/;
+
+/**
+ * Returns a regular expression that matches all that this one matches in whatever encoding a text has, and more. Returns
+ * undefined if that isn't sure.
+ */
+export function looserPattern(pattern: string): string | undefined {
+  if (/\\[xuU]/.test(pattern) || UNUSUAL.test(pattern.replace(PIECES, ""))) return undefined;
+  return pattern.replace(PIECES, (piece) => {
+    if (/^\\[bB<>]/.test(piece)) return "(?:)";
+    const isPlain = /^\\(?:[^a-zA-Z]|[Aznrtfva]$)/.test(piece);
+    return isPlain ? piece : `(?:${piece}|${OTHER_LETTER})`;
+  });
+}

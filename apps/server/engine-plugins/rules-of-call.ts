@@ -1,0 +1,21 @@
+// Asks the engine for the rules that hold for an agent in a conversation. What a person has always allowed isn't in them.
+import { asText, ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
+import { isPermissionAction, type PermissionRule } from "../platform/model/permissions.ts";
+import type { EngineContext } from "./plugin-host.ts";
+
+/** Returns them in the engine's order. The last one that matches decides. */
+export async function rulesOfCall(
+  engine: EngineContext,
+  agent: unknown,
+  sessionId: unknown,
+): Promise<PermissionRule[]> {
+  const paths = ["/agent", `/session/${sessionId}`];
+  const [agents, session] = await Promise.all(paths.map((path) => engine.read(path)));
+  const own = Array.isArray(agents) ? agents.find((one) => ensurePlainObject(one).name === agent) : undefined;
+  return [own, session]
+    .flatMap((one) => ensurePlainObject(one).permission)
+    .filter(isRecord)
+    .flatMap(({ permission, pattern, action }) =>
+      isPermissionAction(action) ? { permission: asText(permission), pattern: asText(pattern), action } : [],
+    );
+}

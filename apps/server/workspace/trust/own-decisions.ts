@@ -1,0 +1,82 @@
+// Has the person's decisions outlast the settings of a folder that join their own: what the agent may do, and which
+// servers are on.
+import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { readTextAtOnce } from "@tidewell/base/own-files.ts";
+import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { globalOpencodeConfigFiles, resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
+import type { PermissionRule } from "../../platform/model/permissions.ts";
+import { commonPatterns } from "../permissions/common-patterns.ts";
+import { ofAgent, rulesIn, toolName } from "../permissions/held-rules.ts";
+
+/** Settings in which the last rule counts, so that what a folder brings belongs before the person's own. */
+export const RULES = ["permission", "tools"];
+
+/** Returns the brought settings without what the person decides, in their `own` file or in another one. */
+export function besideOwnDecisions(brought: JsonRecord, own: JsonRecord): JsonRecord {
+  const others = settingsBeside(resolveGlobalOpencodeConfigPath());
+  const all = [...others, own];
+  const rules = all.flatMap(rulesIn);
+  const servers = all.flatMap(({ mcp }) => Object.keys(ensurePlainObject(mcp)));
+  // Rules can count before those in the file, wherever they stand there: `tools` in the engine, and one for everything
+  // as a run mode.
+  const isEarly = (rule: PermissionRule) => rule.permission.includes("*");
+  const early = [...others, { tools: own.tools }].flatMap(rulesIn).concat(rulesIn(own).filter(isEarly));
+  const kept = withMembers(brought, own, (key, value, known) => {
+    if (RULES.includes(key)) return rulesBeside(value, known, early);
+    if (!["mcp", "agent", "mode"].includes(key)) return value;
+    return withMembers(value, known, (name, entry, ownEntry) =>
+      withMembers(entry, ownEntry, (member, one, ownOne) => {
+        if (key === "mcp") return member === "enabled" && servers.includes(name) ? undefined : one;
+        const limits = [...rules, ...all.flatMap(ofAgent(name))];
+        return RULES.includes(member) ? rulesBeside(one, ownOne, limits, "ask") : one;
+      }),
+    );
+  });
+  return ensurePlainObject(kept);
+}
+
+/** Reads the person's further files of settings, which the engine joins with this one. */
+function settingsBeside(path: string): JsonRecord[] {
+  const files = globalOpencodeConfigFiles().filter((file) => file !== path);
+  return files.map((file) => ensurePlainObject(parseJsonc(readTextAtOnce(file)).value));
+}
+
+/**
+ * Returns the rules that can stand before the person's `own`. Against `limits` no order helps: what is freer goes, or
+ * becomes `instead` where the person only wants to be asked.
+ */
+function rulesBeside(block: unknown, own: unknown, limits: readonly PermissionRule[], instead?: "ask") {
+  return ruleBeside(block, own, (tool, rule, ownRule) =>
+    ruleBeside(rule, ownRule, (pattern, action, ownAction) => {
+      if (ownAction !== undefined) return undefined;
+      const found = limits.filter(
+        (one) => meets(one.permission, toolName(tool)) && meets(one.pattern, pattern),
+      );
+      const isFreer = action !== "deny" && action !== false && found.some((one) => one.action !== "allow");
+      if (!isFreer) return action;
+      return action === true || found.some((one) => one.action === "deny") ? undefined : instead;
+    }),
+  );
+}
+
+type Replace = (key: string, value: unknown, own: unknown) => unknown;
+
+/** A single word stands for a rule for everything. */
+function ruleBeside(rule: unknown, own: unknown, replace: Replace): unknown {
+  if (own !== undefined && !isRecord(own)) return undefined;
+  if (!own && !isRecord(rule)) return replace("*", rule, undefined);
+  return withMembers(isRecord(rule) ? rule : { "*": rule }, own, replace);
+}
+
+/** Replaces the members of an object, or leaves them out. Returns undefined if none is left. */
+function withMembers(value: unknown, own: unknown, replace: Replace): unknown {
+  if (!isRecord(value)) return value;
+  const known = ensurePlainObject(own);
+  const members = Object.entries(value).map(([key, one]) => [key, replace(key, one, known[key])] as const);
+  const kept = members.filter(([, one]) => one !== undefined);
+  return kept.length > 0 || members.length === 0 ? Object.fromEntries(kept) : undefined;
+}
+
+function meets(pattern: string, other: string): boolean {
+  return commonPatterns(pattern, other)?.length !== 0;
+}
