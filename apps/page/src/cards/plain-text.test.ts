@@ -6,6 +6,7 @@ test.each([
   ["rm \u202etxt.a", "rm ⟨U+202E⟩txt.a"],
   ["ls\u200b\u0000\r", "ls⟨U+200B⟩⟨U+0000⟩⟨U+000D⟩"],
   ["a\u{e0041}", "a⟨U+E0041⟩"],
+  ["+def a():\n+    pass\n+\n+\n+b()\n \n \n c", "+def a():\n+    pass\n+\n+\n+b()\n \n \n c"],
 ])("what a person decides on shows every sign: %j", (text, shown) => {
   expect(plainText(text)).toBe(shown);
 });

@@ -6,9 +6,9 @@ const HIDDEN = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]/gu;
 const BLANK = String.raw`[^\P{White_Space}\n]|[^\P{Cc}\n]|[\p{Cf}\p{DI}\u2800]`;
 const MANY_BLANKS = new RegExp(`(?:${BLANK}){41,}`, "gu");
 /** In a change, each line begins with a sign. */
-const EMPTY_LINES = new RegExp(String.raw`(?<![^\n])([+-]?)(?:${BLANK})*\n(?:\1(?:${BLANK})*\n)+`, "gu");
+const EMPTY_LINES = new RegExp(String.raw`(?<![^\n])([+-]?)(?:${BLANK})*\n(?:\1(?:${BLANK})*\n){3,}`, "gu");
 
-/** Shows lines that look empty as one, however many follow each other. */
+/** Shows many lines that look empty as one. A few of them are usual between the parts of a program. */
 export function plainText(text: string): string {
   return withoutGaps(text.replace(EMPTY_LINES, "$1\n")).replace(HIDDEN, (sign) =>
     sign === "\n" || sign === "\t" ? sign : written(sign),

@@ -9,55 +9,45 @@ const isMarked = (command: string) => {
 
 test.each([
   "ls",
+  "cd ..",
   "cd app && npm test 2>&1 | tail -20; echo $?\n",
-  'git add . && git commit -m "It\'s (done); yes"',
-  "find . -name '*.ts' -exec grep -l \"$HOME\" {} + > found.txt &",
+  "git add . && git commit -m \"$(cat <<'EOF'\nIt's (done); yes\nEOF\n)\"",
+  "find . -name '*.ts' -exec grep -l \"$HOME\" {} \\; > found.txt &",
+  "grep -E \"a\\|b$|c\" src; sed 's/ *$//' a.txt",
+  "cat > notes.md <<'EOF'\n# 1# It's $, `code`\nEOF",
+  "# The tests\nNODE_ENV=test CI='a b' npm test",
+  'for f in "my files"/*.csv; do\n\twc -l "$f"; done',
+  "for i in $(seq 3); do echo $i; done",
+  "if [ ! -f a ]; then npm ci; fi",
+  "[[ -d a ]] || mkdir a",
+  'export PATH="$HOME/bin:$PATH" && (cd "a b" && ls)',
+  "VERSION=$(node -v); echo $VERSION",
 ])("'Always allow' for the commands covers a usual line: %j", (line) => {
   expect(isMarked(line)).toBe(false);
 });
 
-/** In each of them the engine finds no command, or misses what runs. */
+/** In each of them the engine finds no command, or could miss it. */
 test.each([
-  [
-    "> a",
-    "ls; > a",
-    "1>a",
-    "ls && 2> a",
-    "cd . > a",
-    "cd a",
-    "cd . && > a",
-    "&> a",
-    "\t> a",
-    "\n> a",
-    "# a\n> a",
-  ],
-  ["[[ 'a[$(rm b)]' -eq 0 ]]", "(( 1 ))", "( > a )", "{ > a; }", "! > a", "f () { > a; }; f", "", ")"],
+  ["> a", "1>a", "cd . > a", "cd . && > a", "&> a", "\t> a", "\n> a", "# a\n> a", "\\\n> a", "\\ > a"],
+  ["[[ 'a[$(rm b)]' -eq 0 ]]", "[[ a && ls ]] > b", "(( 1 ))", "((ls )) > a", "( > a )", "{ > a; }", "! > a"],
+  ["f () { > a; }; f", "ls () { > a; }; > b", "a=(\nls b\n); > c", ")"],
   [
     "if [[ a ]]; then > a; fi",
     "while > a; do break; done",
     "for a in b; do > a; done",
     "case a in a) > a;; esac",
+    "case a in\nls | a) > a;; esac",
   ],
-  ["a=1", "a=$(<b)", "export a", "unset 'a[$(rm b)]'", "declare''  'a[$(rm b)]=1'", "Unset a"],
-  [
-    "rm a $: a[1]",
-    "rm a == << local",
-    "rm a 1# ! ^ ]]",
-    "in $?2 | ls a {}",
-    "rm a\r\n> b",
-    "\u00a0ls",
-    "ls\u2003> a",
-    "ls \\",
-    "$a b",
-  ],
-  ["cat <<E\n$(rm b)\nE", "`rm b`", "ls `rm b`", 'ls "$(rm b)"', "ls $'a' (", "_=tidewell-0f :; > a"],
+  ["a=$(<b)", "a=1 > b", "export a > b", "unset 'a[$(rm b)]'", "declare''  'a[$(rm b)]=1'"],
+  ["rm a $: export", "rm a 1# unset", "rm a $' \\'' $: export '", "rm a `` [ <*", "# it's\nrm b $, local '"],
+  ["\u00a0ls", "$a b", "`rm b`", "_=tidewell-0f :; > a"],
 ])("the engine asks about the whole of %j", (...lines) => {
   expect(lines.filter((line) => !isMarked(line))).toEqual([]);
 });
 
 test("a long line is soon told", () => {
   const start = performance.now();
-  for (const part of ["ls ", 'ls "', "a|", " ", "a", '"a$(', "> ", "a;\n"])
-    isMarked(`ls${part.repeat(100_000)}(`);
+  for (const part of ["ls ", 'ls "', "a|", " ", "a", '"a$(', "> ", "a;\n", "cd a;", "a=", "$'", "[ ", "$("])
+    for (const start of ["ls", "cd a ", "[ "]) isMarked(`${start}${part.repeat(100_000)}(`);
   expect(performance.now() - start).toBeLessThan(5000);
 });

@@ -1,36 +1,43 @@
-// Has the engine ask about whole command lines. It asks only about the commands that it finds in a line: in a bare
-// redirect there are none, and in a line such as `rm a $: a[1]` it misses what runs. Therefore a command of ours, which
-// it always finds, stands before each line but the usual ones. The shell of `mark-shell.ts` takes it away.
+// Has the engine ask about command lines in which it finds no command, such as a bare redirect: it asks only about the
+// commands that it finds. Therefore one of ours stands before such a line, and the shell of `mark-shell.ts` takes it away.
 import { hashToken } from "@tidewell/base/digests.ts";
 import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { markLine, ownArguments } from "@tidewell/types/marked-line.ts";
 import type { EngineContext, PromptMessage } from "../plugin-host.ts";
 
-const VALUE = String.raw`\$(?:[a-z_]|[?$](?!\w))`;
-/** Texts in quotes that the shell takes as they are, but for the values of variables. */
-const QUOTED = new RegExp(String.raw`'[^']*'|"(?:[^"$\x60\\]|${VALUE})*"`, "gi");
-const ARGUMENT = String.raw`(?!=)(?:["\w\p{L}./:=@%+,~*?{}-]|${VALUE})+`;
+/** Comments, and whatever the shell takes as plain text. */
+const QUOTED = /\\.|(?<!\S)#[^\n]*|\$'[^'\\]*(?:\\.[^'\\]*)*'|'[^']*'|"[^"\\]*(?:\\.[^"\\]*)*"/gs;
+const SIGN = String.raw`[\w\p{L}./:=@%+,~*?!{}$-]`;
+const END = String.raw`(?:[\n;&|]|$|\$\((?!\())`;
+/** What may stand before a line's first command, and does nothing without it. */
+const BEFORE_COMMAND = [
+  String.raw`[ \t\n;&|]`,
+  String.raw`\((?!\()`,
+  String.raw`(?:if|while|until|then|do|!|\{)[ \n]`,
+  String.raw`\w+=${SIGN}*(?: |${END})`,
+  `(?:cd|export|for) (?:${SIGN}| )*${END}`,
+  String.raw`\[(?: (?:${SIGN}| )*|\[ (?:${SIGN}| )*\])\] *${END}`,
+].join("|");
 /** The engine takes none of these for a command. */
 const NO_COMMAND =
-  "if|while|until|for|case|select|function|declare|typeset|export|readonly|local|unset|unsetenv|cd|chdir|pushd|popd";
-const SIMPLE_COMMAND = new RegExp(
-  String.raw`^(?!(?:${NO_COMMAND})\b)[a-z_./][\w./-]*(?:[ >]+${ARGUMENT})* *$`,
-  "iu",
-);
-const CHANGE_OF_FOLDER = new RegExp(`^cd ${ARGUMENT} *(?:&&|;) *`, "iu");
-const BETWEEN_COMMANDS = /(?:\|\|?|&&?|[;\n])[\n ]*/;
+  "if|then|elif|else|fi|while|until|do|done|for|in|case|esac|select|function|declare|typeset|export|readonly|local|" +
+  "unset|unsetenv|cd|chdir|pushd|popd";
+/** Behind these, the engine can lose sight of the command before them, as in `rm a $: export`. */
+const MISLEADING = String.raw`(?:\$[^\w\s(){?@#!$-]|\d#|\x60|\(\(\s*\))`;
+const COMMAND = String.raw`(?!(?:${NO_COMMAND})(?![\w./+~-]))[\w./~][\w./+~-]*(?=[ \t\n;&|)]|$)(?! *\()`;
+const USUAL = new RegExp(`^(?:${BEFORE_COMMAND})*(?:${COMMAND}(?![^\\n;]*${MISLEADING})|$)`, "u");
 
 export function markUnusualLine(args: JsonRecord): void {
   const line = asText(args.command);
   if (!isUsual(line)) args.command = markLine(line, hashToken(line));
 }
 
-/** Whether the line holds nothing but simple commands, one after the other. There the engine finds each of them. */
+/** Whether the engine surely finds a command in the line, or the line does nothing. */
 function isUsual(line: string): boolean {
-  const plain = line.replace(QUOTED, '"').replaceAll(">&", ">").replace(CHANGE_OF_FOLDER, "");
-  const commands = plain.split(BETWEEN_COMMANDS);
-  if (commands.length > 1 && commands.at(-1) === "") commands.pop();
-  return commands.every((command) => SIMPLE_COMMAND.test(command));
+  const plain = line.replace(QUOTED, (text) =>
+    text.startsWith("#") ? "" : /\$\(|\x60/.test(text) ? "'" : "*",
+  );
+  return USUAL.test(plain);
 }
 
 /** Gives the model, and the stored steps, the agent's own lines again. */
