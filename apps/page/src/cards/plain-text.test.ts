@@ -7,6 +7,8 @@ test.each([
   ["ls\u200b\u0000\r", "ls⟨U+200B⟩⟨U+0000⟩⟨U+000D⟩"],
   ["a\u{e0041}", "a⟨U+E0041⟩"],
   ["+def a():\n+    pass\n+\n+\n+b()\n \n \n c", "+def a():\n+    pass\n+\n+\n+b()\n \n \n c"],
+  // In many tabs before a text, each could be read in several ways, which would take without end.
+  [`${"\t".repeat(40)}x`, `${"\t".repeat(40)}x`],
 ])("what a person decides on shows every sign: %j", (text, shown) => {
   expect(plainText(text)).toBe(shown);
 });

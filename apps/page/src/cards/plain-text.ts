@@ -3,7 +3,7 @@
 
 const HIDDEN = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]/gu;
 /** Whatever looks empty within a line. */
-const BLANK = String.raw`[^\P{White_Space}\n]|[^\P{Cc}\n]|[\p{Cf}\p{DI}\u2800]`;
+const BLANK = String.raw`(?!\n)[\p{White_Space}\p{Cc}\p{Cf}\p{DI}\u2800]`;
 const MANY_BLANKS = new RegExp(`(?:${BLANK}){41,}`, "gu");
 /** In a change, each line begins with a sign. */
 const EMPTY_LINES = new RegExp(String.raw`(?<![^\n])([+-]?)(?:${BLANK})*\n(?:\1(?:${BLANK})*\n){3,}`, "gu");
