@@ -235,8 +235,8 @@ test("in the app, a stranger's plugin can be called beside the person's own, and
   expect((await use("tidewell_browser_observe", { from: beginning.next })).text).toContain("The end");
 
   // One tool that can't be loaded ends every turn of the folder, so the window must name it.
-  const file = join(desktop.home, "Velmora Chat/.opencode/tool/count.ts");
-  await say("/write .opencode/tool/count.ts <<<<<<< HEAD");
+  const file = join(desktop.home, "Velmora Chat/.opencode/tool/zähler.ts");
+  await say("/write .opencode/tool/zähler.ts <<<<<<< HEAD");
   await ask(page, "How many?");
   await shows(page, `Mend or remove ${file}:1, then try again. The reason: Unexpected <<`);
   await click(page, "Settings");

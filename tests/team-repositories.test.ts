@@ -166,6 +166,12 @@ test("each repository's agent goes by its own file, which git finds as the team 
   expect(await say("bank/app", "/tool production_name {}")).toContain("unavailable tool");
   await switchProduction(false);
   expect(await say("bank", "/tool production_name {}")).toContain("unavailable tool");
+  // Where the folder brings no such server, there is nothing to switch on.
+  await put(`bank/${FILE}`, {});
+  await say("bank", "/say Nothing");
+  const production = `/workspace/${program.ids[folders.indexOf("bank")]}/mcp/production/enabled`;
+  expect((await program.call("POST", production, { body: { enabled: true } })).status).toBe(404);
+  git("bank", "checkout", "-q", FILE);
 
   // While a merge goes on, the agent works, and the person can read what is the matter.
   await put(`feature/${FILE}`, settings("feature", { edit: "ask" }));

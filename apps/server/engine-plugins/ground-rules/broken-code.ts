@@ -1,6 +1,6 @@
 // Has the engine name the file when the code of a tool can't be read. It then ends each turn, and would only say what it
 // has stumbled over, such as the marks of a merge.
-import { ensurePlainObject } from "@tidewell/base/values.ts";
+import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
 
 /** The runtime's class for such mistakes. It alone can change the name that the engine puts before the message. */
 const CLASS = "BuildMessage";
@@ -12,7 +12,8 @@ export function nameBrokenFiles(): void {
     configurable: true,
     get(this: unknown) {
       const { file, line } = ensurePlainObject(ensurePlainObject(this).position);
-      return file ? `${CLASS} at ${file}:${line}` : CLASS;
+      // The runtime gives each byte of the path as a letter.
+      return file ? `${CLASS} at ${Buffer.from(asText(file), "latin1")}:${line}` : CLASS;
     },
   });
 }

@@ -63,7 +63,7 @@ export async function setMcpEnabled(
 
 /**
  * Switches a server of the engine's files on or off for this workspace. The files stay as they are. Returns false when an
- * entry of the workspace hides it.
+ * entry of the workspace hides it, or when there is nothing to start.
  */
 export async function setFileMcpEnabled(
   config: ServerConfig,
@@ -73,6 +73,8 @@ export async function setFileMcpEnabled(
 ): Promise<boolean> {
   const { ofFiles } = activeEngineMcpServerState(config)?.evidenceByWorkspace.get(workspaceId) ?? {};
   const inFile = ofFiles?.get(name);
+  // Some entries have no program or address. They only switch off what other folders bring.
+  if (enabled && ofFiles && !inFile) return false;
   // Store only what differs from the file, so that its later changes hold here, too.
   const isAsInFile = inFile !== undefined && (inFile.enabled !== false) === enabled;
   let applied = false;

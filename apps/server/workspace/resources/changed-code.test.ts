@@ -1,10 +1,10 @@
-import { mkdir, symlink, utimes, writeFile } from "node:fs/promises";
+import { mkdir, rm, symlink, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { markOfReadOnce } from "./changed-code.ts";
 
-test("a changed skill is news for the engine, and a fetch in its repository is none", async () => {
+test("a changed skill is news for the engine, and neither the same words again nor a fetch in its repository", async () => {
   const root = await temporaryFolder();
   const markAfter = async (name: string) => {
     const path = join(root, ".claude/skills", name);
@@ -13,6 +13,8 @@ test("a changed skill is news for the engine, and a fetch in its repository is n
     return markOfReadOnce(root);
   };
   const before = await markAfter("sums/SKILL.md");
+  await rm(join(root, ".claude/skills/sums/SKILL.md"));
+  expect(await markAfter("sums/SKILL.md")).toBe(before);
   expect(await markAfter(".git/FETCH_HEAD")).toBe(before);
   expect(await markAfter("sums/more/SKILL.md")).not.toBe(before);
 });

@@ -1,9 +1,11 @@
 // Tells whether files have changed that an engine reads only once: texts once for each instance, and code once for all,
 // so that only a new process runs the new one.
+import { hash } from "node:crypto";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
+import { readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import { projectLevels } from "@tidewell/base/repository.ts";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
 import { withStats } from "../files/file-stats.ts";
@@ -97,11 +99,26 @@ function isReadOnce(folder: string, { path, kind, isLink }: Found): boolean {
   return isLink || TEXTS.has(kindOf(whole)) || (SCRIPT.test(path) && !IN_SKILLS.test(whole));
 }
 
-/** Returns a text that changes with each of these files. */
+/** Digests of files, each with the state in which the file was read. */
+const digests = new Map<string, { state: string; digest: string }>();
+/** Of a longer file, which the engine hardly reads, only the state counts. */
+const MAX_BYTES = 16 * 1024 * 1024;
+
+/**
+ * Returns a text that changes with the content of each of these files. Their times don't count, as some plugins write
+ * the same commands again each time they load.
+ */
 export async function markOf(files: readonly string[]): Promise<string> {
   const marks = await mapWithConcurrency([...new Set(files)].sort(), FILES_AT_A_TIME, async (path) => {
     const file = await statOf(path);
-    return file ? [path, file.ino, file.size, file.mtimeMs].join(" ") : [];
+    if (!file) return [];
+    const state = [file.ino, file.size, file.mtimeMs].join(" ");
+    const known = digests.get(path);
+    if (known?.state === state) return `${path} ${known.digest}`;
+    const read = readBoundedRegularFile(path, { maxBytes: MAX_BYTES });
+    const digest = await read.then((bytes) => hash("sha256", bytes)).catch(() => state);
+    digests.set(path, { state, digest });
+    return `${path} ${digest}`;
   });
   return marks.flat().join("\n");
 }

@@ -21,6 +21,14 @@ it("keeps the engine from starting what it finds, and finds again what the files
   expect(asWritten(mcp.off ?? {})).toEqual(off);
 });
 
+it("tells whether the engine has held back servers even if all are off", () => {
+  const config: JsonRecord = { mcp: { program: { ...program, enabled: false } } };
+  expect(startsByItself(config)).toBe(true);
+  holdBackServers(config, config);
+  expect(startsByItself(config)).toBe(false);
+  expect(heldBackServers(config).size).toBe(0);
+});
+
 it("doesn't let a folder switch on by a mark what is off there", () => {
   const config: JsonRecord = { mcp: { program } };
   holdBackServers(config, {});
