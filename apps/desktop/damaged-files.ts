@@ -28,31 +28,31 @@ export async function tellOfDamagedFiles(
     {
       message: "The list of your workspaces was damaged",
       advice: "What is missing now can be opened again, with its conversations.",
-      backup: workspaceStore.damagedList(),
+      damagedFile: workspaceStore.damagedList(),
     },
     {
       message: "The settings of the local server were damaged",
       advice: "It has started with its usual ones. Workspaces on other computers must be added again.",
-      backup: damaged.server,
+      damagedFile: damaged.server,
     },
     {
       message: "The file with your keys was damaged",
       advice: "Keys that are missing now can be given again in the settings.",
-      backup: damaged.keys,
+      damagedFile: damaged.keys,
     },
     {
       message: "The list of access tokens was damaged",
       advice: "Whoever works here from another computer needs a new one.",
-      backup: damaged.tokens,
+      damagedFile: damaged.tokens,
     },
     {
       message: "What you had written and not sent was damaged",
       advice: "Some of it may still be readable.",
-      backup: memory.damaged.join(" and "),
+      damagedFile: memory.damaged.join(" and "),
     },
   ];
-  for (const { message, advice, backup } of files) {
-    const detail = `${advice} The damaged file lies at ${backup}.`;
-    if (backup) await desk.messageBox({ type: "warning", message, detail, buttons: ["Continue"] });
+  for (const { message, advice, damagedFile } of files) {
+    const detail = `${advice} The damaged file lies at ${damagedFile}.`;
+    if (damagedFile) await desk.messageBox({ type: "warning", message, detail, buttons: ["Continue"] });
   }
 }

@@ -28,7 +28,7 @@ export async function startUp(components: Components, shellIsReady: Promise<void
     performance.mark("chromium runs");
     return openWindow(components).catch((error) => {
       if (!openPartition("app", components.app).wasLost) throw error;
-      // The browser has crashed or was ended from outside. Open the window again, as at any later time.
+      // Its Chromium has crashed or was ended from outside. Open the window again, as at any later time.
       return openWindow(components);
     });
   });
@@ -52,8 +52,8 @@ export async function startUp(components: Components, shellIsReady: Promise<void
 }
 
 /**
- * Opens the main window, also after the browser was lost. Each browser process has to be told anew which permissions
- * the page has.
+ * Opens the main window, also after its Chromium was lost. Each process of that has to be told anew which permissions the
+ * page has.
  */
 export async function openWindow({ app, pageUrl, mainWindow }: Components): Promise<void> {
   await Promise.all([

@@ -5,7 +5,10 @@ import { homedir } from "node:os";
 import { isAbsolute, join, parse, sep } from "node:path";
 import { MAX_LINKS } from "./contain.ts";
 
-/** Returns the path without links, or the first link that is neither this user's nor the administrator's. */
+/**
+ * Returns the path without links, or the first link that is neither this user's nor the administrator's. Neither if there
+ * are too many links.
+ */
 export async function followOwnLinks(path: string): Promise<{ realPath?: string; foreignLink?: string }> {
   let { root: realPath } = parse(path);
   const names = path.slice(realPath.length).split(sep);

@@ -12,6 +12,7 @@ export function pickFile(desk: Choosers, options: unknown): Promise<string | str
   return pick(desk, options, fileDialogOf(options));
 }
 
+/** Asks where to save. The caller writes the file. */
 export async function saveFile(desk: Choosers, options: unknown): Promise<string | null> {
   return (await desk.saveDialog(fileDialogOf(options))) || null;
 }

@@ -19,7 +19,7 @@ export interface EnginePlugin {
   /** May change the parts of a person's message; the change is stored. */
   beforeStoring?(parts: JsonRecord[], message: JsonRecord): Promise<void>;
   /** May change the answer of one of the engine's own tools, and what is stored with the step. */
-  afterOwnTool?(
+  afterLocalTool?(
     tool: string,
     answer: JsonRecord,
     call: Pick<FinishedCall, "sessionID" | "args">,
@@ -235,7 +235,7 @@ async function listProviders(client: unknown): Promise<JsonRecord[]> {
 function hooksOf(plugin: EnginePlugin): JsonRecord {
   const { tools = {}, guidance, beforeStoring, beforeModel, afterTool, onIdle, configure } = plugin;
   const { keepOfResult, hiddenTools, beforeTool, beforeStoringResult } = plugin;
-  const { beforeCommand, aroundTool, afterOwnTool, beforeSystem } = plugin;
+  const { beforeCommand, aroundTool, afterLocalTool, beforeSystem } = plugin;
   /** What follows on each running call of a tool. */
   const after = new Map<unknown, (answer: JsonRecord) => Promise<void>>();
   const hide = hiddenTools && toolHider(hiddenTools);
@@ -322,7 +322,7 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
       },
     }),
 
-    ...((aroundTool || afterTool || keepOfResult || beforeStoringResult || afterOwnTool) && {
+    ...((aroundTool || afterTool || keepOfResult || beforeStoringResult || afterLocalTool) && {
       async "tool.execute.after"(input: unknown, output: unknown) {
         const { tool, sessionID, callID, args } = ensurePlainObject(input);
         if (!isRecord(output)) return;
@@ -331,7 +331,7 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
         // Only results of MCP tools have `content`. The engine's own tools have `attachments`.
         if (!Array.isArray(output.content)) {
           const call = { sessionID: asText(sessionID), args: ensurePlainObject(args) };
-          await orIgnore(() => afterOwnTool?.(asText(tool), output, call));
+          await orIgnore(() => afterLocalTool?.(asText(tool), output, call));
           return;
         }
         const { content } = output;

@@ -16,7 +16,7 @@ import {
   requireNarrowerRule,
   rulesInForce,
 } from "../workspace/permissions/narrower-rules.ts";
-import { keptSettingsFiles, readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
+import { folderSettingsFiles, readOpencodeConfig } from "../workspace/records/engine-config-view.ts";
 import { opencodeConfigPath } from "../workspace/records/files.ts";
 import { clientWrite } from "./client-write.ts";
 import type { AddRoute } from "./route.ts";
@@ -72,7 +72,7 @@ export function registerNarrowerRuleRoutes(
 async function listRules(workspaceRoot: string, chosenIn: string): Promise<NarrowerRule[]> {
   const read = async (path: string) => ({ path, settings: await readOpencodeConfig(path) });
   const [own, chosen, ...brought] = await Promise.all(
-    [resolveGlobalOpencodeConfigPath(), chosenIn, ...(await keptSettingsFiles(workspaceRoot))].map(read),
+    [resolveGlobalOpencodeConfigPath(), chosenIn, ...(await folderSettingsFiles(workspaceRoot))].map(read),
   );
   return own && chosen ? rulesInForce(own, agentsIn(globalOpencodeConfigDir()), chosen, brought) : [];
 }

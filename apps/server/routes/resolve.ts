@@ -13,7 +13,7 @@ import { whileFolderAnswers } from "../platform/model/silent-drive.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
 import { findWorkspace, resolveWorkspaceWithoutBootstrap } from "../platform/model/workspace-lookup.ts";
 import { reloadBaselineRefresher } from "../workspace/changes/reload-watcher.ts";
-import { keptSettingsFiles, refusedSettingsIn } from "../workspace/records/engine-config-view.ts";
+import { folderSettingsFiles, refusedSettingsIn } from "../workspace/records/engine-config-view.ts";
 import { prepareWorkspaceFolder } from "../workspace/records/folder.ts";
 import { markOf, markOfReadOnce } from "../workspace/resources/changed-code.ts";
 import { repairCommands } from "../workspace/resources/commands.ts";
@@ -124,7 +124,7 @@ export async function readingFiles(
 }
 
 async function marksOf(workspaceRoot: string): Promise<Pick<Look, "files" | "mark" | "markOfOthers">> {
-  const kept = await keptSettingsFiles(workspaceRoot);
+  const kept = await folderSettingsFiles(workspaceRoot);
   const files = [...workspaceOpencodeConfigCandidates(workspaceRoot), ...kept];
   const [mark, markOfOthers] = await Promise.all([markOf(files), markOfReadOnce(workspaceRoot)]);
   return { files, mark, markOfOthers };

@@ -12,7 +12,7 @@ export interface ElementLook extends TextLook {
   isFilled: boolean | undefined;
   /** True for a box to tick, whatever role the site gives it. */
   isTickBox: boolean;
-  /** Whether the pointer shows that the element can be pressed. */
+  /** Whether the hand or another sign tells that the element can be pressed. */
   isPointed: boolean;
   /** Whether a press here does something of its own: the site listens here, or shows the hand here and not around. */
   isPointedApart: boolean;

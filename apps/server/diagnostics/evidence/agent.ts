@@ -7,7 +7,7 @@ import { ensurePlainObject, isRecord, type JsonRecord, mergeConfigObjects } from
 import type { PromptEvidence } from "@tidewell/types";
 import type { EngineAgent } from "../../platform/model/permissions.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
-import { readKeptSettings } from "../../workspace/records/engine-config-view.ts";
+import { readFolderSettings } from "../../workspace/records/engine-config-view.ts";
 import { opencodeConfigPath } from "../../workspace/records/files.ts";
 import type { EffectiveEngineSnapshot } from "./agent-context-engine-inspection.ts";
 
@@ -96,7 +96,7 @@ async function inspectProjectAgent(
     const options = { allowInvalid: true, regularFileOnly: true, signal };
     const { data, invalid } = await readJsoncFile(await opencodeConfigPath(path), {}, options);
     if (invalid) return NO_PROJECT_EVIDENCE;
-    const config = mergeConfigObjects(ensurePlainObject(data), await readKeptSettings(path));
+    const config = mergeConfigObjects(ensurePlainObject(data), await readFolderSettings(path));
     const files = ["agent", "agents"].map((folder) =>
       exists(join(path, ".opencode", folder, `${TIDEWELL_AGENT_NAME}.md`)),
     );

@@ -9,7 +9,7 @@ import { searchManual } from "./search-manual.ts";
 /** The pages of the manual by file name. The build inserts them. */
 declare const MANUAL_PAGES: Record<string, string>;
 
-const rulesFor = (directory: string) => `## What the app can do
+const guidanceFor = (directory: string) => `## What the app can do
 
 - When the user asks whether the app can do something, or how, look it up with \`tidewell_docs_search\` first and answer from what it returns, in the user's language.
 - What the manual doesn't mention, the app can't do. Say so; never invent a menu, a button or a setting.
@@ -23,7 +23,7 @@ export default definePlugin((engine) => {
   const rules = groundRules(engine);
   return {
     ...rules,
-    guidance: async () => rulesFor(engine.directory),
+    guidance: async () => guidanceFor(engine.directory),
     tools: {
       ...rules.tools,
       tidewell_docs_search: defineTool({

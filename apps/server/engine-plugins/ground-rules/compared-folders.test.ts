@@ -1,11 +1,11 @@
 import { expect, it } from "vitest";
-import { compareNoFolders } from "./compared-folders.ts";
+import { limitSnapshots } from "./compared-folders.ts";
 
 it.each([
   [{}, "/repository", false],
   [{ snapshot: true }, "/repository", true],
   [{ snapshot: true }, "/repository/texts", false],
 ])("with the settings %j, takes pictures of %s: %s", (config, directory, snapshot) => {
-  compareNoFolders(config, { directory, worktree: "/repository" });
+  limitSnapshots(config, { directory, worktree: "/repository" });
   expect(config).toEqual({ snapshot });
 });

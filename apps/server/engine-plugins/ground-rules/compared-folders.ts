@@ -7,6 +7,6 @@ import type { EngineFolder } from "./folder-settings.ts";
  * true. They stay off below the top of a repository: a redo there would set all files outside the folder back to the
  * last commit.
  */
-export function compareNoFolders(config: JsonRecord, { directory, worktree }: EngineFolder): void {
+export function limitSnapshots(config: JsonRecord, { directory, worktree }: EngineFolder): void {
   config.snapshot = config.snapshot === true && directory === worktree;
 }

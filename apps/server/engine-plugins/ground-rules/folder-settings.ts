@@ -12,7 +12,7 @@ import type { EngineContext } from "../plugin-host.ts";
 
 export type EngineFolder = Pick<EngineContext, "directory" | "worktree">;
 
-/** Returns the folder's files and those above it, as far up as the engine goes. It takes later ones last. */
+/** Returns the folder's files and those above it, as far up as the engine goes. Later ones win. */
 export function settingsOfFolder({ directory, worktree }: EngineFolder): SettingsFile[] {
   const above = [directory, ...parentsOf(directory)];
   const top = above.indexOf(worktree);

@@ -1,5 +1,5 @@
 // Corrects defaults of the engine that would undo the person's decisions. The configuration's list of plugins is fixed,
-// so the plugin with the operating rules includes these corrections.
+// so the plugin with the manual includes these corrections.
 import { resolve } from "node:path";
 import { asText } from "@tidewell/base/values.ts";
 import { holdBackServers } from "../../engine/sync/mcp/held-back-servers.ts";
@@ -9,7 +9,7 @@ import { keepNamesUsable } from "./agent-names.ts";
 import { nameBrokenFiles } from "./broken-code.ts";
 import { commandEnvironment, hideLogin } from "./command-environment.ts";
 import { CommandTexts } from "./command-texts.ts";
-import { compareNoFolders } from "./compared-folders.ts";
+import { limitSnapshots } from "./compared-folders.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { refuseEndlessFile } from "./endless-files.ts";
 import { EndlessTurns } from "./endless-turns.ts";
@@ -19,13 +19,13 @@ import { giveRealPaths } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
 import { MarkShell } from "./mark-shell.ts";
 import { keepOrganisationLimits, serverSettings } from "./organisation-limits.ts";
-import { beforeWriting } from "./own-files.ts";
 import { keepOwnWishes } from "./own-wishes.ts";
 import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
 import { afterAttaching, afterReading, StrangeInstructions } from "./strange-instructions.ts";
 import { markUnusualLine, restoreLines } from "./unusual-lines.ts";
+import { beforeWriting } from "./written-files.ts";
 
 hideLogin();
 nameBrokenFiles();
@@ -38,7 +38,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
   const files = personFiles(engine);
   return {
     tools: files.tools,
-    afterOwnTool: files.afterOwnTool,
+    afterLocalTool: files.afterLocalTool,
     beforeCommand: (call, parts) => texts.beforeCommand(call, parts),
     async beforeStoring(parts, message) {
       await afterAttaching(parts);
@@ -79,7 +79,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
         hideLongNames(config);
         decideSkillsEarly(config);
         keepSomebodyToAnswer(config);
-        compareNoFolders(config, engine);
+        limitSnapshots(config, engine);
         keepOrganisationLimits(config);
         // The last, as of all rules of permission the last one wins.
         openKeptCopies(config, engine.directory);

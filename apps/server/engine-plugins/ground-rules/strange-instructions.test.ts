@@ -6,8 +6,8 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { fingerprint } from "../../workspace/trust/own-work.ts";
 import { type Call, startService } from "../service.fixture.ts";
-import { beforeWriting } from "./own-files.ts";
 import { afterAttaching, afterReading, StrangeInstructions } from "./strange-instructions.ts";
+import { beforeWriting } from "./written-files.ts";
 
 let folder: string;
 let calls: Call[];

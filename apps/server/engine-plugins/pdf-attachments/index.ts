@@ -140,7 +140,7 @@ export default definePlugin((engine) => {
         parts[index] = await withSmallerPicture(await linkedPart(part, parts[index - 1]));
       }
     },
-    async afterOwnTool(_tool, { attachments: files }, { sessionID, args }) {
+    async afterLocalTool(_tool, { attachments: files }, { sessionID, args }) {
       if (!Array.isArray(files)) return;
       for (const [index, file] of files.entries())
         files[index] = await withSmallerPicture(await linkGiven(file, args, sessionID));

@@ -13,13 +13,13 @@ import { letToolWriteSchema } from "../ground-rules/settings-as-written.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { changeTools } from "./change-tools.ts";
 import { refuseLargeChange, refuseLinks, refuseOtherEncoding, refuseUnread } from "./engine-tools.ts";
-import { linesShown, refusalOf, showText, withRealLetters } from "./real-letters.ts";
+import { binaryRefusalOf, linesShown, showText, withRealLetters } from "./real-letters.ts";
 import { searchProgram } from "./search-program.ts";
 import { searchTools } from "./search-tools.ts";
 import { SeenFiles } from "./seen-files.ts";
 
 type Hooks = Required<
-  Pick<EnginePlugin, "tools" | "configure" | "beforeTool" | "afterOwnTool" | "beforeModel">
+  Pick<EnginePlugin, "tools" | "configure" | "beforeTool" | "afterLocalTool" | "beforeModel">
 >;
 
 export function personFiles(engine: EngineContext): Hooks {
@@ -37,11 +37,13 @@ export function personFiles(engine: EngineContext): Hooks {
     configure({ formatter, lsp }) {
       // Only the engine's own tools start formatters and checks of code. Whoever has set those up keeps the engine's.
       changesAreOurs = !formatter && !lsp;
-      const left = [
+      const leftToEngine = [
         ...(changesAreOurs ? [] : Object.keys(changing)),
         ...(searchProgram() ? [] : Object.keys(searching)),
       ];
-      return Object.keys(tools).filter((name) => left.includes(name) || hasOwnTool(name, directory));
+      return Object.keys(tools).filter(
+        (name) => leftToEngine.includes(name) || hasPersonsTool(name, directory),
+      );
     },
     async beforeTool(tool, args, sessionID) {
       if (changesAreOurs || !Object.hasOwn(changing, tool)) return;
@@ -51,7 +53,7 @@ export function personFiles(engine: EngineContext): Hooks {
       await refuseOtherEncoding(tool, args, directory);
       letToolWriteSchema(args);
     },
-    async afterOwnTool(tool, answer, { sessionID, args }) {
+    async afterLocalTool(tool, answer, { sessionID, args }) {
       const path = resolve(directory, asText(args.filePath));
       if (tool === "read") {
         Object.assign(answer, await withRealLetters(answer, path, args));
@@ -72,8 +74,8 @@ export function personFiles(engine: EngineContext): Hooks {
         const named = asText(args.filePath);
         const path = resolve(directory, named);
         // A whole path is quoted as the agent has written it, such as "/home/ada/work/../prices.csv".
-        const isRefused = [path, named].some((one) => error === refusalOf(one));
-        const shown = isRefused ? await showText(path, args) : undefined;
+        const isTakenForBinary = [path, named].some((one) => error === binaryRefusalOf(one));
+        const shown = isTakenForBinary ? await showText(path, args) : undefined;
         if (!shown) continue;
         const metadata = await withNote(shown.metadata, path);
         const state = { status: "completed", input, time, title: path, output: shown.output, metadata };
@@ -92,7 +94,7 @@ async function withNote(metadata: unknown, path: string): Promise<JsonRecord> {
 }
 
 /** Whether the person has written a tool that takes the place of this one. The engine would prefer ours. */
-function hasOwnTool(name: string, directory: string): boolean {
+function hasPersonsTool(name: string, directory: string): boolean {
   const places = [globalOpencodeConfigDir(), join(directory, ".opencode")];
   return places.some((place) =>
     ["tool", "tools"].some((folder) =>

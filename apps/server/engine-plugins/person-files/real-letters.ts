@@ -44,7 +44,7 @@ export function linesShown(metadata: unknown): SeenLines | undefined {
 }
 
 /** What the engine says of a file whose bytes look like those of a program. Others can say so of any file. */
-export const refusalOf = (path: string): string => `Cannot read binary file: ${path}`;
+export const binaryRefusalOf = (path: string): string => `Cannot read binary file: ${path}`;
 
 /** Returns the text of a file that isn't in UTF-8. Returns undefined for any other file. */
 export async function showText(path: string, { offset, limit }: JsonRecord = {}): Promise<Shown | undefined> {

@@ -1,6 +1,6 @@
 // Writes the agent's patterns so that they find the same letters in other bytes.
 
-/** Matches what has no other form in a regular expression: a sign that is taken as it is, and a set of letters. */
+/** Matches each letter beyond ASCII. Sets and escaped signs match as a whole, so that they stay as they are. */
 const LETTERS = /\\[\s\S]|\[(?:\\[\s\S]|[^\\\]])*\]|[^\0-\x7f]/gu;
 
 /** Finds "ü" also where it is a "u" with two dots behind it, as a Mac writes it. */

@@ -47,7 +47,7 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
         const { cwd, target } = await placeOf(call, path);
         const place = join(cwd, target);
         const rules = await stricterRules(engine, call, { permission: "grep", pattern, folder: cwd, place });
-        if (rules.isMoreToRead) {
+        if (rules.isReadingStricter) {
           const patterns = [relative(call.root, place)];
           await call.ask({ permission: "read", patterns, always: ["*"], metadata: {} });
         }

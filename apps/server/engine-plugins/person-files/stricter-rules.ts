@@ -9,7 +9,7 @@ const FROM_FREE_TO_STRICT = ["allow", "ask", "deny"];
 
 export interface StricterRules {
   /** Whether the rules are stricter for reading the searched place than for the search. */
-  isMoreToRead: boolean;
+  isReadingStricter: boolean;
   /** Whether they are stricter for reading this file than for the searched place. */
   isProtected(path: string): boolean;
   /** Whether they are stricter for this file's folder than for the searched one. */
@@ -24,7 +24,7 @@ export async function stricterRules(
   const rules = await rulesOfCall(engine, call.agent, call.sessionID);
   const strictness = (permission: string, pattern: string) => {
     const rule = winningRule(rules, permission, pattern);
-    // Every agent has a rule for all. A conversation alone may have others.
+    // Every agent has a rule for everything. Without one, the engine hasn't told the agent's rules.
     if (!rule) throw new Error("The engine doesn't say which files may be read. Try again.");
     return FROM_FREE_TO_STRICT.indexOf(rule.action);
   };
@@ -36,7 +36,7 @@ export async function stricterRules(
   const reading = isOpenInParts ? 0 : ofPlace;
   const searched = ofFolder(search.folder);
   return {
-    isMoreToRead: reading > strictness(search.permission, search.pattern),
+    isReadingStricter: reading > strictness(search.permission, search.pattern),
     isProtected: (path) => ofReading(path) > reading,
     isFarther: (path) => ofFolder(dirname(path)) > searched,
   };

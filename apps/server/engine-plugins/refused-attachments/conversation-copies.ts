@@ -31,10 +31,10 @@ export class ConversationCopies {
    * Tells where the files from before a summary lie, and what was made of them, as the summary may leave that out. The
    * text doesn't change with the results, so that the provider goes on using what it has read of the conversation.
    */
-  async tell(mark: JsonRecord): Promise<JsonRecord[]> {
-    const copies = await copiesOf(this.#folder, asText(mark.sessionID));
+  async tell(summaryMark: JsonRecord): Promise<JsonRecord[]> {
+    const copies = await copiesOf(this.#folder, asText(summaryMark.sessionID));
     const lines = copies.map((copy) => `${copy} (result: ${placeForResult(copy, this.#folder)})`);
     const text = [EARLIER, ...lines].join("\n");
-    return copies.length > 0 ? [notePart(mark, text)] : [];
+    return copies.length > 0 ? [notePart(summaryMark, text)] : [];
   }
 }

@@ -4,7 +4,7 @@ import { pathToFileURL } from "node:url";
 import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { announcedPath } from "../../engine/calls/attached-files.ts";
 import { noteVersion } from "../../engine/calls/seen-versions.ts";
-import { refusalOf, showText } from "../person-files/real-letters.ts";
+import { binaryRefusalOf, showText } from "../person-files/real-letters.ts";
 import { describeFile } from "./attached-file.ts";
 
 /** The type of files that the engine has read already, and doesn't send. */
@@ -20,19 +20,19 @@ export async function correctReadings(parts: JsonRecord[], folder: string): Prom
   }
 }
 
-/** A file that the engine takes for a program is missing in the message, so clients wouldn't show it. */
 async function correctReading(part: JsonRecord, parts: JsonRecord[], folder: string): Promise<void> {
   const path = announcedPath(part);
   if (!path) return;
   part.metadata = { ...ensurePlainObject(part.metadata), seen: await noteVersion(path) };
   const answer = parts[parts.indexOf(part) + 1];
   if (answer?.synthetic !== true) return;
-  const isMissing = asText(answer.text).endsWith(refusalOf(path));
+  const isMissing = asText(answer.text).endsWith(binaryRefusalOf(path));
   const filename = basename(path);
   const shown = await showText(path);
   if (shown) answer.text = shown.output;
   else if (isMissing) answer.text = describeFile({ filename }, path, folder);
   if (!isMissing) return;
+  // A file that the engine takes for a program is missing in the message, so clients wouldn't show it.
   const { id, sessionID, messageID } = answer;
   const file = { id: `${id}_file`, sessionID, messageID, type: "file", mime: READ_ALREADY, filename };
   parts.splice(parts.indexOf(answer) + 1, 0, { ...file, url: pathToFileURL(path).href });

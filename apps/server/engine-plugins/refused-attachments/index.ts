@@ -11,9 +11,9 @@ import { describeFile, keepCopy, withAddressOfType } from "./attached-file.ts";
 import { ConversationCopies } from "./conversation-copies.ts";
 import { correctReadings, READ_ALREADY } from "./engine-readings.ts";
 
-/** Types that stay as they are. Another plugin puts PDF files into words. */
-const SHOWN = new Set(["application/pdf", "image/png", "image/jpeg", "image/gif", "image/webp"]);
-const TAKEN = new Set([READ_ALREADY, "application/x-directory", ...SHOWN]);
+/** Another plugin puts PDF files into words. */
+const LEFT_AS_THEY_ARE = new Set(["application/pdf", "image/png", "image/jpeg", "image/gif", "image/webp"]);
+const TAKEN = new Set([READ_ALREADY, "application/x-directory", ...LEFT_AS_THEY_ARE]);
 
 const isRefused = ({ type, mime }: JsonRecord): boolean => type === "file" && !TAKEN.has(asText(mime));
 
@@ -24,7 +24,7 @@ export default definePlugin(({ directory }) => {
   async function replaceFiles(parts: JsonRecord[]): Promise<void> {
     for (const [index, part] of parts.entries()) {
       const mime = asText(part.mime).toLowerCase();
-      if (part.type === "file" && SHOWN.has(mime)) parts[index] = withAddressOfType(part, mime);
+      if (part.type === "file" && LEFT_AS_THEY_ARE.has(mime)) parts[index] = withAddressOfType(part, mime);
     }
     for (const part of parts.filter(isRefused)) {
       const index = parts.indexOf(part);

@@ -5,8 +5,8 @@ import { exists } from "@tidewell/base/own-files.ts";
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { globalEngineConfigEnabled, resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import {
-  keptSettingsFiles,
-  readKeptSettings,
+  folderSettingsFiles,
+  readFolderSettings,
   readOpencodeConfig,
 } from "../../workspace/records/engine-config-view.ts";
 import { opencodeConfigPath } from "../../workspace/records/files.ts";
@@ -19,7 +19,7 @@ export interface ConfigLayers {
 /** Reads both layers. A missing, damaged or unreadable file counts as empty, as a workspace may contain anything. */
 export async function readConfigLayers(workspaceRoot: string): Promise<ConfigLayers> {
   const [project, global] = await Promise.all([
-    globalEngineConfigEnabled() ? readKeptSettings(workspaceRoot) : readOwnFile(workspaceRoot),
+    globalEngineConfigEnabled() ? readFolderSettings(workspaceRoot) : readOwnFile(workspaceRoot),
     readOpencodeConfig(resolveGlobalOpenCodeConfigPath()),
   ]);
   return { project, global };
@@ -44,7 +44,7 @@ export async function configLayerPaths(
 
 async function projectFile(workspaceRoot: string): Promise<string | undefined> {
   if (!globalEngineConfigEnabled()) return opencodeConfigPath(workspaceRoot);
-  const kept = await keptSettingsFiles(workspaceRoot);
+  const kept = await folderSettingsFiles(workspaceRoot);
   const nearest = kept.filter((path) => basename(dirname(path)) !== ".opencode").reverse();
   const areThere = await Promise.all(nearest.map(exists));
   return nearest[areThere.indexOf(true)];

@@ -1,5 +1,5 @@
-// What a reader who can't change anything sees of settings. In the entry of a program or server any text may be a key,
-// whatever it is called. So only what can hold none is shown, besides the names of headers and variables.
+// What a reader who can't change anything sees of settings. In the entry of a program or server any text may be a
+// secret, whatever it is called. So only what can hold none is shown, besides the names of headers and variables.
 
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";

@@ -34,7 +34,7 @@ export interface HeldRules {
   agents: Map<string, HeldGroup[]>;
 }
 
-/** What the engine does where no settings say anything. */
+/** The engine's own rules that are the same everywhere. It has others, as for its temporary folder. */
 const USUAL_RULES = rulesFromPermissionConfig({
   "*": "allow",
   external_directory: "ask",
@@ -89,7 +89,7 @@ function exactRules({ person, others }: Parties, names: readonly string[]): Held
   if (own.length === 0 && !isLimited) return undefined;
 
   const forAll = joinedRules(own, theirs);
-  countSearches([own, ...theirs].flat(), forAll);
+  countStepsOfSearches([own, ...theirs].flat(), forAll);
   const agents = new Map<string, HeldGroup[]>();
   for (const name of new Set([...AGENT_BANS.keys(), ...names])) {
     const [ownMore = [], ...theirMore] = [person, ...others].map((one) => one.flatMap(ofAgent(name)));
@@ -104,14 +104,14 @@ function exactRules({ person, others }: Parties, names: readonly string[]): Held
       ...(more[at] ?? []),
     ]);
     const joined = joinedRules(ownWhole, theirWhole, forAll);
-    countSearches(more.flat(), [...forAll, ...joined]);
+    countStepsOfSearches(more.flat(), [...forAll, ...joined]);
     agents.set(name, joined);
   }
   return { forAll, agents };
 }
 
 /** Whoever lists the rules will look for each of them among those that hold. */
-function countSearches(rules: readonly PermissionRule[], groups: readonly HeldGroup[]): void {
+function countStepsOfSearches(rules: readonly PermissionRule[], groups: readonly HeldGroup[]): void {
   countSteps((rules.length * groups.flatMap(({ added }) => added).length) / 2);
 }
 
@@ -157,7 +157,7 @@ function joinedRules(
 }
 
 /**
- * Puts a run mode first: it is a rule for all that no narrower rule decides. The agent's list of tasks, which changes no
+ * Puts a run mode first: it is a rule for every tool, which holds where no narrower one decides. The agent's list of tasks, which changes no
  * files, is always allowed beside it.
  */
 function rulesForAll(settings: readonly JsonRecord[]): PermissionRule[] {

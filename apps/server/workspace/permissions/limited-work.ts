@@ -8,7 +8,10 @@ class TooManySteps extends Error {}
 
 let left = Number.POSITIVE_INFINITY;
 
-/** Returns what `otherwise` returns if the work takes too many steps. */
+/**
+ * Returns what `otherwise` returns if the work takes too many steps. There is one count for all, so the work must neither
+ * wait nor call this again.
+ */
 export function withinLimit<T>(work: () => T, otherwise: () => T): T {
   left = MOST_STEPS;
   try {

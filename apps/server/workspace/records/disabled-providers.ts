@@ -13,7 +13,7 @@ import {
 } from "../../platform/store/engine-config.ts";
 import { runtimeDisabledProviderList } from "../../platform/store/engine-config-merge.ts";
 import { requireEngineConfigFile } from "./engine-config-file.ts";
-import { keptSettingsFiles, readOpencodeConfig } from "./engine-config-view.ts";
+import { folderSettingsFiles, readOpencodeConfig } from "./engine-config-view.ts";
 import { opencodeConfigPath } from "./files.ts";
 
 const KEY = "disabled_providers";
@@ -22,7 +22,7 @@ export async function readDisabledProviders(
   config: ServerConfig,
   { path }: Pick<WorkspaceInfo, "path">,
 ): Promise<string[]> {
-  const places = [...(await filesFor(path)), ...(await keptSettingsFiles(path))];
+  const places = [...(await filesFor(path)), ...(await folderSettingsFiles(path))];
   const files = await Promise.all(places.map(readOpencodeConfig));
   const own = runtimeDisabledProviderList(await readGlobalRuntimeOpencodeConfig(config));
   return [...new Set([...own, ...files.flatMap((settings) => textsIn(settings[KEY]))])];
@@ -34,7 +34,7 @@ export async function switchProviderOn(
   { path }: Pick<WorkspaceInfo, "path">,
   id: string,
 ): Promise<void> {
-  for (const file of await keptSettingsFiles(path)) {
+  for (const file of await folderSettingsFiles(path)) {
     if (!textsIn((await readOpencodeConfig(file))[KEY]).includes(id)) continue;
     const message = `${file} switches this provider off, for its folder alone. Change it there.`;
     throw new ApiError(409, "provider_off_in_folder", message);

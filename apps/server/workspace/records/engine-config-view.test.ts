@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { testHome } from "../../platform/store/store.fixture.ts";
-import { readKeptSettings } from "./engine-config-view.ts";
+import { readFolderSettings } from "./engine-config-view.ts";
 
 /** Each file says where it lies, and which of them has the last word. */
 const FILES = ["opencode.json", ".opencode/opencode.json", "a/opencode.json", "a/b/.opencode/opencode.json"];
@@ -19,7 +19,7 @@ it.each([
     writeFileSync(join(folder, file), JSON.stringify({ command: { [file]: {} }, username: file }));
   }
   if (mark) mkdirSync(join(folder, mark));
-  const settings = await readKeptSettings(join(folder, "a/b"));
+  const settings = await readFolderSettings(join(folder, "a/b"));
   expect(Object.keys(settings.command ?? {}).sort()).toEqual([...read].sort());
   expect(settings.username).toBe(last);
 });

@@ -45,18 +45,21 @@ export async function readOpencodeConfig(path: string): Promise<JsonRecord> {
 /** Reads what the files say that hold for a workspace, as one configuration. */
 export async function readWorkspaceSettings(workspaceRoot: string): Promise<JsonRecord> {
   const usual = await readOpencodeConfig(await opencodeConfigPath(workspaceRoot));
-  return mergeConfigObjects(usual, await readKeptSettings(workspaceRoot));
+  return mergeConfigObjects(usual, await readFolderSettings(workspaceRoot));
 }
 
-/** Reads what a folder says for itself beside the one file for all workspaces. Without such a file, that is nothing. */
-export async function readKeptSettings(workspaceRoot: string): Promise<JsonRecord> {
-  const files = await Promise.all((await keptSettingsFiles(workspaceRoot)).map(readOpencodeConfig));
+/**
+ * Reads what a folder says for itself beside the one file for all workspaces. Nothing where each workspace has a file of
+ * its own instead.
+ */
+export async function readFolderSettings(workspaceRoot: string): Promise<JsonRecord> {
+  const files = await Promise.all((await folderSettingsFiles(workspaceRoot)).map(readOpencodeConfig));
   return files.reduce(mergeConfigObjects, {});
 }
 
 /** Finds a file of a folder for which the engine would refuse the whole folder. */
 export async function findRefusedSettings(workspaceRoot: string): Promise<RefusedSettings | undefined> {
-  return refusedSettingsIn(await keptSettingsFiles(workspaceRoot));
+  return refusedSettingsIn(await folderSettingsFiles(workspaceRoot));
 }
 
 export async function refusedSettingsIn(files: readonly string[]): Promise<RefusedSettings | undefined> {
@@ -74,11 +77,11 @@ export async function refusedSettingsIn(files: readonly string[]): Promise<Refus
  * Returns the places of settings that the engine reads for a folder beside the one file for all workspaces. Later ones
  * win.
  */
-export async function keptSettingsFiles(workspaceRoot: string): Promise<string[]> {
+export async function folderSettingsFiles(workspaceRoot: string): Promise<string[]> {
   if (!globalEngineConfigEnabled() || !workspaceRoot) return [];
   const { levels } = await projectLevels(workspaceRoot);
   const folders = foldersWithSettings(levels);
-  // A folder that is no team's has its own file only until that is adopted.
+  // Any other folder's own file is about to move into the one for all workspaces.
   const isKept = await keepsItsSettings(workspaceRoot);
   return folders.filter((folder) => isKept || folder !== levels[0]).flatMap(settingsFilesIn);
 }

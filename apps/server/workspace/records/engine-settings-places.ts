@@ -3,8 +3,9 @@ import { join } from "node:path";
 import { workspaceOpencodeConfigCandidates } from "@tidewell/paths";
 
 /**
- * Returns the folders with such files. `levels` are the folder itself and those above it, up to the top of its
- * repository; without one, up to the root of the file system. Later ones win: the outermost ".opencode" over all others.
+ * Returns the folders in which it looks. `levels` are the folder itself and those above it, up to the top of its
+ * repository; without a repository, up to the root of the file system. Later ones win: the outermost ".opencode" over all
+ * others.
  */
 export function foldersWithSettings(levels: readonly string[]): string[] {
   return [...levels.toReversed(), ...levels.map((level) => join(level, ".opencode"))];

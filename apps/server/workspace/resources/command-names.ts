@@ -11,7 +11,7 @@ import { projectLevels } from "@tidewell/base/repository.ts";
 import { ensurePlainObject, type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigDir, resolveGlobalOpencodeConfigPath } from "@tidewell/paths";
 import { walkFolder } from "../files/walk.ts";
-import { keptSettingsFiles } from "../records/engine-config-view.ts";
+import { folderSettingsFiles } from "../records/engine-config-view.ts";
 import { opencodeConfigPath } from "../records/files.ts";
 
 /** Far larger than any prompt. */
@@ -37,7 +37,7 @@ export interface NamedCommand {
  */
 export async function namedCommands(workspaceRoot: string): Promise<NamedCommand[]> {
   const { levels } = await projectLevels(workspaceRoot);
-  const ownFiles = [await opencodeConfigPath(workspaceRoot), ...(await keptSettingsFiles(workspaceRoot))];
+  const ownFiles = [await opencodeConfigPath(workspaceRoot), ...(await folderSettingsFiles(workspaceRoot))];
   const places = [globalOpencodeConfigDir(), ...levels.map((level) => join(level, ".opencode"))];
   const found = await Promise.all<NamedCommand[]>([
     ...places.map((place) => commandsIn(place)),

@@ -21,8 +21,8 @@ import { placeholdersIn } from "../trust/settings-effects.ts";
 const FILES_AT_A_TIME = 8;
 const SETTINGS = new Set(["settings", "agent"]);
 /**
- * Matches a first line that is front matter for the engine, but not for our parser. The engine runs a block that begins
- * with "---js".
+ * Matches a first line that opens front matter for the engine. Our parser doesn't know all of them, such as "---js", behind
+ * which the engine runs a program.
  */
 const OTHER_FRONTMATTER = /^\uFEFF*---(?!-|\r?\n---)/;
 
@@ -49,7 +49,7 @@ export async function readEngineSettings(folder: string): Promise<EngineSettings
 }
 
 async function placesIn(root: string): Promise<Place[]> {
-  // Throws for a folder that no engine may open.
+  // Throws for a folder that no engine may open. That then counts as a file that can't be read.
   const files = await listEngineFiles(root).catch(() => [{ kind: "settings", path: "." }]);
   const places = files.filter(({ kind }) => SETTINGS.has(kind));
   return places.map(({ path }) => ({ file: join(root, path), path }));

@@ -6,7 +6,7 @@ import {
   writeGlobalRuntimeOpencodeConfig,
 } from "../../platform/store/engine-config.ts";
 import { runtimePluginList } from "../../platform/store/engine-config-merge.ts";
-import { keptSettingsFiles, readOpencodeConfig } from "../records/engine-config-view.ts";
+import { folderSettingsFiles, readOpencodeConfig } from "../records/engine-config-view.ts";
 import { opencodeConfigPath } from "../records/files.ts";
 import { validatePluginSpec } from "./validators.ts";
 
@@ -22,7 +22,7 @@ export async function listPlugins(
 ): Promise<{ items: PluginItem[] }> {
   const workspacePath = await opencodeConfigPath(workspaceRoot);
   const globalPath = resolveGlobalOpencodeConfigPath();
-  const ownFiles = [workspacePath, ...(await keptSettingsFiles(workspaceRoot))];
+  const ownFiles = [workspacePath, ...(await folderSettingsFiles(workspaceRoot))];
   const [own, runtime, global] = await Promise.all([
     Promise.all(ownFiles.map(readOpencodeConfig)),
     readGlobalRuntimeOpencodeConfig(config),

@@ -1,4 +1,4 @@
-// Tells the engine's files that the person or their agent makes from those that come from outside. A fingerprint says
+// Tells apart the engine's files that the person or their agent makes, and those that come from outside. A fingerprint says
 // whether a file still is what somebody has made or agreed to.
 import { hash } from "node:crypto";
 import { join } from "node:path";
@@ -43,7 +43,7 @@ export async function withOwnWork<T>(
   const result = await write();
   const places = await Promise.all(placesOf(result).map(canonicalPath));
   const changes = await changesSince();
-  // The engine may find a written file by links. Of a folder that means nothing to it, the folder itself is listed.
+  // The engine may find a written file by links. Of a folder whose meaning nobody knows, the folder itself is listed.
   const found = await Promise.all(changes.map(({ path }) => canonicalPath(path)));
   const isOwn = found.map((path) =>
     places.some((place) => liesWithin(place, path) || liesWithin(path, place)),
