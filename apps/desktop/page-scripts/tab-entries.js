@@ -1,5 +1,5 @@
-// Runs in every frame of a tab: tells when the person writes something there that could be lost. Only they know whether it
-// is sent, so the tab is spared as long as the document is there.
+// Runs in every frame of a tab: tells when the person writes something there that could be lost. Only they know whether
+// it is sent, so the tab is spared as long as the document is there.
 () => {
   /** Whoever has signed in or searched is done with what they have written for it. */
   const PASSING = `input:is([type=password], [type=search]), [role=searchbox], :is(search, [role=search]) *,

@@ -102,7 +102,9 @@ export async function settleNewFiles(
   });
 }
 
-/** Notes a folder's files before the server itself has the engine load it, as they may change before the first request. */
+/**
+ * Notes a folder's files before the server itself has the engine load it, as they may change before the first request.
+ */
 export async function noteFirstFiles(config: ServerConfig, workspace: WorkspaceInfo): Promise<void> {
   const { id, path, workspaceType } = workspace;
   const { last } = looks(config);

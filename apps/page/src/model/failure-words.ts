@@ -95,7 +95,10 @@ export function helpFor(failure: Failure): "model" | "again" | undefined {
   return help === "other" ? undefined : help;
 }
 
-/** Finds the file of an own tool of the agent, with the line if the engine tells it. Until it can be loaded, all turns fail. */
+/**
+ * Finds the file of an own tool of the agent, with the line if the engine tells it. Until it can be loaded, all turns
+ * fail.
+ */
 export function brokenTool({ message }: Failure): string | undefined {
   if (!message.includes("ToolRegistry")) return undefined;
   return /[ '"(](\/(?!\$bunfs\/).+?\.[cm]?[jt]sx?(?::\d+)?)\b/.exec(message)?.[1];

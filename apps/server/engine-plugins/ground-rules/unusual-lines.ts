@@ -1,5 +1,6 @@
 // Has the engine ask about command lines in which it finds no command, such as a bare redirect: it asks only about the
-// commands that it finds. Therefore one of ours stands before such a line, and the shell of `mark-shell.ts` takes it away.
+// commands that it finds. Therefore one of ours stands before such a line, and the shell of `mark-shell.ts` takes it
+// away.
 import { hashToken } from "@tidewell/base/digests.ts";
 import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { markLine, ownArguments } from "@tidewell/types/marked-line.ts";

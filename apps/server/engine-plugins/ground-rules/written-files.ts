@@ -14,7 +14,9 @@ const ANSWER_MS = 4000;
 /** The agent makes several calls at the same time. The server must hear of the last version last. */
 const reports = new KeyedChain();
 
-/** Remembers the files that a tool is about to write. Returns a function for afterwards, which tells the server of them. */
+/**
+ * Remembers the files that a tool is about to write. Returns a function for afterwards, which tells the server of them.
+ */
 export async function beforeWriting(
   tool: string,
   args: JsonRecord,

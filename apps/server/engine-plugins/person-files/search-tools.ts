@@ -14,7 +14,10 @@ import { findText, letters } from "./text-search.ts";
 
 const MOST = 100;
 const CUT = "(Results truncated. Consider using a more specific path or pattern.)";
-/** Matches a pattern that begins with a place, as "/home/ada/*.csv" or "./src/*.ts". Others hold for the searched folder. */
+/**
+ * Matches a pattern that begins with a place, as "/home/ada/*.csv" or "./src/*.ts". Others hold for the searched
+ * folder.
+ */
 const PATH_AND_NAMES = /^((?:\.\.)?\/[^*?[{]*|\.\.?)(\/.+)$/;
 
 const PATH = z.string().optional().describe("The folder to search. The workspace's if left out");

@@ -28,7 +28,9 @@ export interface Match {
   text: string;
 }
 
-/** Returns the matches in the order of the files' names. Where there are more than needed, some of the last are missing. */
+/**
+ * Returns the matches in the order of the files' names. Where there are more than needed, some of the last are missing.
+ */
 export async function findText(pattern: string, options: TextSearch): Promise<Match[]> {
   const { cwd, target, names, signal, least } = options;
   const known = new Map<string, boolean>();

@@ -11,7 +11,9 @@ export type RuntimeOpencodeConfig = {
   plugin?: string[];
   disabled_providers?: string[];
   mcp?: JsonRecord;
-  /** Only in a workspace's row: whether servers of the engine's files are on there, where the person wants it otherwise. */
+  /**
+   * Only in a workspace's row: whether servers of the engine's files are on there, where the person wants it otherwise.
+   */
   switched_mcp?: Record<string, boolean>;
   permission?: { external_directory: JsonRecord };
   provider?: JsonRecord;

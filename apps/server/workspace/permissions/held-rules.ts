@@ -52,7 +52,8 @@ const AGENT_BANS = new Map([
 
 /**
  * Sorts the files of a folder. One of them may hold what the person has chosen for it, if there is no file for all
- * workspaces. Its rules for all agents can be freer than the engine is by itself, but not than the person's `own` settings.
+ * workspaces. Its rules for all agents can be freer than the engine is by itself, but not than the person's `own`
+ * settings.
  */
 export function partiesOf(
   own: readonly JsonRecord[],
@@ -157,8 +158,8 @@ function joinedRules(
 }
 
 /**
- * Puts a run mode first: it is a rule for every tool, which holds where no narrower one decides. The agent's list of tasks, which changes no
- * files, is always allowed beside it.
+ * Puts a run mode first: it is a rule for every tool, which holds where no narrower one decides. The agent's list of
+ * tasks, which changes no files, is always allowed beside it.
  */
 function rulesForAll(settings: readonly JsonRecord[]): PermissionRule[] {
   const rules = settings.flatMap(rulesIn);

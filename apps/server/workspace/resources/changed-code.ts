@@ -16,7 +16,10 @@ const FOLDERS = [".opencode", ".claude/skills", ".agents/skills"];
 const TEXTS = new Set<FindKind | undefined>(["agent", "command", "skill"]);
 const SCRIPT = /\.[cm]?[jt]sx?$/;
 const IN_SKILLS = /^\.\w+\/skills?\//;
-/** Installed packages don't change by themselves, and there are thousands of them. Git changes its own files all the time. */
+/**
+ * Installed packages don't change by themselves, and there are thousands of them. Git changes its own files all the
+ * time.
+ */
 const WITHOUT = new Set(["node_modules", ".git", OWN_FOLDER]);
 const FILES_AT_A_TIME = 16;
 

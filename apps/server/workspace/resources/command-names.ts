@@ -53,7 +53,9 @@ interface Command {
   body: string;
 }
 
-/** Reads the commands of a workspace, and of its repository around it. Of two with one name, the engine takes the outer. */
+/**
+ * Reads the commands of a workspace, and of its repository around it. Of two with one name, the engine takes the outer.
+ */
 export async function commandsFor(workspaceRoot: string): Promise<CommandFile[]> {
   const { levels: all, repository } = await projectLevels(workspaceRoot);
   const levels = repository === undefined ? [workspaceRoot] : all;

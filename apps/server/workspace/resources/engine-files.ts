@@ -21,8 +21,8 @@ import { placeholdersIn } from "../trust/settings-effects.ts";
 const FILES_AT_A_TIME = 8;
 const SETTINGS = new Set(["settings", "agent"]);
 /**
- * Matches a first line that opens front matter for the engine. Our parser doesn't know all of them, such as "---js", behind
- * which the engine runs a program.
+ * Matches a first line that opens front matter for the engine. Our parser doesn't know all of them, such as "---js",
+ * behind which the engine runs a program.
  */
 const OTHER_FRONTMATTER = /^\uFEFF*---(?!-|\r?\n---)/;
 

@@ -17,8 +17,8 @@ export function besideOwnDecisions(brought: JsonRecord, own: JsonRecord): JsonRe
   const all = [...others, own];
   const rules = all.flatMap(rulesIn);
   const servers = all.flatMap(({ mcp }) => Object.keys(ensurePlainObject(mcp)));
-  // Some of the person's rules count before the folder's, which can join an entry behind them: those in `tools`, and those
-  // for a pattern of tools, as a run mode is.
+  // Some of the person's rules count before the folder's, which can join an entry behind them: those in `tools`, and
+  // those for a pattern of tools, as a run mode is.
   const isEarly = (rule: PermissionRule) => rule.permission.includes("*");
   const early = [...others, { tools: own.tools }].flatMap(rulesIn).concat(rulesIn(own).filter(isEarly));
   const kept = withMembers(brought, own, (key, value, known) => {

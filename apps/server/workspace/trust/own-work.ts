@@ -1,5 +1,5 @@
-// Tells apart the engine's files that the person or their agent makes, and those that come from outside. A fingerprint says
-// whether a file still is what somebody has made or agreed to.
+// Tells apart the engine's files that the person or their agent makes, and those that come from outside. A fingerprint
+// says whether a file still is what somebody has made or agreed to.
 import { hash } from "node:crypto";
 import { join } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
