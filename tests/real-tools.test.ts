@@ -95,7 +95,7 @@ test("the agent gets every kind of file, our tools and the organisation's", asyn
   const result = placeForResult(data.path, work) ?? "";
   const edit = async (oldString: string, newString: string) =>
     first.say(`/tool edit ${JSON.stringify({ filePath: data.path, oldString, newString })}`);
-  expect(await edit("42", "43")).toContain(`Save the result as ${result}`);
+  expect(await edit("42", "43")).toContain(`Copy it to ${result}`);
   await writeFile(result, "What the person has corrected");
   expect(await edit("43", "44")).toContain(`The result lies at ${result} already`);
   const fork = await send("POST", `${first.path}/fork`, {});

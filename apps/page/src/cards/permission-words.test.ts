@@ -11,7 +11,7 @@ it.each([
   [
     { permission: "bash", patterns: ["rm *"], metadata: { command: "rm * > a.md" } },
     { workdir: "sub" },
-    ["In the folder sub:", "rm * > a.md"],
+    ["In sub:", "rm * > a.md"],
   ],
   [
     { permission: "edit", patterns: ["w/a.md", "w/d\n.md"], metadata: { files } },

@@ -44,8 +44,8 @@ export function describePermission(request: PermissionRequest): PermissionWords 
 
 function detailsOf({ permission, patterns, command, file, changes, input }: PermissionRequest): string[] {
   if (changes.length > 0) return changes.map(describeChange);
-  const folder = text(input.workdir) || text(input.path);
-  const place = folder ? [`In the folder ${plainName(folder)}:`] : [];
+  const where = text(input.workdir) || text(input.path);
+  const place = where ? [`In ${plainName(where)}:`] : [];
   if (permission === "bash") return [...place, ...(command ? [command] : patterns)];
   const names = patterns.map(plainName);
   if (permission === "external_directory") {

@@ -27,7 +27,7 @@ const MODES = [
 
 const LIMITS = [
   "Tools of plugins, the app's own among them, are used without such a question.",
-  'A command can do all that you can, also outside the folder. A line that only redirects, such as "> notes.md", empties that file without a question.',
+  'A command can do all that you can, also outside the folder. Where you always allow one, its redirects are allowed too: "ls > notes.md" then replaces that file.',
   "In plan mode the agent has no tools to change files, but it can run commands.",
   "An agent that you have written for all folders goes by the rules in its file.",
   '"Always allow" holds for all conversations of the workspace.',

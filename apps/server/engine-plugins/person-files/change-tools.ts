@@ -72,7 +72,7 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
     if (!place) return output;
     const advice = (await exists(place))
       ? `The result lies at ${place} already, and they may have changed it: make this change there, too, and go on in that file.`
-      : `Save the result as ${place}, where they find it, and go on in that file.`;
+      : `Copy it to ${place}, where they find it and it keeps its encoding, and go on in that file.`;
     return `${output}\nBut this is only a copy of a file that the user has attached. ${advice}`;
   }
 

@@ -163,6 +163,18 @@ test("a search leaves out what may only be read with a question, until that is n
     { permission: "read", patterns: [careful.folder.slice(1)] },
     { permission: "grep" },
   ]);
+  // With "Ask before everything", a yes to all searches must not open these files either.
+  const few = { ".env": "KEY=1\n", "a.txt": "KEY=1\n" };
+  const strict = await start(few, undefined, [...RULES, rule("*", "*", "ask")]);
+  const opened = await strict.run("grep", { pattern: "KEY" }, undefined, call);
+  expect(new Set(opened.match(/^\S.*(?=:$)/gm))).toEqual(new Set(["a.txt"]));
+  expect(await strict.run("grep", { pattern: "KEY", path: ".env" }, undefined, call)).toContain("KEY=1");
+  const env = [join(strict.folder, ".env").slice(1)];
+  expect(asked.splice(6)).toMatchObject([
+    { permission: "grep" },
+    { permission: "read", patterns: env },
+    { permission: "grep" },
+  ]);
   // An agent may know one folder only, and a question about a search is none about these files.
   const limited = await start(files, undefined, [
     ...[...RULES, rule("grep", "*", "ask"), rule("read", "*", "deny")],

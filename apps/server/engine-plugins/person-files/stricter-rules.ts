@@ -35,9 +35,16 @@ export async function stricterRules(
   const isOpenInParts = search.place === search.folder && FROM_FREE_TO_STRICT[ofPlace] === "deny";
   const reading = isOpenInParts ? 0 : ofPlace;
   const searched = ofFolder(search.folder);
+  const rulesByName = rules.filter(({ pattern }) => pattern !== "*");
+  /** Also where everything is asked about, a yes to a search opens nothing that has a rule of its own, as .env files. */
+  const isHeldByName = (path: string) => {
+    const rule = winningRule(rulesByName, "read", relative(call.root, path));
+    return rule !== null && rule.action !== "allow" && ofReading(path) > 0;
+  };
+  const isPlaceHeld = !isOpenInParts && isHeldByName(search.place);
   return {
-    isReadingStricter: reading > strictness(search.permission, search.pattern),
-    isProtected: (path) => ofReading(path) > reading,
+    isReadingStricter: isPlaceHeld || reading > strictness(search.permission, search.pattern),
+    isProtected: (path) => ofReading(path) > reading || (!isPlaceHeld && isHeldByName(path)),
     isFarther: (path) => ofFolder(dirname(path)) > searched,
   };
 }
