@@ -83,8 +83,12 @@ test("a good server's tools are there beside two that hang, and no server or com
   const program = await start();
   const { call, output } = program;
   const evictions = () => output.stdout.split("Evicted an idle engine instance").length;
-  const isThere = async (when: string) =>
+  const isThere = async (when: string) => {
     expect(await offeredTools(program), when).toEqual(expect.arrayContaining(["law_find", "rules_find"]));
+    // So are the rules that this program adds to the person's, though the servers of the instance before end slowly.
+    const agents = JSON.stringify((await call("GET", `${base}/opencode/agent`)).body);
+    expect.soft(agents, when).toContain("/conversation-files/*");
+  };
   await isThere("after a start");
   const sessions = `${base}/opencode/session`;
   const named = (await call("POST", sessions, { body: {} })).body.id;

@@ -2,12 +2,13 @@
 // to an engine passes this gate, whoever sends it. The first one about a folder waits until the folder was examined.
 import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
+import { ensurePlainObject, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { doesOwnRecovery, type EngineHeaders } from "./headers.ts";
-import { type EngineRequestFacts, makesSession } from "./path.ts";
+import { type EngineRequestFacts, makesSession, readEngineRequest } from "./path.ts";
 import type { EngineRequest } from "./request.ts";
-import { folderOfSession, type SendToEngine } from "./session-folder.ts";
+import { folderOfSession, LOGIN_AND_FOLDER, type SendToEngine } from "./session-folder.ts";
 
 /**
  * Fails with a `ClosedFolderError` when the engine must not load the folder. Of one that it has loaded, it reads only
@@ -97,7 +98,11 @@ export function passGate(request: EngineRequest, send: SendToEngine): Promise<Re
   const { method, plain, sessionId } = facts;
   const folder = folderOf(request, engine);
   const sendIt = () => send(request);
-  if (method !== "GET" && DROPPING.test(plain)) return drop(engine, folder, plain, sendIt);
+  if (method !== "GET" && DROPPING.test(plain)) {
+    const isEnd = plain === "/instance/dispose";
+    const end = () => endServers(request, send).then(sendIt, sendIt);
+    return drop(engine, folder, plain, isEnd ? end : sendIt);
+  }
   if (folder === undefined) return sendIt();
   const pass = () => {
     const looking = lookFor(engine, folder, facts, request.headers);
@@ -235,6 +240,22 @@ async function drop(
   forget();
   // Forget once more after the answer: a request that came meanwhile may have been answered from the old state.
   return send().finally(forget);
+}
+
+/**
+ * Ends the MCP servers of an instance that is about to be disposed of. While they were ending, the engine would build the
+ * next instance without the rules of permission and other settings that plugins add, and keep it.
+ */
+async function endServers({ url, headers, signal }: EngineRequest, send: SendToEngine): Promise<void> {
+  const { search } = new URL(url);
+  const own = [...headers].filter(([name]) => LOGIN_AND_FOLDER.includes(name));
+  const ask = async (method: string, path: string) => {
+    const facts = readEngineRequest(method, path);
+    const target = new URL(`${path}${search}`, url).href;
+    return (await send({ url: target, facts, headers: new Map(own), signal })).text();
+  };
+  const names = Object.keys(ensurePlainObject(parseJsonOrNothing(await ask("GET", "/mcp"))));
+  await Promise.all(names.map((name) => ask("POST", `/mcp/${encodeURIComponent(name)}/disconnect`)));
 }
 
 /** Returns the folder that the request is about, or undefined if it is about the whole engine. */
