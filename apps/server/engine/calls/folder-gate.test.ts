@@ -119,3 +119,21 @@ it("sends nothing that would have the engine load a closed folder for the sake o
   expect(look.mock.calls).toEqual([["/b", false]]);
   expect(send).toHaveBeenCalledTimes(3);
 });
+
+it("ends a folder's MCP servers before its instance, but not in an engine that others have started", async () => {
+  setUp();
+  onTestFinished(guardEngine(config, "http://127.0.0.1:2"));
+  for (const [origin, expected] of [
+    ["http://127.0.0.1:1", ["GET /mcp", "POST /mcp/a%20b/disconnect", "POST /instance/dispose"]],
+    ["http://127.0.0.1:2", ["POST /instance/dispose"]],
+  ] as const) {
+    const sent: string[] = [];
+    const facts = readEngineRequest("POST", "/instance/dispose");
+    const headers = new Map([["x-opencode-directory", "/a"]]);
+    await passGate({ url: `${origin}/instance/dispose`, facts, headers }, async (request) => {
+      sent.push(`${request.facts.method} ${new URL(request.url).pathname}`);
+      return Response.json({ "a b": { status: "connected" } });
+    });
+    expect(sent).toEqual(expected);
+  }
+});

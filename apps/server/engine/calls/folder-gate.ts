@@ -27,7 +27,7 @@ export class ClosedFolderError extends ApiError {
 export const folderLook = perConfig<LookIntoFolder>();
 
 export interface GuardedOptions {
-  /** The folder that is meant by a request without one. */
+  /** The folder that is meant by a request without one. Known of the server's own engines only. */
   startedIn?: string;
   /** True for an engine of the second generation, whose routes all lie below "/api". */
   isSecond?: boolean;
@@ -99,9 +99,10 @@ export function passGate(request: EngineRequest, send: SendToEngine): Promise<Re
   const folder = folderOf(request, engine);
   const sendIt = () => send(request);
   if (method !== "GET" && DROPPING.test(plain)) {
-    const isEnd = plain === "/instance/dispose";
+    // An engine that others have started lacks our plugins, and would first wait long for a silent server.
+    const isOwnEnd = plain === "/instance/dispose" && engine.startedIn !== undefined;
     const end = () => endServers(request, send).then(sendIt, sendIt);
-    return drop(engine, folder, plain, isEnd ? end : sendIt);
+    return drop(engine, folder, plain, isOwnEnd ? end : sendIt);
   }
   if (folder === undefined) return sendIt();
   const pass = () => {
@@ -242,6 +243,9 @@ async function drop(
   return send().finally(forget);
 }
 
+/** The limit for each question. The engine takes 4 s to end a server that doesn't end by itself. */
+const SERVERS_MS = 10_000;
+
 /**
  * Ends the MCP servers of an instance that is about to be disposed of. While they were ending, the engine would build the
  * next instance without the rules of permission and other settings that plugins add, and keep it.
@@ -252,7 +256,8 @@ async function endServers({ url, headers, signal }: EngineRequest, send: SendToE
   const ask = async (method: string, path: string) => {
     const facts = readEngineRequest(method, path);
     const target = new URL(`${path}${search}`, url).href;
-    return (await send({ url: target, facts, headers: new Map(own), signal })).text();
+    const timeoutMs = SERVERS_MS;
+    return (await send({ url: target, facts, headers: new Map(own), signal, timeoutMs })).text();
   };
   const names = Object.keys(ensurePlainObject(parseJsonOrNothing(await ask("GET", "/mcp"))));
   await Promise.all(names.map((name) => ask("POST", `/mcp/${encodeURIComponent(name)}/disconnect`)));
