@@ -194,7 +194,7 @@ export class BrowserTabs {
 
   /**
    * Returns the page to suspend if there are too many: the one used longest ago for which `mayGo` is true. A page in
-   * which they have entered something stays, as it would be lost, and takes no room from the others.
+   * which the person has entered something stays, as it would be lost, and takes no room from the others.
    */
   surplus(mayGo: (tab: BrowserTab) => boolean): BrowserTab | undefined {
     const free = [...this.#used].filter((tab) => tab.page && !holdsEntries(tab));

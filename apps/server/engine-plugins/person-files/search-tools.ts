@@ -7,9 +7,9 @@ import * as z from "zod";
 import { pathAsThere } from "../ground-rules/spelled-paths.ts";
 import { defineTool, type EngineContext, type PluginTool, type ToolCall } from "../plugin-host.ts";
 import { askForFolders } from "./file-changes.ts";
+import { searchLimits } from "./search-limits.ts";
 import { bothForms, globs } from "./search-patterns.ts";
 import { search } from "./search-program.ts";
-import { stricterRules } from "./stricter-rules.ts";
 import { findText, letters } from "./text-search.ts";
 
 const MOST = 100;
@@ -49,15 +49,15 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
       async run({ pattern, path, include }, call) {
         const { cwd, target } = await placeOf(call, path);
         const place = join(cwd, target);
-        const rules = await stricterRules(engine, call, { permission: "grep", pattern, folder: cwd, place });
-        if (rules.isReadingStricter) {
+        const limits = await searchLimits(engine, call, { permission: "grep", pattern, folder: cwd, place });
+        if (limits.isReadingStricter) {
           const patterns = [relative(call.root, place)];
           await call.ask({ permission: "read", patterns, always: ["*"], metadata: {} });
         }
         await ask(call, "grep", pattern, { ...(path && { path }), ...(include && { include }) });
         const matches = await findText(bothForms(pattern), {
           ...{ cwd, target, names: globs(include), signal: call.signal, least: MOST + 1 },
-          isLeftOut: (file) => rules.isProtected(file) || rules.isFarther(file),
+          isLeftOut: (file) => limits.isProtected(file) || limits.isFarther(file),
         });
         const shown = matches.slice(0, MOST);
         const lines = shown.flatMap(({ file, line, text }, at) => [
@@ -86,13 +86,13 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
         await ask(call, "glob", pattern, { ...(path && { path }) });
         const hidden = /(?:^|\/)\.\w/.test(names) ? ["--hidden"] : [];
         const args = ["--files", "--null", ...hidden, ...globs(names)];
-        const rules = await stricterRules(engine, call, {
+        const limits = await searchLimits(engine, call, {
           permission: "glob",
           pattern,
           folder: cwd,
           place: cwd,
         });
-        const isWanted = (file: string) => !rules.isFarther(join(cwd, letters(file)));
+        const isWanted = (file: string) => !limits.isFarther(join(cwd, letters(file)));
         const found = await search({ cwd, args, signal: call.signal, end: "\0", isWanted, most: MOST + 1 });
         const files = found.slice(0, MOST).map((file) => join(cwd, letters(file)));
         const truncated = found.length > MOST;

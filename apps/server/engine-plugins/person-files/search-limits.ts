@@ -7,7 +7,7 @@ import { rulesOfCall } from "../rules-of-call.ts";
 
 const FROM_FREE_TO_STRICT = ["allow", "ask", "deny"];
 
-export interface StricterRules {
+export interface SearchLimits {
   /** Whether the rules are stricter for reading the searched place than for the search. */
   isReadingStricter: boolean;
   /** Whether they are stricter for reading this file than for the searched place. */
@@ -16,11 +16,11 @@ export interface StricterRules {
   isFarther(path: string): boolean;
 }
 
-export async function stricterRules(
+export async function searchLimits(
   engine: EngineContext,
   call: ToolCall,
   search: { permission: string; pattern: string; folder: string; place: string },
-): Promise<StricterRules> {
+): Promise<SearchLimits> {
   const rules = await rulesOfCall(engine, call.agent, call.sessionID);
   const strictness = (permission: string, pattern: string) => {
     const rule = winningRule(rules, permission, pattern);
