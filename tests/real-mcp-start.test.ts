@@ -12,8 +12,9 @@ import { useRealEngine } from "./support/real-engine.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
-/** An MCP server without a library, as loading one takes long on a busy machine. */
+/** An MCP server without a library, as loading one takes long on a busy machine. It doesn't end with its input. */
 const LAW = `
+  setInterval(() => {}, 60_000);
   import { existsSync } from "node:fs";
   import { createInterface } from "node:readline";
   if (existsSync(process.argv[2])) process.exit(1);
@@ -52,7 +53,8 @@ test("a good server's tools are there beside two that hang, and no server or com
   const hanging = () => processesWith("environ", `HANGS_FOR=${home}`);
 
   await writeFile(join(home, "law.mjs"), LAW);
-  const law = { type: "local", command: [process.execPath, join(home, "law.mjs"), join(home, "offline")] };
+  const script = `"${process.execPath}" "${join(home, "law.mjs")}" "${join(home, "offline")}"; exit $?`;
+  const law = { type: "local", command: ["sh", "-c", script] };
   // Left to itself the engine would wait for the first of them, for a minute after each start.
   const ofFolder = { intranet: { type: "remote", url: await startSilentServer() }, rules: law };
   await writeFile(join(home, "work/opencode.json"), JSON.stringify({ mcp: ofFolder }));
@@ -128,6 +130,8 @@ test("a good server's tools are there beside two that hang, and no server or com
   for (const [name, change] of Object.entries(changes)) {
     await change();
     await isThere(`after ${name}`);
+    const running = () => processesWith("cmdline", `\0${join(home, "law.mjs")}`).length;
+    await until(`each program runs once after ${name}`, () => running() === 2);
   }
 });
 

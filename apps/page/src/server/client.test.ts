@@ -2,7 +2,10 @@ import { afterEach, expect, test, vi } from "vitest";
 import { createClient } from "./client.ts";
 import { isOutage } from "./request.ts";
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
 
 function engineThatAnswers(answer: unknown) {
   const asked: RequestInit[] = [];
@@ -47,6 +50,24 @@ test("a file that is too large is refused before it is sent", async () => {
     '"film.mp4" is too large to be attached. A file may have 5 MB.',
   );
   expect(asked.map(({ method }) => method)).toEqual(["GET"]);
+});
+
+test("a command is sent however long the person thinks about the folder", async () => {
+  vi.useFakeTimers();
+  const asked: string[] = [];
+  const answer = (url: string, { signal }: RequestInit) =>
+    new Promise((resolve, reject) => {
+      asked.push(url.replace(/.*opencode/, ""));
+      signal?.addEventListener("abort", () => reject(signal.reason));
+      setTimeout(() => resolve(Response.json([{ name: "ship" }])), 300_000);
+    });
+  vi.stubGlobal("fetch", answer);
+  const { engine } = createClient({ baseUrl: "http://127.0.0.1:1", token: "t" });
+  const sent = engine("ws").prompt("a", "msg_1", { text: "/ship May" });
+  sent.catch(() => {});
+  await vi.runAllTimersAsync();
+  await sent;
+  expect(asked).toEqual(["/command", "/session/a/command"]);
 });
 
 test("what a proxy says in the server's place is no answer of the server", async () => {

@@ -240,6 +240,9 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
   /** Sends without a time limit: the engine carries out a request even if it accepts it late. */
   const deliver = (path: string, body: unknown) =>
     ask(address, "POST", `${mount}${path}`, { body, limitMs: Number.POSITIVE_INFINITY });
+  /** Lists the engine's commands for a message. Like the message, it waits while the person is asked about the folder. */
+  const commands = async () =>
+    list(await ask(address, "GET", `${mount}/command`, { limitMs: Number.POSITIVE_INFINITY }));
   const session = (id: string) => `/session/${encodeURIComponent(id)}`;
   const message = (id: string, messageId: string) =>
     `${session(id)}/message/${encodeURIComponent(messageId)}`;
@@ -283,7 +286,7 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
       const attached = files.map(filePart);
       const [, command, words = ""] = /^\/(\S+)(?:\s([\s\S]*))?$/.exec(text) ?? [];
       // If a message begins with the name of one of the engine's commands, run that command.
-      if (command && list(await get("/command")).some((known) => record(known).name === command)) {
+      if (command && (await commands()).some((known) => record(known).name === command)) {
         // Only this request takes the model as a text.
         const named = model && `${model.providerID}/${model.modelID}`;
         const run = { messageID, command, arguments: words, parts: attached, model: named };

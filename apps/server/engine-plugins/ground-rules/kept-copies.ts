@@ -4,12 +4,7 @@ import { realpathSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { workspaceConversationFilesDir } from "@tidewell/paths";
-
-/**
- * Fits "external_directory" alone. A key of its own can stand at the end without moving the other rules for folders,
- * and is no exception that anybody has made.
- */
-const OUTSIDE = "external_director?";
+import { KEPT_COPIES_RULE } from "../../engine/calls/kept-copies.ts";
 
 export function openKeptCopies(config: JsonRecord, workspaceRoot: string): void {
   const own = workspaceConversationFilesDir(workspaceRoot);
@@ -18,9 +13,9 @@ export function openKeptCopies(config: JsonRecord, workspaceRoot: string): void 
   for (const all of [dirname(own), realPathOf(dirname(own))]) rules[`${all}/*`] = "deny";
   for (const folder of [own, realPathOf(own)]) rules[`${folder}/*`] = "allow";
   const withRules = (permission: unknown) => {
-    const { [OUTSIDE]: _, ...others } =
+    const { [KEPT_COPIES_RULE]: _, ...others } =
       typeof permission === "string" ? { "*": permission } : ensurePlainObject(permission);
-    return { ...others, [OUTSIDE]: rules };
+    return { ...others, [KEPT_COPIES_RULE]: rules };
   };
   config.permission = withRules(config.permission);
   // An agent's own rules come after the general ones.

@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { ClosedFolderError, folderLook, guardEngine, passGate, requireOpenFolder } from "./folder-gate.ts";
+import { KEPT_COPIES_RULE } from "./kept-copies.ts";
 import { readEngineRequest } from "./path.ts";
 
 const config = {} as ServerConfig;
@@ -15,13 +16,18 @@ function setUp() {
   const list = vi.fn(async () =>
     Response.json(Object.entries(sessions).map(([id, directory]) => ({ id, directory }))),
   );
+  /** What the engine tells of its agents: the rules of permission in each instance that it builds. */
+  const built = vi.fn(async () => Response.json([{ permission: [{ permission: KEPT_COPIES_RULE }] }]));
   const ask = (method: string, path: string, folder?: string, answer: () => Promise<Response> = send) => {
     const headers = new Map(folder === undefined ? [] : [["x-opencode-directory", folder]]);
     const url = new URL(`http://127.0.0.1:1${path}`);
     const request = { url: url.href, facts: readEngineRequest(method, url.pathname), headers };
-    return passGate(request, (sent) => (sent === request ? answer() : list()));
+    return passGate(request, (sent) => {
+      if (sent === request) return answer();
+      return sent.facts.plain === "/agent" ? built() : list();
+    });
   };
-  return { ask, send, list };
+  return { ask, send, list, built };
 }
 
 it("looks before each time that an engine loads a folder, and not again while it keeps it", async () => {
@@ -58,13 +64,39 @@ it("looks before each time that an engine loads a folder, and not again while it
   }
 });
 
-it("has messages wait for the person's answer, but not those of an Automation", async () => {
+it("has messages wait for the person's answer, and what is asked for them, but not those of an Automation", async () => {
   setUp();
-  for (const recovery of ["on", "off"]) {
+  for (const [method, path, recovery] of [
+    ["POST", "/session", "on"],
+    ["GET", "/command", "on"],
+    ["POST", "/session", "off"],
+  ] as const) {
     const headers = new Headers({ "x-tidewell-task-recovery": recovery });
-    await requireOpenFolder("http://127.0.0.1:1", "/a", readEngineRequest("POST", "/session"), headers);
+    const folder = `${path}/${recovery}`;
+    await requireOpenFolder("http://127.0.0.1:1", folder, readEngineRequest(method, path), headers);
   }
-  expect(look.mock.calls.map(([, , isPatient]) => isPatient)).toEqual([true, false]);
+  expect(look.mock.calls.map(([, , isPatient]) => isPatient)).toEqual([true, true, false]);
+});
+
+it("looks once for a new conversation and its first message, and again after whatever comes between", async () => {
+  const { ask } = setUp();
+  const refused = async () => Response.json({}, { status: 400 });
+  const begin = async () => {
+    look.mockClear();
+    await ask("POST", "/session", "/a");
+    await ask("GET", "/command", "/a");
+    await ask("POST", "/session/ses_1/message", "/a", refused);
+    return look.mock.calls.length;
+  };
+  expect(await begin()).toBe(1);
+  await ask("POST", "/session/ses_1/message", "/a");
+  expect(look).toHaveBeenCalledTimes(2);
+  await ask("POST", "/instance/dispose", "/a");
+  expect(await begin()).toBe(1);
+  await ask("POST", "/instance/dispose", "/a");
+  look.mockClear();
+  await ask("POST", "/session/ses_1/message", "/a");
+  expect(look).toHaveBeenCalledOnce();
 });
 
 it("takes a folder for loaded by nothing but an answer for which the engine needs it", async () => {
@@ -120,20 +152,22 @@ it("sends nothing that would have the engine load a closed folder for the sake o
   expect(send).toHaveBeenCalledTimes(3);
 });
 
-it("ends a folder's MCP servers before its instance, but not in an engine that others have started", async () => {
-  setUp();
-  onTestFinished(guardEngine(config, "http://127.0.0.1:2"));
-  for (const [origin, expected] of [
-    ["http://127.0.0.1:1", ["GET /mcp", "POST /mcp/a%20b/disconnect", "POST /instance/dispose"]],
-    ["http://127.0.0.1:2", ["POST /instance/dispose"]],
-  ] as const) {
-    const sent: string[] = [];
-    const facts = readEngineRequest("POST", "/instance/dispose");
-    const headers = new Map([["x-opencode-directory", "/a"]]);
-    await passGate({ url: `${origin}/instance/dispose`, facts, headers }, async (request) => {
-      sent.push(`${request.facts.method} ${new URL(request.url).pathname}`);
-      return Response.json({ "a b": { status: "connected" } });
-    });
-    expect(sent).toEqual(expected);
-  }
+it("has the engine build an instance anew that lacks the rules of permission, before anything reaches it", async () => {
+  const { ask, send, list, built } = setUp();
+  const bare = async () => Response.json([{ permission: [] }]);
+  built.mockImplementationOnce(bare).mockImplementationOnce(bare);
+  built.mockImplementationOnce(async () => {
+    expect(send).not.toHaveBeenCalled();
+    return built();
+  });
+  await Promise.all([ask("GET", "/session", "/a"), ask("GET", "/event", "/a")]);
+  await ask("GET", "/session", "/a");
+  // Besides, `list` answers the requests that end an instance.
+  expect([built, list, send].map((one) => one.mock.calls.length)).toEqual([4, 2, 3]);
+  // Nothing is asked right after the end of an instance, as that would load a resting folder again.
+  await ask("POST", "/instance/dispose", "/a");
+  expect(built).toHaveBeenCalledTimes(4);
+  built.mockImplementation(bare);
+  await expect(ask("GET", "/session", "/a")).rejects.toThrow(ClosedFolderError);
+  expect(send).toHaveBeenCalledTimes(4);
 });

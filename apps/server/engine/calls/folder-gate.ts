@@ -2,13 +2,15 @@
 // to an engine passes this gate, whoever sends it. The first one about a folder waits until the folder was examined.
 import { realFolder } from "@tidewell/base/answering-folder.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { ensurePlainObject, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { doesOwnRecovery, type EngineHeaders } from "./headers.ts";
+import { instanceDisposal } from "../process/instance-disposal.ts";
+import { doesOwnRecovery, type EngineHeaders, scopeWorkspaceOpencodeRequest } from "./headers.ts";
+import { KEPT_COPIES_RULE } from "./kept-copies.ts";
 import { type EngineRequestFacts, makesSession, readEngineRequest } from "./path.ts";
+import { programsStarted, sendStart, startsProgram } from "./program-starts.ts";
 import type { EngineRequest } from "./request.ts";
-import { folderOfSession, LOGIN_AND_FOLDER, type SendToEngine } from "./session-folder.ts";
+import { folderOfSession, type SendToEngine } from "./session-folder.ts";
 
 /**
  * Fails with a `ClosedFolderError` when the engine must not load the folder. Of one that it has loaded, it reads only
@@ -39,9 +41,13 @@ interface GuardedEngine extends GuardedOptions {
   loaded: Set<string>;
   /** The loaded folders in which a turn has begun. */
   turned: Set<string>;
+  /** When folders were examined for a new session. Its first message, which follows at once, needs no second look. */
+  examinedAt: Map<string, number>;
   /** The folders of sessions, by the session's id. Only those that were checked. */
   sessions: Map<string, string>;
   looks: Map<string, Promise<void>>;
+  /** The first loading of folders, with our rules. Only of the server's own engines of the first generation. */
+  loading: Map<string, Promise<void>>;
   /** Counts the requests by which the engine may have dropped a folder. */
   drops: number;
 }
@@ -62,8 +68,10 @@ export function guardEngine(config: ServerConfig, url: string, options: GuardedO
     config,
     loaded: new Set<string>(),
     turned: new Set<string>(),
+    examinedAt: new Map<string, number>(),
     sessions: new Map(),
     looks: new Map(),
+    loading: new Map(),
     drops: 0,
   };
   engines.set(origin, engine);
@@ -97,17 +105,13 @@ export function passGate(request: EngineRequest, send: SendToEngine): Promise<Re
   const { facts } = request;
   const { method, plain, sessionId } = facts;
   const folder = folderOf(request, engine);
-  const sendIt = () => send(request);
-  if (method !== "GET" && DROPPING.test(plain)) {
-    // An engine that others have started lacks our plugins, and would first wait long for a silent server.
-    const isOwnEnd = plain === "/instance/dispose" && engine.startedIn !== undefined;
-    const end = () => endServers(request, send).then(sendIt, sendIt);
-    return drop(engine, folder, plain, isOwnEnd ? end : sendIt);
-  }
+  if (method !== "GET" && DROPPING.test(plain)) return drop(engine, folder, plain, () => send(request));
+  const sendIt = () => (startsProgram(request) ? sendStart(request, folder, send) : send(request));
   if (folder === undefined) return sendIt();
   const pass = () => {
     const looking = lookFor(engine, folder, facts, request.headers);
-    return looking ? load(engine, folder, facts, looking, sendIt) : sendIt();
+    const ready = looking?.then(() => loadWithRules(engine, folder, request, send));
+    return ready ? load(engine, folder, facts, ready, sendIt) : sendIt();
   };
   if (engine.isSecond || sessionId === undefined || engine.sessions.get(sessionId) === folder) return pass();
   return mayReachSession(engine, folder, sessionId, request, send).then((mayReach) =>
@@ -136,30 +140,87 @@ async function mayReachSession(
     return true;
   }
   if (isKept(engine, own, request.facts)) return true;
-  return look(engine, own).then(
-    () => true,
-    (error) => {
-      if (error instanceof ClosedFolderError) return false;
-      throw error;
-    },
-  );
+  return look(engine, own)
+    .then(() => loadWithRules(engine, own, request, send))
+    .then(
+      () => true,
+      (error) => {
+        if (error instanceof ClosedFolderError) return false;
+        throw error;
+      },
+    );
 }
 
 async function load(
   engine: GuardedEngine,
   folder: string,
   { turn, plain }: EngineRequestFacts,
-  looking: Promise<void>,
+  ready: Promise<void>,
   send: () => Promise<Response>,
 ): Promise<Response> {
-  await looking;
+  await ready;
   const { drops } = engine;
   const response = await send();
+  if (turn) engine.examinedAt.delete(folder);
   // While a long answer came, the engine may have dropped the folder.
   if (!response.ok || engine.drops !== drops) return response;
   if (turn) engine.turned.add(folder);
-  if (engine.isSecond || LOADING.test(plain)) engine.loaded.add(folder);
+  if (engine.isSecond || (!hasOurPlugins(engine) && LOADING.test(plain))) engine.loaded.add(folder);
   return response;
+}
+
+/** Only the server's own engines of the first generation have them. */
+function hasOurPlugins({ startedIn, isSecond }: GuardedEngine): boolean {
+  return startedIn !== undefined && !isSecond;
+}
+
+/** How often an engine may build an instance without our rules. It has never needed more than two. */
+const BUILDS = 5;
+/** The limit for building an instance, which takes long on a busy machine. */
+const BUILD_MS = 60_000;
+
+/**
+ * Has the engine load the folder, and fails unless the rules of permission hold there. While the MCP servers of the
+ * instance before are still ending, the engine builds the next one without what our plugins add to the settings, and
+ * would keep it. Requests that come at the same time share this.
+ */
+function loadWithRules(
+  engine: GuardedEngine,
+  folder: string,
+  { url, headers }: EngineRequest,
+  send: SendToEngine,
+): Promise<void> | undefined {
+  if (!hasOurPlugins(engine) || engine.loaded.has(folder)) return undefined;
+  const known = engine.loading.get(folder);
+  if (known) return known;
+  const ask = (method: string, path: string) => {
+    const login = new Map([...headers].filter(([name]) => name === "authorization"));
+    const scoped = scopeWorkspaceOpencodeRequest(login, "", folder);
+    const target = new URL(`${path}${scoped.search}`, url).href;
+    const facts = readEngineRequest(method, path);
+    return send({ url: target, facts, headers: scoped.headers, timeoutMs: BUILD_MS });
+  };
+  const build = async () => {
+    for (let builds = 0; builds < BUILDS; ) {
+      await instanceDisposal(engine.config, folder);
+      const { drops } = engine;
+      const agents = await ask("GET", "/agent");
+      const text = await agents.text();
+      if (engine.drops !== drops) continue;
+      // The request itself will get the reason.
+      if (!agents.ok) return;
+      if (text.includes(`"${KEPT_COPIES_RULE}"`)) return void engine.loaded.add(folder);
+      builds += 1;
+      await (await ask("POST", "/instance/dispose")).text();
+    }
+    throw new ClosedFolderError(
+      "The engine keeps loading this folder without your rules of permission. Try again in a minute.",
+      folder,
+    );
+  };
+  const loading = build().finally(() => engine.loading.delete(folder));
+  engine.loading.set(folder, loading);
+  return loading;
 }
 
 /**
@@ -183,6 +244,8 @@ function mayLoadMore(facts: EngineRequestFacts): boolean {
   return method === "POST" && /^\/session\/[^/]+\/(?!abort$|permissions\/)/.test(plain);
 }
 
+/** Enough for an engine to make a session. */
+const FOLLOWING_MS = 1000;
 /** Requests for which a loaded folder was examined ahead of the gate. */
 const examined = new WeakSet<EngineRequestFacts>();
 
@@ -194,12 +257,19 @@ function lookFor(
   headers: Headers | EngineHeaders,
 ): Promise<void> | undefined {
   const isLoaded = isKept(engine, folder, facts);
-  if (!facts.turn && !makesSession(facts)) return isLoaded ? undefined : look(engine, folder);
+  // Who asks for the commands is about to send a message.
+  const isForMessage = facts.turn || makesSession(facts) || (facts.plain === "/command" && !isLoaded);
+  if (!isForMessage) return isLoaded ? undefined : look(engine, folder);
   if (isLoaded && examined.has(facts)) return undefined;
   examined.add(facts);
+  const examinedAt = engine.examinedAt.get(folder) ?? Number.NEGATIVE_INFINITY;
+  if (!isLoaded && performance.now() - examinedAt < FOLLOWING_MS) return Promise.resolve();
   // Not shared: other requests must not wait for the person. Nor must an Automation, behind which all others wait.
   const isPatient = !doesOwnRecovery(headers);
-  return Promise.resolve(folderLook.get(engine.config)?.(folder, isLoaded, isPatient));
+  const { drops } = engine;
+  return Promise.resolve(folderLook.get(engine.config)?.(folder, isLoaded, isPatient)).then(() => {
+    if (!isLoaded && engine.drops === drops) engine.examinedAt.set(folder, performance.now());
+  });
 }
 
 /** Examines the folder. Requests that come at the same time share one examination. */
@@ -225,7 +295,7 @@ async function drop(
 ): Promise<Response> {
   const forget = () => {
     engine.drops += 1;
-    for (const folders of [engine.loaded, engine.turned])
+    for (const folders of [engine.loaded, engine.turned, engine.examinedAt])
       if (folder === undefined) folders.clear();
       else folders.delete(folder);
   };
@@ -238,29 +308,10 @@ async function drop(
     if (failure instanceof ClosedFolderError && path === "/instance/dispose") return Response.json(true);
     if (failure) throw failure;
   }
+  if (path === "/instance/dispose") await programsStarted(folder);
   forget();
   // Forget once more after the answer: a request that came meanwhile may have been answered from the old state.
   return send().finally(forget);
-}
-
-/** The limit for each question. The engine takes 4 s to end a server that doesn't end by itself. */
-const SERVERS_MS = 10_000;
-
-/**
- * Ends the MCP servers of an instance that is about to be disposed of. While they were ending, the engine would build the
- * next instance without the rules of permission and other settings that plugins add, and keep it.
- */
-async function endServers({ url, headers, signal }: EngineRequest, send: SendToEngine): Promise<void> {
-  const { search } = new URL(url);
-  const own = [...headers].filter(([name]) => LOGIN_AND_FOLDER.includes(name));
-  const ask = async (method: string, path: string) => {
-    const facts = readEngineRequest(method, path);
-    const target = new URL(`${path}${search}`, url).href;
-    const timeoutMs = SERVERS_MS;
-    return (await send({ url: target, facts, headers: new Map(own), signal, timeoutMs })).text();
-  };
-  const names = Object.keys(ensurePlainObject(parseJsonOrNothing(await ask("GET", "/mcp"))));
-  await Promise.all(names.map((name) => ask("POST", `/mcp/${encodeURIComponent(name)}/disconnect`)));
 }
 
 /** Returns the folder that the request is about, or undefined if it is about the whole engine. */

@@ -10,7 +10,7 @@ export type SendToEngine = (request: EngineRequest) => Promise<Response>;
 const NEWEST = "/session?limit=100";
 /** The engine takes seconds for this list if it has thousands of sessions. */
 const ALL = "/experimental/session?archived=true&limit=1000000";
-export const LOGIN_AND_FOLDER = ["authorization", "x-opencode-directory"];
+const LOGIN_AND_FOLDER = ["authorization", "x-opencode-directory"];
 
 /**
  * Returns undefined for a session that the engine doesn't know. Address and login are those of the request that names
