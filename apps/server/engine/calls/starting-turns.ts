@@ -145,6 +145,16 @@ export function noteTurnBegun(config: ServerConfig, sessionId: string): (() => v
   };
 }
 
+/**
+ * To be called when the engine has stored a message. Behind a running turn it begins none of its own: that turn answers
+ * it, or ends without an answer to it, as when the person refuses a request.
+ */
+export function noteStored(config: ServerConfig, sessionId: string): void {
+  const { starting, running } = current(config);
+  // Keep a stop, as the engine may just have ended the running turn and begin another one for the message.
+  if (running.has(sessionId) && !starting.get(sessionId)?.stop) noteTurnBegun(config, sessionId);
+}
+
 export function noteRunning(config: ServerConfig, sessionId: string, isRunning: boolean): void {
   const { running } = turnsOf(config);
   if (isRunning) running.add(sessionId);

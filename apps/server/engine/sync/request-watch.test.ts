@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { turnsStartingIn } from "../calls/starting-turns.ts";
 import { EnginePool } from "../process/pool/engine-pool.ts";
 import { FakeEngine, sendJson, startProxyServer, until } from "../proxy/proxy.fixture.ts";
 import { frameReader } from "./engine-follower.ts";
@@ -108,6 +109,25 @@ test("hands over a message once the turn of the one before has begun", async () 
   // Behind a running turn, messages wait in the engine.
   await post("s/prompt_async");
   expect(engine.seen("/session/s/prompt_async")).toHaveLength(3);
+});
+
+test("a message behind a running turn begins one of its own only if it is stored after that turn's end", async () => {
+  const { emit, post, server } = await start();
+  const tell = (type: string) => emit("session.status", { sessionID: "s", status: { type } });
+  const starting = () => turnsStartingIn(server.config, `${server.folder}/a`).length;
+  const stored = () => emit("message.updated", { info: { role: "user", sessionID: "s" } });
+  await post("s/prompt_async");
+  stored();
+  expect(starting()).toBe(1);
+  tell("busy");
+  await post("s/prompt_async");
+  tell("idle");
+  stored();
+  expect(starting()).toBe(1);
+  tell("busy");
+  await post("s/prompt_async");
+  stored();
+  expect(starting()).toBe(0);
 });
 
 test("a message that comes while such a turn is being ended waits for that end", async () => {

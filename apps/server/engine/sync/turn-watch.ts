@@ -3,7 +3,7 @@ import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { ACTIVITY_PROBE, engineAddress } from "../calls/call.ts";
 import { abortTurn } from "../calls/stale-requests.ts";
-import { noteRunning, noteTurnBegun } from "../calls/starting-turns.ts";
+import { noteRunning, noteStored, noteTurnBegun } from "../calls/starting-turns.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
 import type { EventReader } from "./engine-follower.ts";
 
@@ -33,6 +33,14 @@ export function watchTurns(
           signal,
         });
         void stopped.catch(() => {}).then(onStopped);
+      },
+    },
+    {
+      types: ["message.updated"],
+      matters: (frame) => frame.includes('"role":"user"'),
+      take({ properties }) {
+        const { role, sessionID } = ensurePlainObject(properties.info);
+        if (role === "user" && typeof sessionID === "string") noteStored(config, sessionID);
       },
     },
     {
