@@ -46,6 +46,10 @@ it("gives an MCP server that npm fetches the user's limits or none, and leaves o
       environment: { KEY: "k", npm_config_fetch_retries: "", npm_config_fetch_timeout: "60000" },
     },
   );
+  vi.unstubAllEnvs();
+  expect(withoutInstallLimits({ command: ["npx", "a"] })).toMatchObject({
+    environment: { npm_config_fetch_retries: "1", npm_config_fetch_timeout: "" },
+  });
   for (const entry of [{ command: ["uvx", "a"] }, { url: "https://a.example/npx" }])
     expect(withoutInstallLimits(entry)).toBe(entry);
 });

@@ -68,7 +68,9 @@ export function ownNpmSettings(): JsonRecord {
  */
 export function withoutInstallLimits(entry: unknown): unknown {
   if (!isRecord(entry) || !/\bp?np[mx]\b/.test(String(entry.command))) return entry;
-  const own = { ...process.env, ...ownNpmSettings() };
+  // By npm's default of two retries, a program without a network would outlast the engine's patience. It would then count
+  // as one that hangs, and not be started again once the network is there.
+  const own: JsonRecord = { npm_config_fetch_retries: "1", ...process.env, ...ownNpmSettings() };
   const names = Object.keys({ ...INSTALL_LIMITS, ...DEAF_TO_FOLDERS }).map((key) => `npm_config_${key}`);
   const lifted = Object.fromEntries(names.map((name) => [name, own[name] ?? ""]));
   return { ...entry, environment: { ...lifted, ...ensurePlainObject(entry.environment) } };

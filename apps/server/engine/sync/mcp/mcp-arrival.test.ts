@@ -121,12 +121,18 @@ test("a server that has ended is started again for the next turn, and once if it
   expect(engine.seen("/mcp/mail/connect")).toHaveLength(0);
 });
 
-test("a program that has failed is started once more each half minute, and no turn waits for it", async () => {
+test("a program that has ended, and not one that hung, is started once more each half minute, and no turn waits for it", async () => {
   const { config, workspace, engine, answerRegistrations, setEntries, clients, turnMayBegin } = await start();
   const program = { type: "local", command: ["law"] };
-  const failed = { status: "failed", error: "Connection closed" };
-  answerRegistrations(() => ({ entry: failed }));
-  await setEntries({ law: program, away: entry("http://b"), off: { ...program, enabled: false } });
+  const errors: Record<string, string> = { slow: "Operation timed out after 30000ms" };
+  const failed = (name: string) => ({ status: "failed", error: errors[name] ?? "Connection closed" });
+  answerRegistrations((name) => ({ entry: failed(name) }));
+  await setEntries({
+    slow: program,
+    law: program,
+    away: entry("http://b"),
+    off: { ...program, enabled: false },
+  });
   await turnMayBegin();
   const starts = () => engine.requests.flatMap(({ path }) => /^\/mcp\/(\w+)\/connect$/.exec(path)?.[1] ?? []);
   expect(starts()).toEqual([]);
@@ -143,7 +149,8 @@ test("a program that has failed is started once more each half minute, and no tu
   for (const ms of [2000, 2000, 31_000]) {
     vi.advanceTimersByTime(ms);
     expect(await turnMayBegin()).toBe(0);
-    await until(() => starts().length === 1);
+    await until(() => starts().length > 0);
+    expect(starts()).toEqual(["law"]);
   }
   // What is switched off while it starts stays off.
   await setEntries({ law: { ...program, enabled: false } });

@@ -35,6 +35,11 @@ const INSTANCE_MS = 30_000;
 const LOOK_AGAIN_MS = 1000;
 /** The same for servers that have failed at their start. No turn waits for them. */
 const TRY_AGAIN_MS = 30_000;
+/**
+ * The engine's words for programs that have ended by themselves, or couldn't be run at all. Any other one that failed
+ * didn't get ready in time. It would only hang again, and open the web browser again if it waits for a sign-in there.
+ */
+const HAS_ENDED = /Connection closed$|^Executable not found|^ENOENT|^EACCES/;
 
 export const mcpKeeper: Omit<InstanceKeeper, "signsIn"> = {
   arrivingTools: arrivingMcpEntries,
@@ -87,7 +92,7 @@ function restartEnded({ config, workspace, evidence }: Arrival): Promise<void> |
 }
 
 /**
- * Has programs started once more that have failed, as the network may be there by now, or the port free. Remote servers
+ * Has programs started once more that have ended, as the network may be there by now, or the port free. Remote servers
  * are watched elsewhere.
  */
 function tryFailedAgain({ config, workspace, evidence }: Arrival): void {
@@ -101,7 +106,9 @@ function tryFailedAgain({ config, workspace, evidence }: Arrival): void {
   evidence.triedAgainAt = now;
   // The turn itself starts those that worked and have ended.
   const ended = new Set(evidence.changed);
-  const isMeant = (name: string, { type }: JsonRecord) => type === "local" && !ended.has(name);
+  const hasEnded = (name: string) => HAS_ENDED.test(evidence.registrations.get(name)?.errorSummary ?? "");
+  const isMeant = (name: string, { type }: JsonRecord) =>
+    type === "local" && !ended.has(name) && hasEnded(name);
   restartEndedServers(config, workspace, evidence, isMeant).catch(() => {});
 }
 
