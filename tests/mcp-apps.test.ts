@@ -326,6 +326,8 @@ test("a server that fails, hangs or says too much costs the others nothing but a
   offer(33, 1);
   expect(await shown()).toBe("MCP tool pagination exceeded the host limit.");
   offer(3);
+  cloud.control("fail", { path: "/apps/mcp", rpc: "tools/list", status: 500 });
+  expect(await shown()).toBe("HTTP 500");
 
   await page.addServer("refuses", `${cloud.origin}/mcp`);
   await page.addServer("missing", `${cloud.origin}/nothing`);

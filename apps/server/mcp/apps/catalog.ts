@@ -7,7 +7,7 @@ import { toolDenyFinder } from "../entries/tool-denies.ts";
 import { projectedMcpToolName } from "../entries/tool-names.ts";
 import { isManagedGatewayRuntimeEntry } from "../managed/gateway-entry.ts";
 import { type RemoteClient, remoteUrl, withRemoteClient } from "./connection.ts";
-import { shownFailure } from "./connection-failure.ts";
+import { httpStatus, shownFailure } from "./connection-failure.ts";
 import type { AppHostInput, NamedServer, OrganisationConnection } from "./host.ts";
 import { configuredServers, openConnection } from "./servers.ts";
 import {
@@ -153,6 +153,9 @@ async function probe(
     );
     return { ...base, reachable: true, apps };
   } catch (failure) {
+    const status = httpStatus(failure);
+    // Don't quote the server's page, as viewers read this. It often repeats the whole address, which may hold a key.
+    if (status !== undefined) return { ...base, reachable: false, error: `HTTP ${status}`, apps: [] };
     const error = failure instanceof Error ? shownFailure(failure) : unknownFailure;
     return { ...base, reachable: false, error, apps: [] };
   }

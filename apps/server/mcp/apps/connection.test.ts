@@ -81,7 +81,7 @@ test("an answer without end is cut, whichever way it comes", async () => {
 test("nothing is sent where the guard or the entry forbids it", async () => {
   const { seen, config } = await provider(() => undefined);
   vi.stubEnv("TIDEWELL_DEV_MODE", "0");
-  const refused = await listed({ url: `${config.url}?token=secret#secret` }).catch((error) => error);
+  const refused = await listed({ url: `${config.url}/secret?token=secret#secret` }).catch((error) => error);
   expect(refused).toMatchObject({ code: "unsafe_server_url" });
   expect(refused.message).not.toContain("secret");
   const entries = [

@@ -104,8 +104,7 @@ export async function withRemoteClient<T>(
   }
   await assertLocalManagedMcpUrl(url.href).catch((error) => {
     if (!(error instanceof LocalManagedMcpPrivateUrlError)) throw error;
-    // Leave out the query, which may hold a key: viewers can read this message.
-    throw refusal("unsafe_server_url", shownFailure(error).replace(/[?#][^"]*/, ""));
+    throw refusal("unsafe_server_url", shownFailure(error));
   });
   const headers = textMembers(ensurePlainObject(config).headers);
   const fetch = createLocalManagedMcpGuardedFetch();

@@ -2,6 +2,7 @@
 import { promises as dns, type LookupAddress, type LookupAllOptions } from "node:dns";
 import { isIP, type LookupFunction } from "node:net";
 import { withDeadline } from "@tidewell/base/deadline.ts";
+import { parseUrl } from "@tidewell/base/http-url.ts";
 import { OutboundDispatcher } from "@tidewell/base/outbound.ts";
 import { proxyFor } from "@tidewell/base/proxy-settings.ts";
 import { trustedAuthorities } from "@tidewell/base/system-authorities.ts";
@@ -11,9 +12,12 @@ import { isLocalManagedMcpPrivateAddress } from "./private-address.ts";
 
 export { isLocalManagedMcpPrivateAddress } from "./private-address.ts";
 
+/** Names only protocol and host, as viewers can read the message: the rest of an address may hold a key. */
 export class LocalManagedMcpPrivateUrlError extends Error {
   constructor(url: string, detail: string) {
-    super(`URL "${url}" is not allowed: ${detail}`);
+    const parsed = parseUrl(url);
+    const shown = parsed ? `${parsed.protocol}//${parsed.host}/` : url;
+    super(`URL "${shown}" is not allowed: ${detail}`);
     this.name = "LocalManagedMcpPrivateUrlError";
   }
 }
