@@ -203,3 +203,35 @@ test("narrower rules outlast a run mode, and a turn that has ended leaves nothin
   await until(async () => (await activity()).verdict === "idle");
   expect(existsSync(file("late.md"))).toBe(false);
 });
+
+test("'Always allow' lasts for a line with a variable in front, and for a program's name in quotes", async () => {
+  const [{ env }, home] = await Promise.all([useRealEngine(), temporaryFolder()]);
+  await mkdir(join(home, "work"));
+  await writeFile(join(home, "work/my tool"), "#!/bin/sh\necho $N$1 >> done.txt\n", { mode: 0o755 });
+  const options = { env, home, args: ["--workspace", join(home, "work"), "--approval", "auto"] };
+  let program = await startProgram(options);
+  const call = async (method: string, path: string, body?: object) =>
+    (await program.call(method, `/workspace/${program.ids[0]}${path}`, { body })).body;
+  await call("PUT", "/permissions/mode", { mode: "approve" });
+  const session = `/opencode/session/${(await call("POST", "/opencode/session", { title: "Test" })).id}`;
+  const prompt = (line: string) => ({ parts: [{ type: "text", text: `/run ${line}` }] });
+  const runs = (line: string) => call("POST", `${session}/message`, prompt(line));
+  const asks = async (line: string, reply: string) => {
+    await call("POST", `${session}/prompt_async`, prompt(line));
+    const asked = await until(line, async () => (await call("GET", "/opencode/permission"))[0]);
+    await call("POST", `/opencode/permission/${asked.id}/reply`, { reply });
+    await until(async () => Object.keys(await call("GET", "/opencode/session/status")).length === 0);
+  };
+  await asks("N=1 sh 'my tool' a", "always");
+  await runs("N=1 sh 'my tool' a");
+  await asks("N=2 sh 'my tool' a", "reject");
+  await asks('"./my tool" b', "always");
+  await runs('"./my tool" c');
+  await asks("x=$'a[\\x24(echo hidden >> done.txt)]'; [[ x -eq 0 ]]", "reject");
+  program.kill("SIGTERM");
+  await program.exit;
+  program = await startProgram(options);
+  await runs("N=1 sh 'my tool' a");
+  await runs('"./my tool" d');
+  expect(await readFile(join(home, "work/done.txt"), "utf8")).toBe("1a\n1a\nb\nc\n1a\nd\n");
+});

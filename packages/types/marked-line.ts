@@ -1,9 +1,10 @@
 // The mark of a command line about which the engine is to ask as a whole: a command in front that does nothing. People
 // and the model read the line without it.
 const MARK = /^_=tidewell-\w+ :;/;
+export const MARK_START = "_=tidewell-";
 
 export function markLine(line: string, digest: string): string {
-  return `_=tidewell-${digest} :;${line}`;
+  return `${MARK_START}${digest} :;${line}`;
 }
 
 export function withoutMark(line: string): string {
@@ -18,5 +19,5 @@ export function ownArguments(input: Record<string, unknown>): Record<string, unk
 
 /** Whether "Always allow" covers a marked line by this pattern. */
 export function coversMarkedLine(pattern: string): boolean {
-  return pattern.startsWith("_=tidewell-");
+  return pattern.startsWith(MARK_START);
 }

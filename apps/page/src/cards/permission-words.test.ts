@@ -54,3 +54,17 @@ it("shows a request whose message can't be read", async () => {
   const requests = await readPermissionRequests([asked], () => Promise.reject(new Error("Gone")));
   expect(requests.map(describePermission)).toMatchObject([{ details: ["x"] }]);
 });
+
+it.each([
+  [["ls a"], ["ls *"], "holds for ls *, in all conversations of this workspace."],
+  [["w/a.md"], ["*"], "holds for all requests of this kind, in all conversations of this workspace."],
+  [
+    ["_=tidewell-0f :", "CI=1 npm test"],
+    ["_=tidewell-0f *", "npm test *"],
+    "holds for this line, in this conversation. It also holds for npm test *, in all conversations of this workspace.",
+  ],
+])("says for what an answer to %j holds", async (patterns, always, words) => {
+  const asked = [{ id: "per", permission: "bash", patterns, always }];
+  const requests = await readPermissionRequests(asked, async () => undefined);
+  expect(requests.map(describePermission)).toMatchObject([{ always: `"Always allow" ${words}` }]);
+});

@@ -1,4 +1,6 @@
 // Describes the agent's requests for permission in words for people.
+import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
+import { coversMarkedLine } from "@tidewell/types/marked-line.ts";
 import type { FileChange, PermissionRequest } from "../server/shapes.ts";
 import { text } from "../server/values.ts";
 import { plainName } from "./plain-text.ts";
@@ -26,8 +28,7 @@ export interface PermissionWords {
 
 export function describePermission(request: PermissionRequest): PermissionWords {
   const { permission, of, patterns, changes, input } = request;
-  const scope = request.always.join() === "*" ? "all requests of this kind" : request.always.join(", ");
-  const always = scope && `"Always allow" holds for ${scope}, in all conversations of this workspace.`;
+  const always = describeAlways(request);
   // A server's tool can have the name of an engine's own. Only servers' tools ask for "*", so those get no title of the
   // engine's.
   const isForAnything = patterns.join() === "*";
@@ -40,6 +41,21 @@ export function describePermission(request: PermissionRequest): PermissionWords 
   const details = isForAnything ? given : [...patterns, ...given];
   const tool = of ? `"${of.tool}" of ${plainName(of.connection)}` : `"${permission}"`;
   return { title: `The agent wants to use ${tool}`, details, always };
+}
+
+function describeAlways({ patterns, always }: PermissionRequest): string {
+  if (always.length === 0) return "";
+  // For `CI=1 npm test`, the engine remembers `npm test *`. Only the server remembers the line, for its conversation.
+  const isForAll = patterns.every((text) =>
+    always.some((pattern) => matchesPermissionPattern(text, pattern, "linux")),
+  );
+  const kinds = always
+    .filter((pattern) => isForAll || !coversMarkedLine(pattern))
+    .map((pattern) => (coversMarkedLine(pattern) ? "this line" : pattern))
+    .join(", ");
+  const here = isForAll ? "" : "holds for this line, in this conversation. It also ";
+  const scope = kinds === "*" ? "all requests of this kind" : kinds;
+  return `"Always allow" ${here}holds for ${scope}, in all conversations of this workspace.`;
 }
 
 function detailsOf({ permission, patterns, command, file, changes, input }: PermissionRequest): string[] {

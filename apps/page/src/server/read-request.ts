@@ -1,6 +1,6 @@
 // Reads what a request for permission would allow. Its `patterns` alone don't say it: of a command line they hold the
 // simple commands, of a patch not where it moves a file, and of a server's tool nothing.
-import { coversMarkedLine, withoutMark } from "@tidewell/types/marked-line.ts";
+import { withoutMark } from "@tidewell/types/marked-line.ts";
 import type { FileChange, PermissionRequest } from "./shapes.ts";
 import { type JsonRecord, list, record, text, texts } from "./values.ts";
 
@@ -70,7 +70,7 @@ function readRequest(request: JsonRecord, { root, input }: ToolCall): Permission
     conversationId: text(sessionID),
     permission: text(permission),
     patterns: texts(patterns).map((pattern) => (namesFiles ? wholePath(root, pattern) : pattern)),
-    always: texts(always).map((pattern) => (coversMarkedLine(pattern) ? "this line" : pattern)),
+    always: texts(always),
     command: withoutMark(text(metadata.command)),
     file: text(metadata.filepath),
     changes: readChanges(metadata),

@@ -22,6 +22,9 @@ test.each([
   "[[ -d a ]] || mkdir a",
   'export PATH="$HOME/bin:$PATH" && (cd "a b" && ls)',
   "VERSION=$(node -v); echo $VERSION",
+  `[[ $n -gt 3 ]] && echo $((n+1)) \${a:0:3}`,
+  '"./my tool" x',
+  "cd a && './my tools'/b\\ c x",
 ])("'Always allow' for the commands covers a usual line: %j", (line) => {
   expect(isMarked(line)).toBe(false);
 });
@@ -40,7 +43,15 @@ test.each([
   ],
   ["a=$(<b)", "a=1 > b", "export a > b", "unset 'a[$(rm b)]'", "declare''  'a[$(rm b)]=1'"],
   ["rm a $: export", "rm a 1# unset", "rm a $' \\'' $: export '", "rm a `` [ <*", "# it's\nrm b $, local '"],
-  ["\u00a0ls", "$a b", "`rm b`", "_=tidewell-0f :; > a"],
+  ["\u00a0ls", "$a b", "`rm b`", '"$a" b', "\\  > a"],
+  // The shell runs programs that hide in texts.
+  ["a=$'b[\\x24(rm c)]'; [[ a -eq 0 ]]", "a=$'b[\\x24(rm c)]'; RANDOM=$a", `a='\\x24(rm b)'; b=\${a@P}`],
+  [`b=\${PATH:a}`, `b=\${!a}`, 'b="$[a]"', "[[ -v $a ]]", `export b=\${a@P}`],
+  // What looks like a command belongs to a text.
+  [`a=\${b+ ;ls } ; > c`, `a="\${b+" ls "}"; > c`, `a="\${b#'}" ls "'}"; > c`, 'a="$[ 1" ls "]"; > c'],
+  ['a=b\\\n#"\nls "; > c', 'a=\\ #"\nls "; > c'],
+  // The mark of another line.
+  ["_=tidewell-0f :; > a", "_=tidewell-0f rm b", "ls; _=tidewell-0f rm b"],
 ])("the engine asks about the whole of %j", (...lines) => {
   expect(lines.filter((line) => !isMarked(line))).toEqual([]);
 });
@@ -48,6 +59,6 @@ test.each([
 test("a long line is soon told", () => {
   const start = performance.now();
   for (const part of ["ls ", 'ls "', "a|", " ", "a", '"a$(', "> ", "a;\n", "cd a;", "a=", "$'", "[ ", "$("])
-    for (const start of ["ls", "cd a ", "[ "]) isMarked(`${start}${part.repeat(100_000)}(`);
+    for (const start of ["ls", "cd a ", "[ ", "a=${", '"']) isMarked(`${start}${part.repeat(100_000)}(`);
   expect(performance.now() - start).toBeLessThan(5000);
 });

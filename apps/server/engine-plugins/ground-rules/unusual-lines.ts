@@ -3,14 +3,17 @@
 // away.
 import { hashToken } from "@tidewell/base/digests.ts";
 import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
-import { markLine, ownArguments } from "@tidewell/types/marked-line.ts";
+import { MARK_START, markLine, ownArguments } from "@tidewell/types/marked-line.ts";
 import type { EngineContext, PromptMessage } from "../plugin-host.ts";
 
 /** Comments, and whatever the shell takes as plain text. */
-const QUOTED = /\\.|(?<!\S)#[^\n]*|\$'[^'\\]*(?:\\.[^'\\]*)*'|'[^']*'|"[^"\\]*(?:\\.[^"\\]*)*"/gs;
-const SIGN = String.raw`[\w\p{L}./:=@%+,~*?!{}$-]`;
+const QUOTED = /\\.|(?<!\S|\\.)#[^\n]*|\$'[^'\\]*(?:\\.[^'\\]*)*'|'[^']*'|"[^"\\]*(?:\\.[^"\\]*)*"/gs;
+/** A text with these can run a program, or go on behind its second quote, as in `"${a+" b "}"`. */
+const NESTED = /\x60|\$(?:[([]|\{(?![^{}\\'"]*\}))/;
+const LETTER = String.raw`[\w\p{L}./:=@%+,~*?!"$-]`;
+const SIGN = String.raw`(?:${LETTER}|\{${LETTER}*\})`;
 const END = String.raw`(?:[\n;&|]|$|\$\((?!\())`;
-/** What may stand before a line's first command, and does nothing without it. */
+/** What may stand before a line's first command without hiding it from the engine. */
 const BEFORE_COMMAND = [
   String.raw`[ \t\n;&|]`,
   String.raw`\((?!\()`,
@@ -25,8 +28,15 @@ const NO_COMMAND =
   "unset|unsetenv|cd|chdir|pushd|popd";
 /** Behind these, the engine can lose sight of the command before them, as in `rm a $: export`. */
 const MISLEADING = String.raw`(?:\$[^\w\s(){?@#!$-]|\d#|\x60|\(\(\s*\))`;
-const COMMAND = String.raw`(?!(?:${NO_COMMAND})(?![\w./+~-]))[\w./~][\w./+~-]*(?=[ \t\n;&|)]|$)(?! *\()`;
-const USUAL = new RegExp(`^(?:${BEFORE_COMMAND})*(?:${COMMAND}(?![^\\n;]*${MISLEADING})|$)`, "u");
+const COMMAND = String.raw`(?!(?:${NO_COMMAND})(?![\w./+~-]))[\w./~"][\w./+~"-]*(?=[ \t\n;&|)]|$)(?! *\()`;
+/**
+ * Without a command, only a plain `cd` or `export` is usual. The shell itself runs programs that hide in a text where
+ * it reckons with the text or expands it anew, and there are too many such places to name them.
+ */
+const USUAL = new RegExp(
+  String.raw`^(?:(?:${BEFORE_COMMAND})*${COMMAND}(?![^\n;]*${MISLEADING})|[ \n]*(?:(?:cd|export) [\w./~:="-]*[ \n]*)?$)`,
+  "u",
+);
 
 export function markUnusualLine(args: JsonRecord): void {
   const line = asText(args.command);
@@ -35,10 +45,16 @@ export function markUnusualLine(args: JsonRecord): void {
 
 /** Whether the engine surely finds a command in the line, or the line does nothing. */
 function isUsual(line: string): boolean {
-  const plain = line.replace(QUOTED, (text) =>
-    text.startsWith("#") ? "" : /\$\(|\x60/.test(text) ? "'" : "*",
-  );
-  return USUAL.test(plain);
+  // Whoever has allowed a marked line has allowed all commands that begin with its mark.
+  return !line.includes(MARK_START) && USUAL.test(line.replace(QUOTED, signFor));
+}
+
+function signFor(text: string): string {
+  if (text.startsWith("#")) return "";
+  if (NESTED.test(text)) return "'";
+  // This and plain texts can be parts of a program's name.
+  if (text === "\\ ") return "+";
+  return /[\\$]/.test(text) ? "*" : '"';
 }
 
 /** Gives the model, and the stored steps, the agent's own lines again. */

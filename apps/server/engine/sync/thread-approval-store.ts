@@ -1,6 +1,6 @@
 // Stores what a user has allowed "always", separately for each thread. These approvals outlive engines and servers.
 
-import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { isRecord, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
@@ -9,6 +9,8 @@ export interface ThreadApprovalGrant {
   permission: string;
   /** In the engine's wildcard form. */
   patterns: string[];
+  /** What no pattern covers. A star in it stands only for itself. */
+  texts?: string[];
 }
 
 const store = createWorkspaceKvStore<ThreadApprovalGrant[]>({
@@ -24,7 +26,11 @@ export function grantCovers(
   patterns: readonly string[],
 ): boolean {
   if (grant.permission !== permission || patterns.length === 0) return false;
-  return patterns.every((text) => grant.patterns.some((pattern) => matchesPermissionPattern(text, pattern)));
+  return patterns.every(
+    (text) =>
+      grant.texts?.includes(text) ||
+      grant.patterns.some((pattern) => matchesPermissionPattern(text, pattern)),
+  );
 }
 
 export async function rememberThreadApproval(
@@ -62,7 +68,8 @@ function rowId(workspaceId: string, sessionId: string): string {
 }
 
 function isSameGrant(a: ThreadApprovalGrant, b: ThreadApprovalGrant): boolean {
-  return a.permission === b.permission && JSON.stringify(a.patterns) === JSON.stringify(b.patterns);
+  const [one, other] = [a, b].map(({ permission, patterns, texts }) => [permission, patterns, texts]);
+  return JSON.stringify(one) === JSON.stringify(other);
 }
 
 function parseGrants(text: string): ThreadApprovalGrant[] {
@@ -70,8 +77,9 @@ function parseGrants(text: string): ThreadApprovalGrant[] {
   if (!Array.isArray(stored)) return [];
   return stored.flatMap((grant: unknown) => {
     if (!isRecord(grant) || typeof grant.permission !== "string" || !Array.isArray(grant.patterns)) return [];
+    const { permission, patterns, texts } = grant;
     return [
-      { permission: grant.permission, patterns: grant.patterns.filter((text) => typeof text === "string") },
+      { permission, patterns: textsIn(patterns), ...(texts !== undefined && { texts: textsIn(texts) }) },
     ];
   });
 }

@@ -41,7 +41,7 @@ async function startFollower() {
   return {
     follower,
     ask: (id: string, sessionID: string, command: string, directory?: string) => {
-      const always = [`${command.split(" ")[0]} *`];
+      const always = [`${command.replace(/^\w+=\S+ /, "").split(" ")[0]} *`];
       const patterns = command ? [command] : [];
       emit("permission.asked", { id, sessionID, permission: "bash", patterns, always }, directory);
     },
@@ -76,6 +76,17 @@ test("gives an 'always' answer again, in the thread it was given in and for what
   expect(lastAnswer()?.query.get("directory")).toBe("/work");
   expect(await grants("a")).toEqual([{ permission: "bash", patterns: ["printf *"] }]);
   expect(await grants("b")).toEqual([]);
+});
+
+test("a line that the engine's own patterns don't cover is allowed again only as it was", async () => {
+  const { ask, reply, answered } = await startFollower();
+  ask("first", "a", "CI=1 rm *.md");
+  reply("first", "always");
+  ask("other command", "a", "CI=1 rm a.md");
+  ask("other value", "a", "CI=2 rm *.md");
+  ask("again", "a", "CI=1 rm *.md");
+  await until(() => answered().length > 0);
+  expect(answered()).toEqual(["/permission/again/reply"]);
 });
 
 test("follows every engine that conversations run on, and none any more when stopped", async () => {

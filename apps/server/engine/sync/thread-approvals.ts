@@ -8,7 +8,12 @@ import { callEngine, engineAddress } from "../calls/call.ts";
 import type { EngineEvent } from "../calls/events.ts";
 import type { EngineConnection } from "../process/pool/types.ts";
 import type { EventReader } from "./engine-follower.ts";
-import { grantCovers, listThreadApprovals, rememberThreadApproval } from "./thread-approval-store.ts";
+import {
+  grantCovers,
+  listThreadApprovals,
+  rememberThreadApproval,
+  type ThreadApprovalGrant,
+} from "./thread-approval-store.ts";
 
 const REPLY_LIMIT_MS = 10_000;
 const MOST_HELD_ASKS = 1_000;
@@ -46,8 +51,8 @@ interface Ask {
   id: string;
   workspaceId: string;
   sessionId: string;
-  permission: string;
-  always: string[];
+  /** What the user's "always" would allow. */
+  grant: ThreadApprovalGrant;
 }
 
 class ThreadApprovals {
@@ -68,10 +73,14 @@ class ThreadApprovals {
     const { id, sessionID: sessionId, permission } = properties;
     if (!workspaceId) return;
     if (typeof id !== "string" || typeof sessionId !== "string" || typeof permission !== "string") return;
-    this.#hold({ id, workspaceId, sessionId, permission, always: textsIn(properties.always) });
-    const grants = await listThreadApprovals(this.#options.config, workspaceId, sessionId);
     const patterns = textsIn(properties.patterns);
-    if (!grants.some((grant) => grantCovers(grant, permission, patterns)) || this.#signal.aborted) return;
+    const grant: ThreadApprovalGrant = { permission, patterns: textsIn(properties.always) };
+    // The engine would remember `npm test *` for `CI=1 npm test`, and ask about that line again.
+    const others = patterns.filter((text) => !grantCovers(grant, permission, [text]));
+    if (others.length > 0) grant.texts = others;
+    this.#hold({ id, workspaceId, sessionId, grant });
+    const grants = await listThreadApprovals(this.#options.config, workspaceId, sessionId);
+    if (!grants.some((one) => grantCovers(one, permission, patterns)) || this.#signal.aborted) return;
     try {
       await this.#replyAlways(id, directory);
     } catch (error) {
@@ -88,8 +97,7 @@ class ThreadApprovals {
     if (!ask) return;
     this.#asks.delete(ask.id);
     if (reply !== "always") return;
-    const grant = { permission: ask.permission, patterns: ask.always };
-    await rememberThreadApproval(this.#options.config, ask.workspaceId, ask.sessionId, grant);
+    await rememberThreadApproval(this.#options.config, ask.workspaceId, ask.sessionId, ask.grant);
   }
 
   async #replyAlways(requestId: string, directory: string): Promise<void> {
