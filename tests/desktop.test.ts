@@ -240,7 +240,16 @@ test("whoever has moved the only folder opens it in its new place", async () => 
   expect(await page.evaluate("__tidewellControl.snapshot().workspace.path")).toBe(moved);
 });
 
-test("damaged files are put aside, the conversations with a click, and the work goes on", async () => {
+/** Returns a database of the server that can be opened, but not read. */
+async function damagedDatabase(): Promise<Buffer> {
+  const path = join(await temporaryFolder(), "a.sqlite");
+  const database = new Database(path);
+  database.exec("CREATE TABLE workspace_folders (workspace_id PRIMARY KEY, path, updated_at)");
+  database.close();
+  return (await readFile(path)).fill(7, 4096);
+}
+
+test("damaged files are put aside, databases with a click, and the work goes on", async () => {
   const data = ".local/share/opencode";
   const print = [["err", "Error: Unexpected error\n\nfile is not a database"]];
   const desktop = await startDesktop({
@@ -248,6 +257,7 @@ test("damaged files are put aside, the conversations with a click, and the work 
     files: {
       [`${data}/opencode.db`]: "damaged",
       [`${data}/opencode.db-wal`]: "its journal",
+      ".config/tidewell/runtime.sqlite": await damagedDatabase(),
       ".config/tidewell/server.json": '{"workspaces": [',
       ".config/tidewell/env.json": '{"variables": [',
       ".config/tidewell/tokens.json": '{"tokens": [',
@@ -256,8 +266,13 @@ test("damaged files are put aside, the conversations with a click, and the work 
     },
   });
   const page = await desktop.page();
-  await shows(page, `${join(desktop.home, data)}/opencode.db, is damaged.`);
-  await click(page, "Put it aside and begin anew");
+  for (const trouble of [
+    "runtime.sqlite is damaged",
+    `${join(desktop.home, data)}/opencode.db, is damaged.`,
+  ]) {
+    await shows(page, trouble);
+    await click(page, "Put it aside and begin anew");
+  }
   await readyPage(desktop);
   await shows(page, "The damaged file now lies at");
   const told = await until(async () => {
@@ -265,7 +280,7 @@ test("damaged files are put aside, the conversations with a click, and the work 
     return boxes.length === 5 ? boxes : undefined;
   });
   for (const { detail } of told) await readFile(/(?<=lies at ).*(?=\.$)/.exec(detail)?.[0] ?? "");
-  const names = (await readdir(join(desktop.home, data))).filter((name) => name.startsWith("opencode.db"));
+  const names = (await readdir(join(desktop.home, data))).filter((name) => name.startsWith("opencode.db."));
   expect(names).toEqual([
     expect.stringMatching(/^opencode\.db\.tidewell-backup-\d+$/),
     expect.stringMatching(/^opencode\.db\.tidewell-backup-\d+-wal$/),

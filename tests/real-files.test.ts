@@ -122,7 +122,7 @@ test("in a folder as offices have them, all is found, and only what was asked is
     const calls = [
       ["write", { filePath, content: "A new letter" }],
       ["glob", { pattern: `*${name.slice(1)}` }],
-      ["grep", { pattern: `^${word}` }],
+      ["grep", { pattern: `^${word};5$` }],
       ["read", { filePath }],
       ["edit", { filePath, oldString: `${word};5`, newString: `${word};6` }],
       ["write", { filePath: join(work, `New ${name}`), content: word }],

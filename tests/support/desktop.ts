@@ -17,7 +17,7 @@ export interface DesktopOptions {
   /** True to leave the choice of the profile to the app. All its files then lie in their usual places. */
   hasUsualProfile?: boolean;
   /** Files in the home before the start, by path. */
-  files?: Record<string, string>;
+  files?: Record<string, string | Buffer>;
   args?: string[];
   env?: Record<string, string>;
   /** Folder of an app that still runs, to start a second one there. */

@@ -1,6 +1,6 @@
 // Remembers the damaged database that kept the engine or the server from starting. The person can put it aside and go
 // on with a new one.
-import { rename } from "node:fs/promises";
+import { rename, writeFile } from "node:fs/promises";
 import { ApiError, errorCode } from "@tidewell/base/errors.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
 import { ensurePlainObject, nonBlank } from "@tidewell/base/values.ts";
@@ -31,6 +31,8 @@ export class DamagedFile {
     this.#path = undefined;
     const backup = await putAside(path);
     for (const end of COMPANIONS) await rename(path + end, backup + end).catch(ifMissing);
+    // An empty file is an empty database. Without one, this process would go on with the old file if it has that open.
+    await writeFile(path, "", { flag: "wx", mode: 0o600 }).catch(() => {});
     return backup;
   }
 }

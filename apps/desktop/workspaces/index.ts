@@ -1,6 +1,7 @@
 // Keeps the person's workspaces on this machine, and how an organisation has set the machine up.
 import { join } from "node:path";
 import { assertAbsolute } from "@tidewell/base/contain.ts";
+import { errorCode } from "@tidewell/base/errors.ts";
 import { requireTypedFolder } from "@tidewell/base/folder-access.ts";
 import { ensureDir } from "@tidewell/base/own-files.ts";
 import { nonBlank } from "@tidewell/base/values.ts";
@@ -51,6 +52,7 @@ export interface WorkspaceStoreOptions {
 }
 
 const REFUSED = { code: "folder_refused" };
+const UNUSABLE_DATABASE = new Set(["settings_damaged", "SQLITE_CANTOPEN"]);
 
 export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceStore {
   const { app, env = process.env } = options;
@@ -72,7 +74,10 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   };
   const openFolder = async (folder: OpenedFolder) => {
     await ensureDir(folder.path);
-    await options.onOpen?.(folder.path);
+    await options.onOpen?.(folder.path).catch((error) => {
+      // The server's start fails for the same reason, and the window then says what to do.
+      if (!UNUSABLE_DATABASE.has(errorCode(error) ?? "")) throw error;
+    });
     return list.change((state) => withOpenedFolder(state, folder));
   };
   const createWorkspace = async (input: Record<string, unknown>) => {

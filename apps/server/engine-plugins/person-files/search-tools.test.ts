@@ -59,6 +59,7 @@ test("a text is found in whatever form a person's programs have saved it", async
     ...["polish.xml", "3: Müller;5", "sub/bank.csv", "2: Müller;5"],
   ]);
   expect(await found("^M[äöü]ller")).toHaveLength(8);
+  for (const lineEnd of ["$", "\\r$", "\r"]) expect(await found(`;5${lineEnd}`)).toHaveLength(10);
   for (const pattern of [
     "M.ller",
     "\\bM\\p{L}{5}\\b",
@@ -66,7 +67,7 @@ test("a text is found in whatever form a person's programs have saved it", async
     "M\\x{fc}l",
     "(?i)^mÜ",
     "\\P{N}ller",
-    "\\w{6};5\\s",
+    "\\w{6};5\\s*$",
   ])
     expect(await found(pattern, { path: "sub" })).toEqual(["sub/bank.csv", "2: Müller;5"]);
   expect(await found("(?i)żÓ..;", { include: "*.xml" })).toEqual(["polish.xml", "4: Żółć;7"]);

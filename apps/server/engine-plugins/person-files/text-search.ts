@@ -4,7 +4,7 @@ import { isMostlyUtf8, withWholeLetters } from "@tidewell/base/encoded-text.ts";
 import { SHOWN } from "../../engine/calls/seen-versions.ts";
 import { decodeFile, readFileNow } from "./file-changes.ts";
 import { looserPattern } from "./search-patterns.ts";
-import { search } from "./search-program.ts";
+import { type Search, search } from "./search-program.ts";
 
 /** Matches what no text in UTF-8 has: a beginning of a letter without its rest, or a rest without a beginning. */
 const OTHER_ENCODING = "(?-u:(?:^|[\\x00-\\x7f])[\\x80-\\xbf]|[\\xc0-\\xff](?:[\\x00-\\x7f\\xc0-\\xff]|$))";
@@ -42,16 +42,21 @@ export async function findText(pattern: string, options: TextSearch): Promise<Ma
     known.set(file, isLeftOut);
     return !isLeftOut;
   };
+  /** "$" also stands before "\r\n". The program then refuses a pattern that names "\r", which needs no such help. */
+  const searchLines = (args: string[], limits: Pick<Search, "isWanted" | "most"> = {}) => {
+    const all = { ...limits, cwd, signal };
+    return search({ ...all, args: ["--crlf", ...args] }).catch(() => search({ ...all, args }));
+  };
   const find = async (...args: string[]): Promise<Match[]> => {
     const form = ["--hidden", "--line-number", "--with-filename", "--null", "--no-heading"];
     const width = [`--max-columns=${SHOWN.characters}`, "--max-columns-preview"];
     const all = [...form, ...width, "-e", pattern, ...args];
-    return (await search({ cwd, args: all, signal, isWanted, most: 10 * least })).map(matchOf);
+    return (await searchLines(all, { isWanted, most: 10 * least })).map(matchOf);
   };
   const filesWith = async (one: string): Promise<string[]> => {
     // Unlike a list of names, counts leave out programs, pictures and the like.
     const count = ["--hidden", "--count", "--with-filename", "--null", ...names, "-e", one, "--", target];
-    return (await search({ cwd, args: count, signal })).flatMap((record) => fileOf(record) ?? []);
+    return (await searchLines(count)).flatMap((record) => fileOf(record) ?? []);
   };
   const [matches, others] = await Promise.all([find(...names, "--", target), filesWith(OTHER_ENCODING)]);
   // To find out a file's encoding takes far longer than to search it.

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, utimes, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { unfinishedChangesDir } from "@tidewell/paths";
 import { expect, test } from "vitest";
@@ -10,23 +10,36 @@ test("what a crash has cut short is as before, and what somebody has saved since
   const kept = unfinishedChangesDir();
   await mkdir(kept, { recursive: true });
   const time = Date.now();
+  type Text = string | undefined;
   // The old text, the new one, what is there, what it becomes, and whether the old text comes to lie beside it.
-  const files: [string, string | undefined, string, string | undefined, string | undefined, boolean?][] = [
+  const files: [string, Text, Text, Text, Text, boolean?][] = [
     ["half", "one two three", "1 2 3 4 5 6 7 8 9", "1 2 3 4 three", "one two three"],
     ["longer", "one two", "one two three", "one two th", "one two"],
-    ["done", "one two", "2", "2", "2"],
+    ["done", "one two", "2", "2", "one two"],
     ["saved since", "one two", "2", "mine", "mine", true],
     ["saved later", "a=1 b=1", "a=2 b=2", "a=2 b=1", "a=2 b=1", true],
     ["moved", "one two", "2", undefined, undefined, true],
     ["new", undefined, "one two", "one", undefined],
     ["new, and used", undefined, "one two", "one, and more", "one, and more"],
-    ["never begun", undefined, "one two", undefined, undefined],
+    ["new, and done", undefined, "one two", "one two", undefined],
+    ["no folder/never begun", undefined, "one two", undefined, undefined],
+    ["deleted", "one two", undefined, undefined, "one two"],
+    ["not deleted yet", "one two", undefined, "one two", "one two"],
+    ["deleted, and made anew", "one two", undefined, "mine", "mine", true],
   ];
-  const sizes = files.map(([name, old, text]) => [join(folder, name), old?.length ?? null, text.length]);
-  const texts = files.map(([, old = "", text]) => old + text).join("");
+  const whole: typeof files = [
+    ["whole: changed", "one two", "2", "2", "2"],
+    ["whole: new", undefined, "2", "2", "2"],
+    ["whole: deleted", "one two", undefined, undefined, undefined],
+  ];
   // No process has an id as high as this.
   const dead = `${2 ** 30}-${time}`;
-  await writeFile(join(kept, `${dead}-a`), `${JSON.stringify(sizes)}\n${texts}`);
+  for (const [id, change] of [files, whole].entries()) {
+    const sizes = change.map(([name, old, text]) => [join(folder, name), old?.length, text?.length]);
+    const texts = change.map(([, old = "", text = ""]) => old + text).join("");
+    await writeFile(join(kept, `${dead}-${id}`), `${JSON.stringify(sizes)}\n${texts}`);
+  }
+  files.push(...whole);
   // Its drive may come back.
   await writeFile(join(kept, `${dead}-b`), `${JSON.stringify([[join(folder, "away/a"), 3, 3]])}\noldnew`);
   await writeFile(join(kept, `${process.pid}-${time}-c`), "of a change that goes on");
@@ -56,6 +69,9 @@ test("if one of several files can't be written, the others are as before", async
   });
   const changes = [change("a", "old"), change("b", "something else"), change("sub/c")];
   await expect(changeInPlace(changes)).rejects.toThrow("b was changed meanwhile");
+  const deleted = ["b", "gone"].map((name) => ({ ...change(name, "old"), content: undefined, mode: 0o750 }));
+  await expect(changeInPlace([...deleted, change("a", "old")])).rejects.toThrow("ENOENT");
   expect(await readdir(folder, { recursive: true })).toEqual(["a", "b", "sub"]);
-  expect(await readFile(join(folder, "a"), "utf8")).toBe("old");
+  for (const name of ["a", "b"]) expect(await readFile(join(folder, name), "utf8")).toBe("old");
+  expect((await stat(join(folder, "b"))).mode & 0o777).toBe(0o750);
 });
