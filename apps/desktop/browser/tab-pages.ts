@@ -15,7 +15,7 @@ import {
 import { NEW_TAB_URL, withoutLogin } from "./addresses.ts";
 import { readFavicon } from "./favicon.ts";
 import type { BrowserSession } from "./session.ts";
-import { type BrowserTab, type BrowserTabs, currentUrl, holdsEntries } from "./tabs.ts";
+import { type BrowserTab, type BrowserTabs, currentUrl, holderOfText, holdsEntries } from "./tabs.ts";
 
 export interface TabPageEvents {
   /** A navigation has begun, so what was learnt of the tab's page no longer holds. */
@@ -309,9 +309,10 @@ export class TabPages extends Emitter<TabPageEvents> {
       this.#asking = { tab, inBackground, at: performance.now() };
     });
     on("message", (message) => {
-      const { frame, world, name } = message;
-      if (world === SHELL_WORLD && name === "entered") tab.entries.set(frame, frame.documentId);
-      else this.emit("message", { tab, message });
+      const { frame, world, name, value } = message;
+      if (world !== SHELL_WORLD || name !== "entered") this.emit("message", { tab, message });
+      else if (value) tab.entries.set(frame, holderOfText(frame).documentId);
+      else tab.entries.delete(frame);
     });
     on("file-chooser", (chooser) => this.emit("file-chooser", { tab, chooser }));
     on("login", (login) => this.emit("login", { tab, login }));

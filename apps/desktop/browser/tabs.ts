@@ -47,7 +47,7 @@ interface TabFacts {
   isPicking: boolean;
   /** Dialogs of the site and their answers, until the agent has heard of them. */
   dialogs: { says: string; answer: string }[];
-  /** Frames in which the person has entered something, each with its document at that time. */
+  /** Frames in which the person has entered something, each with the document that held it then. */
   entries: Map<Frame, string>;
   /** Scroll position of a suspended page. */
   scroll: { x: number; y: number };
@@ -214,7 +214,15 @@ export class BrowserTabs {
 
 /** Whether the person has entered something in the tab that could be lost. It goes with its document. */
 export function holdsEntries({ entries }: BrowserTab): boolean {
-  return [...entries].some(([frame, documentId]) => !frame.detached && frame.documentId === documentId);
+  return [...entries].some(([frame, documentId]) => {
+    const holder = holderOfText(frame);
+    return !holder.detached && holder.documentId === documentId;
+  });
+}
+
+/** A frame without an address of its own is a part of the document around it, as in editors of formatted text. */
+export function holderOfText(frame: Frame): Frame {
+  return frame.parent && /^(about:|$)/.test(frame.url) ? holderOfText(frame.parent) : frame;
 }
 
 /** Returns the address of the page on screen. `tab.url` may already be the next one. */

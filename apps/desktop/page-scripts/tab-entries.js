@@ -1,20 +1,58 @@
-// Runs in every frame of a tab: tells when the person writes something there that could be lost. Only they know whether
-// it is sent, so the tab is spared as long as the document is there.
+// Runs in every frame of a tab, and follows what the person writes there: marks what the agent must not read, and tells
+// what could be lost. Only the person knows whether it is sent, so the tab is spared as long as the document is there.
 () => {
-  /** Whoever has signed in or searched is done with what they have written for it. */
-  const PASSING = `input:is([type=password], [type=search]), [role=searchbox], :is(search, [role=search]) *,
-    :is([autocomplete$="-password"], [autocomplete~="username"], [autocomplete="one-time-code"])`;
-  const isPassing = (field) => {
-    if (field.matches(PASSING) || !field.matches("input")) return field.matches(PASSING);
+  /** Fields whose text was hidden when the person pressed something. They stay secret when the site shows it. */
+  const secrets = new WeakSet();
+  const keepSecrets = (event) => {
+    const roots = event.composedPath().filter((one) => one === document || one instanceof ShadowRoot);
+    for (const field of roots.flatMap((root) => [...root.querySelectorAll("input")])) {
+      if (secrets.has(field) || getComputedStyle(field).getPropertyValue("-webkit-text-security") === "none")
+        continue;
+      secrets.add(field);
+      // Nothing shows this style, and the agent's look reads it with the others.
+      field.animate({ counterSet: ["secret 1", "secret 1"] }, { fill: "forwards" });
+    }
+  };
+  for (const type of ["keydown", "pointerdown"]) shell.listen(type, keepSecrets, true);
+
+  /** Whoever has searched is done with what they have written for it. Outside a form, a slider moves a film. */
+  const PASSING = `input[type=search], [role=searchbox], :is(search, [role=search]) *,
+    [autocomplete="one-time-code"], input[type=range]:not(form *)`;
+  const isPassword = (field) =>
+    secrets.has(field) || field.matches('[type=password], [autocomplete$="-password"]');
+  const isName = (field) => {
+    if (!field.matches("input") || field.matches('[autocomplete~="username"]')) return field.matches("input");
     // The name of a sign-in stands right before the password.
     const fields = [...(field.form ?? field.getRootNode()).querySelectorAll("input:not([type=hidden])")];
-    return fields[fields.indexOf(field) + 1]?.type === "password";
+    const next = fields[fields.indexOf(field) + 1];
+    return next !== undefined && isPassword(next);
+  };
+  const written = new Set();
+  /** The fields right after a password: a tick to stay signed in, and a code. Undefined once another one follows. */
+  let after;
+  const belongsToSignIn = (field) => {
+    const isShort = /^(checkbox|radio)$/.test(field.type) || /^[\d ]{0,8}$/.test(field.value);
+    const isOther = (one) => one !== field && one.type === field.type && field.maxLength !== 1;
+    return after !== undefined && field.matches("input") && isShort && ![...after].some(isOther);
   };
   shell.noteEntry = (field) => {
-    if (!isPassing(field)) shell.send("entered");
+    if (field.matches(PASSING)) return;
+    if (isPassword(field)) {
+      after = new Set();
+      // A single line before the password was the name, whatever stands between them.
+      if (written.size !== 1 || ![...written][0].matches("input")) return;
+      written.clear();
+      shell.send("entered", false);
+    } else if (belongsToSignIn(field)) after.add(field);
+    else {
+      after = undefined;
+      written.add(field);
+      if (!isName(field)) shell.send("entered", true);
+    }
   };
   const note = (event) => {
-    if (!event.isTrusted || shell.agent.isActing()) return;
+    // What a person writes is told by "beforeinput". A site's script can cause an "input" of the same kind.
+    if (!event.isTrusted || shell.agent.isActing() || (event.type === "input" && event.inputType)) return;
     // The field with the keyboard is the person's from here on.
     shell.agent.written = undefined;
     shell.noteEntry(event.composedPath()[0]);

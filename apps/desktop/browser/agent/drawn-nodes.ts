@@ -25,6 +25,7 @@ export const STYLES = [
   "user-select",
   "-webkit-user-modify",
   "-webkit-text-security",
+  "counter-set",
 ] as const;
 export type Style = Partial<Record<(typeof STYLES)[number], string>>;
 

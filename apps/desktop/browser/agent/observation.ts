@@ -5,7 +5,7 @@ import { type Frame, type Page, SHELL_WORLD } from "../../shell/index.ts";
 import type { ElementRef, ElementRefs } from "./element-ref.ts";
 import { tellApart } from "./neighbours.ts";
 import { type AccessibleNode, type FrameTree, outlineOf } from "./outline.ts";
-import { lookAt } from "./visibility.ts";
+import { type FrameLook, lookAt } from "./visibility.ts";
 
 export interface Observation {
   id: string;
@@ -73,9 +73,10 @@ async function readOutline(page: Page, frames: Frame[], refs: Map<string, Elemen
       const holder = await holderOf(page, child).catch(() => undefined);
       if (tree && holder !== undefined) inner.set(holder, tree);
     }
+    const look: FrameLook = looks.get(frame.id) ?? new Map();
     const tree: FrameTree = {
-      nodes: accessibleNodes(answer.nodes),
-      look: looks.get(frame.id) ?? new Map(),
+      nodes: withoutSecrets(accessibleNodes(answer.nodes), look),
+      look,
       inner,
       refer(element, facts) {
         const ref = `e${refs.size + 1}`;
@@ -101,6 +102,20 @@ export async function holderOf(page: Page, { id: frameId, parent }: Frame): Prom
   if (!parent) return undefined;
   const { backendNodeId } = await page.sendInFrame(parent, "DOM.getFrameOwner", { frameId });
   return Number(backendNodeId);
+}
+
+/** Takes secrets out of names: the browser makes many of all that an element holds, with the text of its fields. */
+function withoutSecrets(nodes: AccessibleNode[], look: FrameLook): AccessibleNode[] {
+  const isSecret = ({ backendDOMNodeId = 0 }: AccessibleNode) => look.get(backendDOMNodeId)?.isPassword;
+  const secrets = nodes.filter(isSecret).map(({ value }) => String(value?.value ?? "").trim());
+  // A single digit of a code is no secret, and stands in many names.
+  for (const secret of secrets.filter(({ length }) => length > 3)) {
+    for (const { name, role } of nodes) {
+      if (name && role?.value !== "StaticText")
+        name.value = ` ${name.value} `.split(` ${secret} `).join(" ").slice(1, -1);
+    }
+  }
+  return nodes;
 }
 
 /** Types the browser's own answer. No page can have written it, so its members aren't checked. */

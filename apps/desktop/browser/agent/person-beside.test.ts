@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type Site, startSite } from "../../shell/shell.fixture.ts";
 import { actOnElement, answerCard, BOUNDS, startBrowser, type TestBrowser } from "../browser.fixture.ts";
+import { holdsEntries } from "../tabs.ts";
 
 /**
  * Editors whose frames the site fills by script, one that takes nothing from the clipboard, and one beside which
@@ -40,8 +41,24 @@ const WEEK = `<div role=grid style="position:relative;height:300px;overflow:auto
 /** An app of one document, whose steps take the fields away.  */
 const STEPS = `<title>Steps</title><form><input id=user><input id=secret type=password></form><search><input id=word></search>
   <div id=editor contenteditable>Text</div><input id=letter aria-label=Letter><input id=box type=checkbox>
-  <select id=room><option>Sea<option>Hill</select>
-  <script>editor.onbeforeinput = (event) => event.preventDefault();</script>`;
+  <select id=room><option>Sea<option>Hill</select> <input id=film type=range>
+  <iframe id=frame></iframe><iframe id=payment src=/shared></iframe>
+  <script>
+    editor.onbeforeinput = (event) => event.preventDefault();
+    frame.contentDocument.body.contentEditable = true;
+  </script>`;
+
+/** Fields whose secret a button shows, one of them within a component. */
+const EYES = `<input aria-label=Name value=Ada><p role=treeitem><input id=pin type=password><button onclick="pin.type = 'text'">1</button>
+  <p><x-field></x-field><script>
+    customElements.define("x-field", class extends HTMLElement {
+      connectedCallback() {
+        const root = this.attachShadow({ mode: "open" });
+        root.innerHTML = "<input type=password><button>2</button>";
+        root.lastChild.onclick = () => { root.firstChild.type = "text"; };
+      }
+    });
+  </script>`;
 
 let site: Site;
 let browser: TestBrowser;
@@ -51,6 +68,7 @@ beforeAll(async () => {
     "/written": WRITTEN,
     "/week": WEEK,
     "/steps": STEPS,
+    "/eyes": EYES,
     "/asking": `<input><script>onbeforeunload = (event) => event.preventDefault();</script>`,
     "/app": "<title>App</title>",
     "/shared": "<input aria-label=Theirs style=display:block><input aria-label=Agent>",
@@ -237,6 +255,71 @@ it("asks before it leaves what the person has entered, and for no sign-in, searc
     expect(await acting).toMatchObject({ code: "denied", dispatched: false });
   }
   expect(await page.run("document.body.textContent")).toBe("Step 2");
+});
+
+it("counts no sign-in as entered, and a text for as long as the document that shows it", async () => {
+  const { tab, page } = await open("/steps");
+  const write = async (field: string) => {
+    await page.run(`${field}.focus()`);
+    if (field === "box") await page.input.key({ type: "keyDown", key: " ", text: " " });
+    if (field === "box") await page.input.key({ type: "keyUp", key: " " });
+    else if (field === "film")
+      await page.input.key({ type: "keyDown", key: "ArrowRight", windowsVirtualKeyCode: 39 });
+    else await page.input.text(field === "word" ? "4711" : "Ada");
+  };
+  /** The page answers after it has told what was entered. */
+  const isHeld = () => page.run("0").then(() => holdsEntries(tab));
+  await page.run("document.querySelector('search').replaceWith(word)");
+  for (const [fields, isLoss] of [
+    ["user secret box word box", false],
+    ["letter", true],
+    ["letter secret word", false],
+    ["letter secret letter secret", false],
+    ["letter secret letter", true],
+    ["letter user secret", true],
+    ["editor secret", true],
+    ["secret box room", true],
+    ["film", false],
+  ] as const) {
+    tab.entries.clear();
+    for (const field of fields.split(" ")) await write(field);
+    expect([fields, await isHeld()]).toEqual([fields, isLoss]);
+  }
+  tab.entries.clear();
+  await page.run("letter.focus(); document.execCommand('insertText', false, 'Draft')");
+  expect(await isHeld()).toBe(false);
+  for (const [field, part, isLoss] of [
+    ["payment", "input", false],
+    ["frame", "body", true],
+  ] as const) {
+    await page.run(`${field}.contentDocument.querySelector("${part}").focus()`);
+    await page.input.text("Ada");
+    expect(await isHeld()).toBe(true);
+    await page.run(`${field}.remove()`);
+    expect([field, await isHeld()]).toEqual([field, isLoss]);
+  }
+});
+
+it("never reads a text that was hidden as the person wrote it, however the site shows it then", async () => {
+  const { page } = await open("/app");
+  await page.load(`${site.url}/eyes`);
+  const places = await page.run(`[...document.querySelectorAll("p")].map((line) => {
+    const { x, y, height } = line.getBoundingClientRect();
+    return [x, y + height / 2, line.lastElementChild.getBoundingClientRect().right];
+  })`);
+  if (!Array.isArray(places)) throw new Error("Not open");
+  for (const [index, [left, y, right]] of places.entries()) {
+    const write = async () => {
+      await page.input.click({ x: left + 20, y });
+      await page.input.text(`4711${index}`);
+    };
+    const show = () => page.input.click({ x: right - 10, y });
+    for (const step of index === 0 ? [write, show] : [show, write]) await step();
+  }
+  const text = String((await browser.ask("observe")).text);
+  expect(text).toContain("Ada");
+  expect(text.match(/\(filled\)/g)).toHaveLength(2);
+  expect(text).not.toContain("4711");
 });
 
 it("leaves the question to a site that asks itself, but for steps of which no site is warned", async () => {

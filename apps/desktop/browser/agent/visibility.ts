@@ -243,6 +243,8 @@ function isPassword({ attributes, style }: DrawnNode): boolean {
     says("type", /^password$/i) ||
     // The site has the browser show dots.
     (style["-webkit-text-security"] ?? "none") !== "none" ||
+    // It did so when the person last pressed something there: `tab-entries.js` has marked the field.
+    style["counter-set"] === "secret 1" ||
     // Names tell of a password that was shown in clear before the field was first seen.
     says("name", /passw|pwd/i) ||
     says("id", /passw|pwd/i) ||
