@@ -1,7 +1,7 @@
 // Changes a person's files for the agent, as the person's own programs would: in the file's encoding and with its line
 // ends, whole or not at all, and never over what somebody else has saved meanwhile.
 import { constants } from "node:fs";
-import { access, stat } from "node:fs/promises";
+import { access, rm, stat } from "node:fs/promises";
 import { dirname, relative } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { decodeText, type EncodedText, encodeText } from "@tidewell/base/encoded-text.ts";
@@ -147,20 +147,18 @@ function compare(path: string, before: string, after: string): string {
 }
 
 async function writeTogether(changes: FileChange[], contents: (Buffer | undefined)[]): Promise<void> {
+  const leaving = changes.filter(({ text, movedTo }) => text === undefined || movedTo);
+  for (const { path, before } of leaving) await requireUnchanged(path, before);
   const writes: FileWrite[] = [];
   for (const [index, { path, before, movedTo }] of changes.entries()) {
     const content = contents[index];
-    if (content && !movedTo) {
-      writes.push({ path, before, content });
-      continue;
-    }
-    await requireUnchanged(path, before);
-    const { mode } = await stat(path);
+    if (!content) continue;
     // A moved file is a new one, as the new place may be on another drive.
-    if (movedTo) writes.push({ path: movedTo, before: undefined, content, mode });
-    writes.push({ path, before, content: undefined, mode });
+    if (movedTo) writes.push({ path: movedTo, before: undefined, content, mode: (await stat(path)).mode });
+    else writes.push({ path, before, content });
   }
   await changeInPlace(writes);
+  for (const { path } of leaving) await rm(path);
 }
 
 async function requireUnchanged(path: string, before: Buffer | undefined): Promise<void> {

@@ -1,4 +1,5 @@
-import { mkdir, readdir, readFile, stat, utimes, writeFile } from "node:fs/promises";
+import { readFileSync, writeFileSync } from "node:fs";
+import { mkdir, readdir, readFile, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { unfinishedChangesDir } from "@tidewell/paths";
 import { expect, test } from "vitest";
@@ -10,9 +11,8 @@ test("what a crash has cut short is as before, and what somebody has saved since
   const kept = unfinishedChangesDir();
   await mkdir(kept, { recursive: true });
   const time = Date.now();
-  type Text = string | undefined;
   // The old text, the new one, what is there, what it becomes, and whether the old text comes to lie beside it.
-  const files: [string, Text, Text, Text, Text, boolean?][] = [
+  const files: [string, string | undefined, string, string | undefined, string | undefined, boolean?][] = [
     ["half", "one two three", "1 2 3 4 5 6 7 8 9", "1 2 3 4 three", "one two three"],
     ["longer", "one two", "one two three", "one two th", "one two"],
     ["done", "one two", "2", "2", "one two"],
@@ -21,25 +21,16 @@ test("what a crash has cut short is as before, and what somebody has saved since
     ["moved", "one two", "2", undefined, undefined, true],
     ["new", undefined, "one two", "one", undefined],
     ["new, and used", undefined, "one two", "one, and more", "one, and more"],
-    ["new, and done", undefined, "one two", "one two", undefined],
-    ["no folder/never begun", undefined, "one two", undefined, undefined],
-    ["deleted", "one two", undefined, undefined, "one two"],
-    ["not deleted yet", "one two", undefined, "one two", "one two"],
-    ["deleted, and made anew", "one two", undefined, "mine", "mine", true],
+    ["never begun", undefined, "one two", undefined, undefined],
   ];
-  const whole: typeof files = [
-    ["whole: changed", "one two", "2", "2", "2"],
-    ["whole: new", undefined, "2", "2", "2"],
-    ["whole: deleted", "one two", undefined, undefined, undefined],
-  ];
+  const sizes = files.map(([name, old, text]) => [join(folder, name), old?.length ?? null, text.length]);
+  const texts = files.map(([, old = "", text]) => old + text).join("");
   // No process has an id as high as this.
   const dead = `${2 ** 30}-${time}`;
-  for (const [id, change] of [files, whole].entries()) {
-    const sizes = change.map(([name, old, text]) => [join(folder, name), old?.length, text?.length]);
-    const texts = change.map(([, old = "", text = ""]) => old + text).join("");
-    await writeFile(join(kept, `${dead}-${id}`), `${JSON.stringify(sizes)}\n${texts}`);
-  }
-  files.push(...whole);
+  await writeFile(join(kept, `${dead}-a`), `${JSON.stringify(sizes)}\n${texts}`);
+  const whole = join(folder, "whole");
+  await writeFile(join(kept, `${dead}-whole`), `${JSON.stringify([[whole, 3, 3]])}\noldnew`);
+  await writeFile(whole, "new");
   // Its drive may come back.
   await writeFile(join(kept, `${dead}-b`), `${JSON.stringify([[join(folder, "away/a"), 3, 3]])}\noldnew`);
   await writeFile(join(kept, `${process.pid}-${time}-c`), "of a change that goes on");
@@ -56,6 +47,7 @@ test("what a crash has cut short is as before, and what somebody has saved since
     expect([name, text, beside.length]).toEqual([name, expected, Number(isBeside)]);
     for (const one of beside) expect(await readFile(join(folder, one), "utf8")).toBe(old);
   }
+  expect(await readFile(whole, "utf8")).toBe("new");
   expect(await readdir(kept)).toHaveLength(2);
 });
 
@@ -69,9 +61,23 @@ test("if one of several files can't be written, the others are as before", async
   });
   const changes = [change("a", "old"), change("b", "something else"), change("sub/c")];
   await expect(changeInPlace(changes)).rejects.toThrow("b was changed meanwhile");
-  const deleted = ["b", "gone"].map((name) => ({ ...change(name, "old"), content: undefined, mode: 0o750 }));
-  await expect(changeInPlace([...deleted, change("a", "old")])).rejects.toThrow("ENOENT");
   expect(await readdir(folder, { recursive: true })).toEqual(["a", "b", "sub"]);
-  for (const name of ["a", "b"]) expect(await readFile(join(folder, name), "utf8")).toBe("old");
-  expect((await stat(join(folder, "b"))).mode & 0o777).toBe(0o750);
+  expect(await readFile(join(folder, "a"), "utf8")).toBe("old");
+
+  // Somebody saves one of them before another one fails. The next start must not undo what was then done anew.
+  const a = join(folder, "a");
+  const failing = {
+    ...change("b"),
+    get before() {
+      if (readFileSync(a, "utf8") === "a new text") writeFileSync(a, "theirs");
+      return Buffer.from("something else");
+    },
+  };
+  await expect(changeInPlace([change("c"), change("a", "old"), failing])).rejects.toThrow("b was changed");
+  await changeInPlace([change("c"), change("a", "theirs")]);
+  const kept = unfinishedChangesDir();
+  // What this process has kept counts as that of an earlier one.
+  for (const name of await readdir(kept)) await utimes(join(kept, name), 1, 1);
+  await undoInterruptedChanges();
+  for (const name of ["a", "c"]) expect(await readFile(join(folder, name), "utf8")).toBe("a new text");
 });

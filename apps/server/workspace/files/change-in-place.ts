@@ -20,32 +20,29 @@ export interface FileWrite {
   path: string;
   /** The file as it was found. Undefined if there was none. */
   before: Buffer | undefined;
-  /** Undefined to delete the file. */
-  content: Buffer | undefined;
-  /** The mode of a new file, or of a deleted one, which may have to come back. */
-  mode?: number | undefined;
+  content: Buffer;
+  /** The mode of a new file. */
+  mode?: number;
 }
 
 /** Matches a name with the id of the writing process, and the time. */
 const KEPT = /^(\d+)-(\d+)-/;
 /** A file that was saved later than this after the time of a change was saved by somebody else. */
 const LONGEST_CHANGE_MS = 10_000;
-/** No file that is changed here comes near this. */
-const MAX_BYTES = 256 * 1024 * 1024;
 
-/** Writes and deletes all files, or none if one fails or was changed meanwhile. */
+/** Writes all files, or none if one fails or was changed meanwhile. */
 export async function changeInPlace(writes: readonly FileWrite[]): Promise<void> {
-  // New files come first: they are the ones that may fail, and easy to take back. Deleted ones come last, as each could
-  // only come back as a new file.
-  const turn = ({ before, content }: FileWrite) => (before ? (content ? 1 : 2) : 0);
-  const ordered = [...writes].sort((one, other) => turn(one) - turn(other));
+  // New files come first: they are the ones that may fail, and easy to take back.
+  const ordered = [...writes].sort((one, other) => Number(!!one.before) - Number(!!other.before));
   const kept = await keep(ordered);
   const begun: FileWrite[] = [];
   try {
-    for (const write of ordered) await make(write, begun);
+    for (const write of ordered) await (write.before ? overwrite(write, begun) : create(write, begun));
   } catch (error) {
-    // A full disk may have no room for an old text, or the drive is gone. The next start tries again.
-    if (await takeAllBack(begun)) await forget(kept);
+    // A full disk may have no room for an old text, or the drive is gone. The next start tries again, but only with what
+    // is left: the other files may by then have been changed anew.
+    const left = await takeAllBack(begun);
+    if (left.length === 0 || (await keep(left).catch(() => undefined))) await forget(kept);
     throw error;
   }
   await forget(kept);
@@ -69,33 +66,35 @@ async function undo(folder: string, name: string): Promise<void> {
   const own = join(folder, nameOfKept(time));
   await utimes(kept, new Date(), new Date());
   await rename(kept, own);
-  const writes = readKept(await readFile(own));
-  let isWhole = true;
-  for (const write of writes) isWhole &&= isSameContent(write.content, await textNow(write));
-  if (!isWhole) for (const write of writes.reverse()) await mend(write, time);
+  const found: [FileWrite, Buffer | undefined][] = [];
+  for (const write of readKept(await readFile(own))) {
+    const now = textNow(write);
+    await now.then((text) => found.push([write, text])).catch(() => {});
+  }
+  // The drive may come back.
+  if (found.length === 0) return;
+  const isCut = found.some(([{ content }, now]) => !isSameContent(content, now));
+  for (const [write, now] of isCut ? found : []) await mend(write, now, time);
   await forget(own);
+}
+
+async function textNow({ path, before, content }: FileWrite): Promise<Buffer | undefined> {
+  const folder = dirname(path);
+  if ((await askFolder(folder)).realPath !== folder) throw changedMeanwhile(folder);
+  const maxBytes = Math.max(before?.length ?? 0, content.length);
+  return readBoundedRegularFile(path, { maxBytes }).catch(() => undefined);
 }
 
 /**
  * Puts the old text back if the file surely holds the change, or a part of it. If somebody has saved, moved or deleted
  * it since, the old text comes to lie beside it.
  */
-async function mend(write: FileWrite, time: number): Promise<void> {
-  const { path, before, content } = write;
-  const now = await textNow(write);
+async function mend(write: FileWrite, now: Buffer | undefined, time: number): Promise<void> {
+  const { path, before } = write;
   if (isSameContent(before, now)) return;
-  const isOwn = now ? Math.abs((await stat(path)).mtimeMs - time) < LONGEST_CHANGE_MS : !content;
+  const isOwn = now && Math.abs((await stat(path)).mtimeMs - time) < LONGEST_CHANGE_MS;
   if (isOwn && (await takeBack(write).catch(() => false))) return;
   if (before) await writeFileAtomic(placeBeside(path, time), before, { mode: 0o600 });
-}
-
-async function textNow({ path, before }: FileWrite): Promise<Buffer | undefined> {
-  const folder = dirname(path);
-  const { realPath, isSilent } = await askFolder(folder);
-  // The change may have ended before it has made the folder of a new file.
-  if (!before && !realPath && !isSilent) return undefined;
-  if (realPath !== folder) throw changedMeanwhile(folder);
-  return readBoundedRegularFile(path, { maxBytes: MAX_BYTES }).catch(() => undefined);
 }
 
 function placeBeside(path: string, time: number): string {
@@ -109,15 +108,8 @@ const nameOfKept = (time: number) => `${process.pid}-${time}-${crypto.randomUUID
 
 /** Saves all that is needed to take the writes back: a line with their paths and sizes, and then the texts. */
 async function keep(writes: readonly FileWrite[]): Promise<string> {
-  const sizes = writes.map(({ path, before, content, mode }) => [
-    path,
-    before?.length,
-    content?.length,
-    mode,
-  ]);
-  const texts = writes
-    .flatMap(({ before, content }) => [before, content])
-    .filter((text) => text !== undefined);
+  const sizes = writes.map(({ path, before, content }) => [path, before?.length ?? null, content.length]);
+  const texts = writes.flatMap(({ before, content }) => (before ? [before, content] : [content]));
   const kept = join(unfinishedChangesDir(), nameOfKept(Date.now()));
   const all = Buffer.concat([Buffer.from(`${JSON.stringify(sizes)}\n`), ...texts]);
   await writeFileAtomic(kept, all, { mode: 0o600, dirMode: 0o700 });
@@ -130,43 +122,30 @@ async function forget(kept: string): Promise<void> {
   await syncNames();
 }
 
-/**
- * A power cut could otherwise take away the name of what is kept, or bring back that of a change which was done. Some
- * drives can't do this.
- */
+/** Without this, a power cut could take away the name of what is kept, or bring back a change that was done. */
 async function syncNames(): Promise<void> {
-  const folder = await open(unfinishedChangesDir()).catch(() => undefined);
-  await folder?.sync().catch(() => {});
-  await folder?.close();
+  const folder = await open(unfinishedChangesDir());
+  // Some drives can't do this.
+  await folder.sync().catch(() => {});
+  await folder.close();
 }
 
 function readKept(bytes: Buffer): FileWrite[] {
   let place = bytes.indexOf("\n") + 1;
-  const take = (size: number | null) => {
-    if (size === null) return undefined;
+  const take = (size: number) => {
     place += size;
     return bytes.subarray(place - size, place);
   };
-  const sizes: [string, number | null, number | null, number | null][] = JSON.parse(
-    bytes.subarray(0, place).toString(),
-  );
-  return sizes.map(([path, before, content, mode]) => ({
+  const sizes: [string, number | null, number][] = JSON.parse(bytes.subarray(0, place).toString());
+  return sizes.map(([path, before, content]) => ({
     path,
-    before: take(before),
+    before: before === null ? undefined : take(before),
     content: take(content),
-    mode: mode ?? undefined,
   }));
 }
 
-async function make(write: FileWrite, begun: FileWrite[]): Promise<void> {
-  const { path, before, content } = write;
-  if (content) return before ? overwrite(write, content, begun) : create(write, content, begun);
-  await rm(path);
-  begun.push(write);
-}
-
-async function create(write: FileWrite, content: Buffer, begun: FileWrite[]): Promise<void> {
-  const { path, mode } = write;
+async function create(write: FileWrite, begun: FileWrite[]): Promise<void> {
+  const { path, content, mode } = write;
   const folder = dirname(path);
   await ensureDir(folder);
   if ((await realTarget(folder)) !== folder) throw changedMeanwhile(path);
@@ -182,8 +161,8 @@ async function create(write: FileWrite, content: Buffer, begun: FileWrite[]): Pr
   }
 }
 
-async function overwrite(write: FileWrite, content: Buffer, begun: FileWrite[]): Promise<void> {
-  const { path, before } = write;
+async function overwrite(write: FileWrite, begun: FileWrite[]): Promise<void> {
+  const { path, before, content } = write;
   const file = await openThere(path);
   try {
     if (!isSameContent(before, await file.readFile())) throw changedMeanwhile(path);
@@ -195,22 +174,19 @@ async function overwrite(write: FileWrite, content: Buffer, begun: FileWrite[]):
 }
 
 /**
- * Returns false if some can't be taken back. Begins with the last one: on a full disk, each step back finds the room that
+ * Returns those that can't be taken back. Begins with the last one: on a full disk, each step back finds the room that
  * the step itself had taken.
  */
-async function takeAllBack(writes: readonly FileWrite[]): Promise<boolean> {
-  let isDone = true;
-  for (const write of [...writes].reverse()) isDone = (await takeBack(write).catch(() => false)) && isDone;
-  return isDone;
+async function takeAllBack(writes: readonly FileWrite[]): Promise<FileWrite[]> {
+  const left: FileWrite[] = [];
+  for (const write of [...writes].reverse()) {
+    if (!(await takeBack(write).catch(() => false))) left.push(write);
+  }
+  return left;
 }
 
 /** Returns false for a file that holds anything else than a part of the change. That is left alone. */
-async function takeBack(write: FileWrite): Promise<boolean> {
-  const { path, before, content } = write;
-  if (!content) {
-    if (before) await create(write, before, []);
-    return true;
-  }
+async function takeBack({ path, before, content }: FileWrite): Promise<boolean> {
   const file = await openThere(path);
   try {
     const now = await file.readFile();
