@@ -25,6 +25,7 @@ test.each([
   `[[ $n -gt 3 ]] && echo $((n+1)) \${a:0:3}`,
   '"./my tool" x',
   "cd a && './my tools'/b\\ c x",
+  "cd my\\ files \\\n && [ $a == b ] && ls",
 ])("'Always allow' for the commands covers a usual line: %j", (line) => {
   expect(isMarked(line)).toBe(false);
 });
@@ -44,6 +45,9 @@ test.each([
   ["a=$(<b)", "a=1 > b", "export a > b", "unset 'a[$(rm b)]'", "declare''  'a[$(rm b)]=1'"],
   ["rm a $: export", "rm a 1# unset", "rm a $' \\'' $: export '", "rm a `` [ <*", "# it's\nrm b $, local '"],
   ["\u00a0ls", "$a b", "`rm b`", '"$a" b', "\\  > a"],
+  // The engine takes the second line for a part of the first.
+  ["export a=\\ \nls > b", "for a in \\\t\ndo ls > b; done", "cd a\\\r\nls > b", "export a=\\\n\nls > b"],
+  ["export a=$\nls > b", "cd ==\nls > b", "cd a =~\nls > b", "[ + ]\nls > b", "[[ -- ]]\nls > b"],
   // The shell runs programs that hide in texts.
   ["a=$'b[\\x24(rm c)]'; [[ a -eq 0 ]]", "a=$'b[\\x24(rm c)]'; RANDOM=$a", `a='\\x24(rm b)'; b=\${a@P}`],
   [`b=\${PATH:a}`, `b=\${!a}`, 'b="$[a]"', "[[ -v $a ]]", `export b=\${a@P}`],

@@ -10,8 +10,11 @@ import type { EngineContext, PromptMessage } from "../plugin-host.ts";
 const QUOTED = /\\.|(?<!\S|\\.)#[^\n]*|\$'[^'\\]*(?:\\.[^'\\]*)*'|'[^']*'|"[^"\\]*(?:\\.[^"\\]*)*"/gs;
 /** A text with these can run a program, or go on behind its second quote, as in `"${a+" b "}"`. */
 const NESTED = /\x60|\$(?:[([]|\{(?![^{}\\'"]*\}))/;
-const LETTER = String.raw`[\w\p{L}./:=@%+,~*?!"$-]`;
+/** Not a "$" that stands for itself: the engine can take the next line for a part of it. */
+const LETTER = String.raw`(?:[\w\p{L}./:=@%+,~*?!"-]|\$(?:[\w@*?!$-]|(?=\{)))`;
 const SIGN = String.raw`(?:${LETTER}|\{${LETTER}*\})`;
+/** Lone signs such as "+" hide what follows the test. */
+const TESTED = `(?:${SIGN}| (?![~+-]+ ))`;
 const END = String.raw`(?:[\n;&|]|$|\$\((?!\())`;
 /** What may stand before a line's first command without hiding it from the engine. */
 const BEFORE_COMMAND = [
@@ -19,8 +22,8 @@ const BEFORE_COMMAND = [
   String.raw`\((?!\()`,
   String.raw`(?:if|while|until|then|do|!|\{)[ \n]`,
   String.raw`\w+=${SIGN}*(?: |${END})`,
-  `(?:cd|export|for) (?:${SIGN}| )*${END}`,
-  String.raw`\[(?: (?:${SIGN}| )*|\[ (?:${SIGN}| )*\])\] *${END}`,
+  `(?:cd|export|for)(?= )(?:${SIGN}| (?!=))*${END}`,
+  String.raw`\[(?=\[? )(?:${TESTED}*|\[${TESTED}*\])\] *${END}`,
 ].join("|");
 /** The engine takes none of these for a command. */
 const NO_COMMAND =
@@ -49,11 +52,14 @@ function isUsual(line: string): boolean {
   return !line.includes(MARK_START) && USUAL.test(line.replace(QUOTED, signFor));
 }
 
-function signFor(text: string): string {
+function signFor(text: string, at: number, line: string): string {
   if (text.startsWith("#")) return "";
   if (NESTED.test(text)) return "'";
+  const before = line.charAt(at - 1);
   // This and plain texts can be parts of a program's name.
-  if (text === "\\ ") return "+";
+  if (text === "\\ " && /[\w\p{L}]/u.test(before)) return "+";
+  // Behind other escaped blanks, the engine can take the next line for a part of this one.
+  if (/^\\\s/.test(text) && !(text === "\\\n" && before === " ")) return "'";
   return /[\\$]/.test(text) ? "*" : '"';
 }
 
