@@ -65,8 +65,8 @@ test("what holds in all workspaces reaches those, too, that the engine knows alr
   const { ids, call } = await startProgram({
     args: ["--approval", "auto", ...folders.flatMap((folder) => ["--workspace", folder])],
     env: { TIDEWELL_GLOBAL_ENGINE_CONFIG: "1" },
-    // Each change of the mode starts a new engine. The third one can't confirm it.
-    engineStarts: [{ times: 3 }, { times: 1, fail: [{ path: "/agent", status: 503 }] }],
+    // Each change of the mode starts a new engine. The third one is asked twice, and can't confirm it.
+    engineStarts: [{ times: 3 }, { times: 1, fail: [{ path: "/agent", status: 503, times: 2 }] }],
   });
   const rules = async () => {
     const answers = ids.map((id) => call("GET", `/workspace/${id}/permissions/effective`));

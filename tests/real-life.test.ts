@@ -48,7 +48,9 @@ it("keeps its own variables from what it starts, takes up a mended folder, and l
   expect(
     (await read("in-shell")).match(/^(OPENCODE_SERVER_|npm_config_(fetch|audit|offline))\w*=.+/gm),
   ).toEqual(["npm_config_offline=true"]);
-  expect(await read("seen")).not.toMatch(/^(OPENCODE_SERVER_|npm_config_fetch\w+=.)/m);
+  expect((await read("seen")).match(/^(OPENCODE_SERVER_|npm_config_fetch)\w*=.+/gm)).toEqual([
+    "npm_config_fetch_retries=1",
+  ]);
   const [{ url, pid }] = JSON.parse(await read("engine-instances.json")).entries;
   expect((await fetch(`${url}/session`)).status).toBe(401);
 

@@ -2,20 +2,28 @@
 // keeps it from those of all other workspaces.
 import { realpathSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { hashToken } from "@tidewell/base/digests.ts";
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { workspaceConversationFilesDir } from "@tidewell/paths";
-import { KEPT_COPIES_RULE } from "../../engine/calls/kept-copies.ts";
+
+/**
+ * Fits "external_directory" alone. A key of its own can stand at the end without moving the other rules for folders,
+ * and is no exception that anybody has made.
+ */
+const OUTSIDE = "external_director?";
 
 export function openKeptCopies(config: JsonRecord, workspaceRoot: string): void {
   const own = workspaceConversationFilesDir(workspaceRoot);
-  const rules: JsonRecord = {};
+  // This fits no path. By it the server sees that our rules are there, as no folder's settings can hold it.
+  const mark = hashToken(process.env.OPENCODE_SERVER_PASSWORD ?? "");
+  const rules: JsonRecord = { [mark]: "deny" };
   // The engine compares paths as texts, and links may lead to both folders.
   for (const all of [dirname(own), realPathOf(dirname(own))]) rules[`${all}/*`] = "deny";
   for (const folder of [own, realPathOf(own)]) rules[`${folder}/*`] = "allow";
   const withRules = (permission: unknown) => {
-    const { [KEPT_COPIES_RULE]: _, ...others } =
+    const { [OUTSIDE]: _, ...others } =
       typeof permission === "string" ? { "*": permission } : ensurePlainObject(permission);
-    return { ...others, [KEPT_COPIES_RULE]: rules };
+    return { ...others, [OUTSIDE]: rules };
   };
   config.permission = withRules(config.permission);
   // An agent's own rules come after the general ones.

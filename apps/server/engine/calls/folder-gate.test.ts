@@ -1,7 +1,6 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { ClosedFolderError, folderLook, guardEngine, passGate, requireOpenFolder } from "./folder-gate.ts";
-import { KEPT_COPIES_RULE } from "./kept-copies.ts";
 import { readEngineRequest } from "./path.ts";
 
 const config = {} as ServerConfig;
@@ -10,20 +9,20 @@ const look = vi.fn(async (_folder: string, _isLoaded: boolean, _isPatient?: bool
 function setUp() {
   look.mockReset();
   folderLook.set(config, look);
-  onTestFinished(guardEngine(config, "http://127.0.0.1:1", { startedIn: "/home" }));
+  onTestFinished(guardEngine(config, "http://127.0.0.1:1", { startedIn: "/home", rulesMark: "ours" }));
   const send = vi.fn(async () => Response.json("sent"));
   const sessions = { ses_1: "/a", ses_2: "/b" };
   const list = vi.fn(async () =>
     Response.json(Object.entries(sessions).map(([id, directory]) => ({ id, directory }))),
   );
   /** What the engine tells of its agents: the rules of permission in each instance that it builds. */
-  const built = vi.fn(async () => Response.json([{ permission: [{ permission: KEPT_COPIES_RULE }] }]));
+  const built = vi.fn(async () => Response.json([{ permission: [{ pattern: "ours" }] }]));
   const ask = (method: string, path: string, folder?: string, answer: () => Promise<Response> = send) => {
     const headers = new Map(folder === undefined ? [] : [["x-opencode-directory", folder]]);
     const url = new URL(`http://127.0.0.1:1${path}`);
     const request = { url: url.href, facts: readEngineRequest(method, url.pathname), headers };
     return passGate(request, (sent) => {
-      if (sent === request) return answer();
+      if (sent.facts === request.facts) return answer();
       return sent.facts.plain === "/agent" ? built() : list();
     });
   };
@@ -114,12 +113,25 @@ it("takes a folder for loaded by nothing but an answer for which the engine need
   );
   const turn = ask("POST", "/session/ses_1/message", "/a", working);
   await expect.poll(() => working).toHaveBeenCalled();
-  await ask("POST", "/global/dispose");
+  await ask("POST", "/global/dispose", "/b");
   end(Response.json({}));
   await turn;
   look.mockClear();
   await ask("GET", "/session", "/a");
   expect(look).toHaveBeenCalledOnce();
+});
+
+it("ends no instance while a program may be starting there", async () => {
+  const { ask, send } = setUp();
+  let started: ((answer: Response) => void) | undefined;
+  const start = () => new Promise<Response>((resolve) => (started = resolve));
+  void ask("POST", "/mcp/law/connect", "/a", start);
+  await expect.poll(() => started).toBeDefined();
+  const end = ask("POST", "/instance/dispose", "/a");
+  expect(send).not.toHaveBeenCalled();
+  started?.(Response.json(true));
+  await end;
+  expect(send).toHaveBeenCalledOnce();
 });
 
 it("sends nothing about a closed folder, nor what names none and so is about the engine's own", async () => {
@@ -154,7 +166,8 @@ it("sends nothing that would have the engine load a closed folder for the sake o
 
 it("has the engine build an instance anew that lacks the rules of permission, before anything reaches it", async () => {
   const { ask, send, list, built } = setUp();
-  const bare = async () => Response.json([{ permission: [] }]);
+  // The folder's own rules can have any name.
+  const bare = async () => Response.json([{ permission: [{ permission: "external_director?" }] }]);
   built.mockImplementationOnce(bare).mockImplementationOnce(bare);
   built.mockImplementationOnce(async () => {
     expect(send).not.toHaveBeenCalled();

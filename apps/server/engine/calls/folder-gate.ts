@@ -1,12 +1,12 @@
 // An engine loads what lies in a folder, programs included, with the first request about that folder. So every request
 // to an engine passes this gate, whoever sends it. The first one about a folder waits until the folder was examined.
 import { realFolder } from "@tidewell/base/answering-folder.ts";
+import { MAX_TIMER_MS, withDeadline } from "@tidewell/base/deadline.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { instanceDisposal } from "../process/instance-disposal.ts";
 import { doesOwnRecovery, type EngineHeaders, scopeWorkspaceOpencodeRequest } from "./headers.ts";
-import { KEPT_COPIES_RULE } from "./kept-copies.ts";
 import { type EngineRequestFacts, makesSession, readEngineRequest } from "./path.ts";
 import { programsStarted, sendStart, startsProgram } from "./program-starts.ts";
 import type { EngineRequest } from "./request.ts";
@@ -31,6 +31,8 @@ export const folderLook = perConfig<LookIntoFolder>();
 export interface GuardedOptions {
   /** The folder that is meant by a request without one. Known of the server's own engines only. */
   startedIn?: string;
+  /** What our rules of permission hold, and no others. Known of the server's own engines of the first generation only. */
+  rulesMark?: string;
   /** True for an engine of the second generation, whose routes all lie below "/api". */
   isSecond?: boolean;
 }
@@ -105,7 +107,11 @@ export function passGate(request: EngineRequest, send: SendToEngine): Promise<Re
   const { facts } = request;
   const { method, plain, sessionId } = facts;
   const folder = folderOf(request, engine);
-  if (method !== "GET" && DROPPING.test(plain)) return drop(engine, folder, plain, () => send(request));
+  if (method !== "GET" && DROPPING.test(plain)) {
+    // Clients name their folder here, too, but the engine drops all of them.
+    const dropped = plain.startsWith("/global/") ? undefined : folder;
+    return drop(engine, dropped, plain, () => send(request));
+  }
   const sendIt = () => (startsProgram(request) ? sendStart(request, folder, send) : send(request));
   if (folder === undefined) return sendIt();
   const pass = () => {
@@ -165,40 +171,33 @@ async function load(
   // While a long answer came, the engine may have dropped the folder.
   if (!response.ok || engine.drops !== drops) return response;
   if (turn) engine.turned.add(folder);
-  if (engine.isSecond || (!hasOurPlugins(engine) && LOADING.test(plain))) engine.loaded.add(folder);
+  if (engine.isSecond || (!engine.rulesMark && LOADING.test(plain))) engine.loaded.add(folder);
   return response;
-}
-
-/** Only the server's own engines of the first generation have them. */
-function hasOurPlugins({ startedIn, isSecond }: GuardedEngine): boolean {
-  return startedIn !== undefined && !isSecond;
 }
 
 /** How often an engine may build an instance without our rules. It has never needed more than two. */
 const BUILDS = 5;
-/** The limit for building an instance, which takes long on a busy machine. */
-const BUILD_MS = 60_000;
 
 /**
  * Has the engine load the folder, and fails unless the rules of permission hold there. While the MCP servers of the
  * instance before are still ending, the engine builds the next one without what our plugins add to the settings, and
- * would keep it. Requests that come at the same time share this.
+ * would keep it. Requests that come at the same time share this, so only their own limits end their wait: a folder's
+ * programs may take minutes to start.
  */
 function loadWithRules(
   engine: GuardedEngine,
   folder: string,
-  { url, headers }: EngineRequest,
+  { url, headers, signal, timeoutMs = MAX_TIMER_MS }: EngineRequest,
   send: SendToEngine,
 ): Promise<void> | undefined {
-  if (!hasOurPlugins(engine) || engine.loaded.has(folder)) return undefined;
-  const known = engine.loading.get(folder);
-  if (known) return known;
+  const { rulesMark } = engine;
+  if (!rulesMark || engine.loaded.has(folder)) return undefined;
   const ask = (method: string, path: string) => {
     const login = new Map([...headers].filter(([name]) => name === "authorization"));
     const scoped = scopeWorkspaceOpencodeRequest(login, "", folder);
     const target = new URL(`${path}${scoped.search}`, url).href;
     const facts = readEngineRequest(method, path);
-    return send({ url: target, facts, headers: scoped.headers, timeoutMs: BUILD_MS });
+    return send({ url: target, facts, headers: scoped.headers });
   };
   const build = async () => {
     for (let builds = 0; builds < BUILDS; ) {
@@ -209,7 +208,7 @@ function loadWithRules(
       if (engine.drops !== drops) continue;
       // The request itself will get the reason.
       if (!agents.ok) return;
-      if (text.includes(`"${KEPT_COPIES_RULE}"`)) return void engine.loaded.add(folder);
+      if (text.includes(rulesMark)) return void engine.loaded.add(folder);
       builds += 1;
       await (await ask("POST", "/instance/dispose")).text();
     }
@@ -218,9 +217,11 @@ function loadWithRules(
       folder,
     );
   };
-  const loading = build().finally(() => engine.loading.delete(folder));
+  const loading = engine.loading.get(folder) ?? build().finally(() => engine.loading.delete(folder));
   engine.loading.set(folder, loading);
-  return loading;
+  // Nobody hears of a failure if the signal has fired already.
+  loading.catch(() => {});
+  return withDeadline(timeoutMs, () => loading, { signal });
 }
 
 /**

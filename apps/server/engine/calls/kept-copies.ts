@@ -27,13 +27,6 @@ import { ensureDir, exists } from "@tidewell/base/own-files.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
 import { conversationFilesDir, workspaceConversationFilesDir } from "@tidewell/paths";
 
-/**
- * The name of the rules for the copies, which each instance of an engine gets from us. It fits "external_directory" alone.
- * A key of its own can stand at the end without moving the other rules for folders, and is no exception that anybody has
- * made.
- */
-export const KEPT_COPIES_RULE = "external_director?";
-
 const COPY = "copy";
 const ORIGINAL = "original";
 const STATE = "state";

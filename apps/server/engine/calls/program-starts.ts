@@ -11,9 +11,11 @@ const STARTS_MS = 5000;
 /** The folders in which programs are starting, by the engine's answer, which comes when they have connected. */
 const starts = new Map<Promise<Response>, string | undefined>();
 
-/** Whether the request hands over an MCP server that is a program on this computer. */
+/** Whether the request may start a program. One that connects a server anew doesn't tell whether that is a program. */
 export function startsProgram({ facts, body }: EngineRequest): boolean {
-  if (facts.method !== "POST" || facts.plain !== "/mcp" || !body) return false;
+  if (facts.method !== "POST") return false;
+  if (/^\/mcp\/[^/]+\/connect$/.test(facts.plain)) return true;
+  if (facts.plain !== "/mcp" || !body) return false;
   const { config } = ensurePlainObject(parseJsonOrNothing(new TextDecoder().decode(body)));
   return ensurePlainObject(config).type === "local";
 }

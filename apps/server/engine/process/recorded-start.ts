@@ -1,4 +1,5 @@
 // Starts an engine, and records it before its process exists. If this server is killed, the next one finds the engine.
+import { hashToken } from "@tidewell/base/digests.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { guardEngine } from "../calls/folder-gate.ts";
 import { EngineRecord, type EngineRecordOptions } from "./engine-record.ts";
@@ -23,7 +24,8 @@ export async function startRecordedEngine(
   try {
     const handle = await createManagedOpencodeServer({ ...options, record });
     record.announced(handle.url);
-    void handle.exited.then(guardEngine(config, handle.url, { startedIn: options.cwd }));
+    const guarded = { startedIn: options.cwd, rulesMark: hashToken(handle.password) };
+    void handle.exited.then(guardEngine(config, handle.url, guarded));
     return { handle, registryId: record.id };
   } catch (error) {
     await record.removeIfEnded();

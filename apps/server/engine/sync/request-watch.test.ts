@@ -115,12 +115,14 @@ test("a message behind a running turn begins one of its own only if it is stored
   const { emit, post, server } = await start();
   const tell = (type: string) => emit("session.status", { sessionID: "s", status: { type } });
   const starting = () => turnsStartingIn(server.config, `${server.folder}/a`).length;
-  const stored = () => emit("message.updated", { info: { role: "user", sessionID: "s" } });
+  const stored = (more = {}) => emit("message.updated", { info: { role: "user", sessionID: "s", ...more } });
   await post("s/prompt_async");
   stored();
   expect(starting()).toBe(1);
   tell("busy");
   await post("s/prompt_async");
+  // This is about the message before.
+  stored({ summary: { diffs: [] } });
   tell("idle");
   stored();
   expect(starting()).toBe(1);

@@ -39,8 +39,10 @@ export function watchTurns(
       types: ["message.updated"],
       matters: (frame) => frame.includes('"role":"user"'),
       take({ properties }) {
-        const { role, sessionID } = ensurePlainObject(properties.info);
-        if (role === "user" && typeof sessionID === "string") noteStored(config, sessionID);
+        const { role, sessionID, summary } = ensurePlainObject(properties.info);
+        // While it answers a message, the engine tells that one again, with a summary of the changes.
+        const isNew = role === "user" && summary === undefined;
+        if (isNew && typeof sessionID === "string") noteStored(config, sessionID);
       },
     },
     {
