@@ -11,7 +11,7 @@ declare const shell: {
   /** The event that stands for a real one which a script has held back. */
   copy?: Event;
   /** Notes that something was entered in a field. */
-  noteEntry?(field: Element): void;
+  noteEntry?(field: Element, text?: string): void;
   pressedKeys?(event: Event): string;
   /** Made by `clipboard.js`. */
   clipboard?: any;

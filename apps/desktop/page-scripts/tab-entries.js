@@ -5,9 +5,10 @@
   const secrets = new WeakSet();
   const keepSecrets = (event) => {
     const roots = event.composedPath().filter((one) => one === document || one instanceof ShadowRoot);
-    for (const field of roots.flatMap((root) => [...root.querySelectorAll("input")])) {
-      if (secrets.has(field) || getComputedStyle(field).getPropertyValue("-webkit-text-security") === "none")
-        continue;
+    const fields = roots.flatMap((root) => [...root.querySelectorAll("input, textarea")]);
+    const isHidden = (field) => getComputedStyle(field).getPropertyValue("-webkit-text-security") !== "none";
+    // Look at all of them first: after each mark, the browser would compute the next style anew.
+    for (const field of fields.filter((one) => !secrets.has(one) && isHidden(one))) {
       secrets.add(field);
       // Nothing shows this style, and the agent's look reads it with the others.
       field.animate({ counterSet: ["secret 1", "secret 1"] }, { fill: "forwards" });
@@ -27,23 +28,29 @@
     const next = fields[fields.indexOf(field) + 1];
     return next !== undefined && isPassword(next);
   };
-  const written = new Set();
-  /** The fields right after a password: a tick to stay signed in, and a code. Undefined once another one follows. */
-  let after;
-  const belongsToSignIn = (field) => {
-    const isShort = /^(checkbox|radio)$/.test(field.type) || /^[\d ]{0,8}$/.test(field.value);
-    const isOther = (one) => one !== field && one.type === field.type && field.maxLength !== 1;
-    return after !== undefined && field.matches("input") && isShort && ![...after].some(isOther);
+  const isTick = ({ type }) => type === "checkbox";
+  /** A sign-in has one line for the name or a code, and two ticks: to show the password, and to stay signed in. */
+  const isOneMore = (field, others) => {
+    const alike = [...others].filter((one) => one !== field && isTick(one) === isTick(field));
+    return alike.length > (isTick(field) ? 1 : 0);
   };
-  shell.noteEntry = (field) => {
+  const written = new Set();
+  /** The fields right after a password that belong to the sign-in. Undefined once another one follows. */
+  let after;
+  const belongsToSignIn = (field, text) => {
+    const isShort = isTick(field) || /^[\d ]{0,8}$/.test(field.value + text);
+    const isNext = after !== undefined && (field.maxLength === 1 || !isOneMore(field, after));
+    return isNext && field.matches("input") && isShort;
+  };
+  shell.noteEntry = (field, text = "") => {
     if (field.matches(PASSING)) return;
     if (isPassword(field)) {
       after = new Set();
       // A single line before the password was the name, whatever stands between them.
-      if (written.size !== 1 || ![...written][0].matches("input")) return;
+      if ([...written].some((one) => !one.matches("input") || isOneMore(one, written))) return;
       written.clear();
       shell.send("entered", false);
-    } else if (belongsToSignIn(field)) after.add(field);
+    } else if (belongsToSignIn(field, text)) after.add(field);
     else {
       after = undefined;
       written.add(field);
@@ -55,7 +62,7 @@
     if (!event.isTrusted || shell.agent.isActing() || (event.type === "input" && event.inputType)) return;
     // The field with the keyboard is the person's from here on.
     shell.agent.written = undefined;
-    shell.noteEntry(event.composedPath()[0]);
+    shell.noteEntry(event.composedPath()[0], event.data ?? "");
   };
   // Many editors write a text themselves, and no "input" follows.
   for (const type of ["beforeinput", "input", "paste"]) shell.listen(type, note, true);

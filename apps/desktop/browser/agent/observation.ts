@@ -23,6 +23,8 @@ const MAX_CHARACTERS = 2_000_000;
 /** Limit for scripts and other text that nobody reads. Some apps are one file with all their data in it. */
 const MAX_UNSEEN_CHARACTERS = 20_000_000;
 const MAX_FRAMES = 40;
+/** Limit for the texts of secret fields that are looked for in all names. Nobody writes as many. */
+const MAX_SECRETS = 500;
 
 export async function observe(page: Page): Promise<Observation> {
   const refs = new Map<string, ElementRef>();
@@ -107,11 +109,11 @@ export async function holderOf(page: Page, { id: frameId, parent }: Frame): Prom
 /** Takes secrets out of names: the browser makes many of all that an element holds, with the text of its fields. */
 function withoutSecrets(nodes: AccessibleNode[], look: FrameLook): AccessibleNode[] {
   const isSecret = ({ backendDOMNodeId = 0 }: AccessibleNode) => look.get(backendDOMNodeId)?.isPassword;
-  const secrets = nodes.filter(isSecret).map(({ value }) => String(value?.value ?? "").trim());
+  const secrets = new Set(nodes.filter(isSecret).map(({ value }) => String(value?.value ?? "").trim()));
   // A single digit of a code is no secret, and stands in many names.
-  for (const secret of secrets.filter(({ length }) => length > 3)) {
+  for (const secret of [...secrets].filter(({ length }) => length > 3).slice(0, MAX_SECRETS)) {
     for (const { name, role } of nodes) {
-      if (name && role?.value !== "StaticText")
+      if (name && role?.value !== "StaticText" && String(name.value).includes(secret))
         name.value = ` ${name.value} `.split(` ${secret} `).join(" ").slice(1, -1);
     }
   }

@@ -50,12 +50,12 @@ const STEPS = `<title>Steps</title><form><input id=user><input id=secret type=pa
 
 /** Fields whose secret a button shows, one of them within a component. */
 const EYES = `<input aria-label=Name value=Ada><p role=treeitem><input id=pin type=password><button onclick="pin.type = 'text'">1</button>
-  <p><x-field></x-field><script>
+  <p><x-field></x-field></p><script>
     customElements.define("x-field", class extends HTMLElement {
       connectedCallback() {
         const root = this.attachShadow({ mode: "open" });
-        root.innerHTML = "<input type=password><button>2</button>";
-        root.lastChild.onclick = () => { root.firstChild.type = "text"; };
+        root.innerHTML = "<textarea rows=1 style=-webkit-text-security:disc></textarea><button>2</button>";
+        root.lastChild.onclick = () => root.firstChild.removeAttribute("style");
       }
     });
   </script>`;
@@ -272,6 +272,8 @@ it("counts no sign-in as entered, and a text for as long as the document that sh
   await page.run("document.querySelector('search').replaceWith(word)");
   for (const [fields, isLoss] of [
     ["user secret box word box", false],
+    ["user box secret", false],
+    ["secret letter", true],
     ["letter", true],
     ["letter secret word", false],
     ["letter secret letter secret", false],
