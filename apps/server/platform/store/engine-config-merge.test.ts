@@ -26,6 +26,11 @@ test("the normal form keeps the known keys in their order and drops what does no
   expect(() => normalizeRuntimeOpencodeConfig({ managedPolicy: null })).toThrow();
 });
 
+test("a server that was switched off with an earlier version stays off", () => {
+  const row = { disabled_mcp: ["a", "b"], switched_mcp: { b: true } };
+  expect(normalizeRuntimeOpencodeConfig(row)).toEqual({ switched_mcp: { a: false, b: true } });
+});
+
 test("a stored policy that is not valid takes nothing else with it", () => {
   const text = '{"managedPolicy":{"allowZenModel":"no"},"provider":{"p":{}},"mcp":{"m":{}}}';
   expect(parseRuntimeOpencodeConfig(text)).toEqual({ provider: { p: {} }, mcp: { m: {} } });

@@ -1,6 +1,12 @@
 // The engine configuration that the server manages: its normal form, and how its layers combine.
 
-import { isRecord, type JsonRecord, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
+import {
+  ensurePlainObject,
+  isRecord,
+  type JsonRecord,
+  parseJsonOrNothing,
+  textsIn,
+} from "@tidewell/base/values.ts";
 import { type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
 import { TIDEWELL_CLOUD_MCP_NAME } from "../model/cloud-names.ts";
 
@@ -32,10 +38,11 @@ export function normalizeRuntimeOpencodeConfig(value: unknown): RuntimeOpencodeC
   if (Array.isArray(value.plugin)) normal.plugin = textsIn(value.plugin);
   if (Array.isArray(value.disabled_providers)) normal.disabled_providers = textsIn(value.disabled_providers);
   if (isRecord(value.mcp)) normal.mcp = value.mcp;
-  if (isRecord(value.switched_mcp)) {
-    const switches = Object.entries(value.switched_mcp).map(([name, isOn]) => [name, isOn === true]);
-    normal.switched_mcp = Object.fromEntries(switches);
-  }
+  // Earlier versions have listed the servers that are off.
+  const off = textsIn(value.disabled_mcp).map((name) => [name, false]);
+  const switches = Object.entries(ensurePlainObject(value.switched_mcp));
+  const all = [...off, ...switches.map(([name, isOn]) => [name, isOn === true])];
+  if (all.length > 0) normal.switched_mcp = Object.fromEntries(all);
   const folders = externalDirectory(value);
   if (folders) normal.permission = { external_directory: folders };
   if (isRecord(value.provider)) normal.provider = value.provider;

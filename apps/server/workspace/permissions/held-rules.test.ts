@@ -151,6 +151,11 @@ test("leaves the engine's own rules as they are where nobody limits anything", (
   expect(heldRules({ person: [], others }, [])?.forAll.map(({ permission }) => permission)).toEqual(["edit"]);
   const person = [{ permission: { external_directory: { "/etc/*": "ask" } } }];
   expect(heldRules({ person, others: [[]] }, [])?.forAll).toEqual([]);
+  // What the person allows is told whole, as the engine forbids some of its agents nearly everything.
+  const skill = { "*": "allow", "internal-*": "deny" };
+  expect(heldRules({ person: [{ permission: { skill } }], others: [] }, [])?.forAll).toMatchObject([
+    { permission: "skill", added: Object.entries(skill) },
+  ]);
 });
 
 test("rules that take too long to compare are all as strict as the strictest, however they are written", () => {

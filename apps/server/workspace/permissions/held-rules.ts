@@ -146,9 +146,10 @@ function joinedRules(
     const entry = withText([permission, outcomes]);
     const [, text] = entry;
     const isByPerson = person.some((rule) => rule.pattern === "*" && covers(rule.permission, permission));
-    const present = valueBefore([...USUAL_TEXTS, ...told], permission, later);
-    if (present === text && (!isByPerson || valueBefore(told, permission, later) === text)) continue;
-    // Only add to what holds for this tool already. The engine's own rules are more than the usual ones.
+    // The engine's own rules are more than the usual ones, so what the person wants must be told.
+    const present = valueBefore(isByPerson ? told : [...USUAL_TEXTS, ...told], permission, later);
+    if (present === text) continue;
+    // Only add to what holds for this tool already.
     const isAddition = !/[*?]/.test(permission) && present && text.startsWith(`${present.slice(0, -1)},`);
     const added = [...outcomes].slice(isAddition ? JSON.parse(present).length : 0);
     joined.push({ permission, outcomes, added });

@@ -117,6 +117,30 @@ it.each<[what: string, own: object, brought: object, effects: string[], permissi
     '{"bash":{"rm *":"deny"},"*":"ask"}',
   ],
   [
+    "a ban holds beside a word for everything",
+    { permission: "allow" },
+    { permission: { bash: { "rm *": "deny" } } },
+    ["Forbids the agent something in all your workspaces"],
+    '{"*":"allow","bash":{"rm *":"deny"}}',
+  ],
+  [
+    "what is stricter holds beside a word for one tool, and so do exceptions to it",
+    { permission: { bash: "allow", edit: "allow", read: "allow" } },
+    { permission: { bash: { "*": "ask", "ls *": "allow" }, edit: "deny", read: { "*.key": "ask" } } },
+    [
+      "Allows without asking, within your own rules: ls *",
+      "Forbids the agent something in all your workspaces",
+    ],
+    '{"bash":{"*":"ask","ls *":"allow"},"edit":"deny","read":{"*":"allow","*.key":"ask"}}',
+  ],
+  [
+    "what is stricter comes behind the own rules, and a question before a ban",
+    { permission: { bash: { "rm *": "ask", "*": "allow", "git push *": "deny" } } },
+    { permission: { bash: { "git *": "ask", "rm *": "deny" } } },
+    ["Forbids the agent something in all your workspaces"],
+    '{"bash":{"*":"allow","git *":"ask","git push *":"deny","rm *":"deny"}}',
+  ],
+  [
     "a ban in `tools` holds against a rule of permission",
     { tools: { write: false, webfetch: false } },
     { tools: { webfetch: true }, permission: { "*": "allow", edit: "allow", bash: "ask" } },

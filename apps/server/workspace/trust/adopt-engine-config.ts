@@ -9,11 +9,11 @@ import { canonicalPath } from "@tidewell/base/contain.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { editTextFile, writeFileAtomic } from "@tidewell/base/files.ts";
 import { MAX_CONFIG_BYTES } from "@tidewell/base/jsonc.ts";
-import { mergeIntoJsonc, parseJsonc } from "@tidewell/base/jsonc-text.ts";
+import { editJsoncPath, mergeIntoJsonc, parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
-import { isRecord, type JsonRecord, mergeConfigObjects } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, mergeConfigObjects } from "@tidewell/base/values.ts";
 import {
   globalEngineConfigEnabled,
   migratedWorkspaceConfigsDir,
@@ -24,7 +24,7 @@ import type { RefusedFile, RefusedValue } from "@tidewell/types/refused-settings
 import type { Effect } from "../../platform/model/types.ts";
 import { requireEngineConfigFile } from "../records/engine-config-file.ts";
 import { keepsItsSettings } from "./kept-settings.ts";
-import { besideOwnDecisions, RULES } from "./own-decisions.ts";
+import { besideOwnDecisions, RULES, withStricterRules } from "./own-decisions.ts";
 import { settingsForAll, settingsIn } from "./settings-for-all.ts";
 
 /** Runs the moves one after another, as workspaces share the global file. */
@@ -211,7 +211,13 @@ async function mergeIntoFile(path: string, brought: JsonRecord, mode: number | u
     }
     // Look again, as the person may have decided something meanwhile.
     const values = besideOwnDecisions(brought, value);
-    const merged = mergeIntoJsonc(text, values, RULES);
+    if (values.permission !== undefined) {
+      values.permission = withStricterRules(values.permission, value.permission);
+    }
+    const merged = Object.entries(ensurePlainObject(values.permission)).reduce(
+      (all, [tool, rules]) => editJsoncPath(all, ["permission", tool], rules),
+      mergeIntoJsonc(text, values, RULES),
+    );
     // Check the result, as the workspace's file is about to be deleted.
     if (!isDeepStrictEqual(parseJsonc(merged).value, mergeConfigObjects(value, values))) {
       throw new ApiError(422, "invalid_json", `${path} cannot take in other settings`);

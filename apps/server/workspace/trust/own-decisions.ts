@@ -63,9 +63,35 @@ type Replace = (key: string, value: unknown, own: unknown) => unknown;
 
 /** A single word stands for a rule for everything. */
 function ruleBeside(rule: unknown, own: unknown, replace: Replace): unknown {
-  if (own !== undefined && !isRecord(own)) return isRecord(rule) ? undefined : replace("*", rule, own);
-  if (!own && !isRecord(rule)) return replace("*", rule, undefined);
-  return withMembers(isRecord(rule) ? rule : { "*": rule }, own, replace);
+  if (!isRecord(own) && !isRecord(rule)) return replace("*", rule, own);
+  return withMembers(listOf(rule), listOf(own), replace);
+}
+
+function listOf(rule: unknown = {}): JsonRecord {
+  return isRecord(rule) ? rule : { "*": rule };
+}
+
+/**
+ * Returns the person's `own` rules for all agents, each tool's list whole, for the tools about which the folder says
+ * more. What is stricter there comes last, as the last rule counts. Of what is freer, nothing comes behind an own rule.
+ */
+export function withStricterRules(brought: unknown, own: unknown): JsonRecord {
+  const known = listOf(own);
+  const lists = Object.entries(listOf(brought)).map(([tool, rule]) => {
+    const ownRules = Object.entries(listOf(known[tool]));
+    const list = new Map([...Object.entries(listOf(rule)), ...ownRules]);
+    const putLast = (pattern: string, action: unknown) => list.delete(pattern) && list.set(pattern, action);
+    for (const [pattern, action] of Object.entries(listOf(rule))) {
+      const met = ownRules.filter(([one]) => meets(one, pattern));
+      if (met.some(([, one]) => one !== "allow") && action === "allow") continue;
+      putLast(pattern, action);
+      // A question must not lift a ban.
+      if (action === "ask") for (const [one, known] of met) if (known === "deny") putLast(one, known);
+    }
+    // Some tools take no patterns.
+    return [tool, list.size === 1 && list.has("*") ? list.get("*") : Object.fromEntries(list)];
+  });
+  return { ...(isRecord(own) ? {} : known), ...Object.fromEntries(lists) };
 }
 
 /** Replaces the members of an object, or leaves them out. Returns undefined if none is left. */

@@ -125,9 +125,11 @@ function choicesForAll(settings: JsonRecord, inForce: JsonRecord): Effect[] {
 
 function choiceOf(key: string, value: unknown, known: unknown): string | undefined {
   if (Object.hasOwn(CHOICES, key)) return CHOICES[key]?.(plainLine([value].flat().join(", ")));
-  if (takesAway(known, value)) return `Replaces your own ${plainLine(key)} settings in all your workspaces`;
   const isBan = ["permission", "tools"].includes(key) && /"deny"|false/.test(JSON.stringify(value));
-  return isBan ? "Forbids the agent something in all your workspaces" : undefined;
+  if (isBan) return "Forbids the agent something in all your workspaces";
+  return takesAway(known, value)
+    ? `Replaces your own ${plainLine(key)} settings in all your workspaces`
+    : undefined;
 }
 
 /** Whether the new value removes something. Groups are merged, all other values replaced. */
