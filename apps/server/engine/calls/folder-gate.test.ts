@@ -181,6 +181,8 @@ it("has the engine build an instance anew that lacks the rules of permission, be
   await ask("POST", "/instance/dispose", "/a");
   expect(built).toHaveBeenCalledTimes(4);
   built.mockImplementation(bare);
-  await expect(ask("GET", "/session", "/a")).rejects.toThrow(ClosedFolderError);
+  await expect(ask("POST", "/session", "/a")).rejects.toThrow(ClosedFolderError);
   expect(send).toHaveBeenCalledTimes(4);
+  // Whoever looks for the reason can read on.
+  expect((await ask("GET", "/mcp", "/a")).ok).toBe(true);
 });

@@ -49,7 +49,7 @@ interface GuardedEngine extends GuardedOptions {
   sessions: Map<string, string>;
   looks: Map<string, Promise<void>>;
   /** The first loading of folders, with our rules. Only of the server's own engines of the first generation. */
-  loading: Map<string, Promise<void>>;
+  loading: Map<string, Promise<boolean>>;
   /** Counts the requests by which the engine may have dropped a folder. */
   drops: number;
 }
@@ -175,19 +175,21 @@ async function load(
   return response;
 }
 
+const WITHOUT_RULES =
+  "The engine has loaded this folder without your rules of permission. Try again in a minute, or restart the app.";
 /** How often an engine may build an instance without our rules. It has never needed more than two. */
 const BUILDS = 5;
 
 /**
- * Has the engine load the folder, and fails unless the rules of permission hold there. While the MCP servers of the
- * instance before are still ending, the engine builds the next one without what our plugins add to the settings, and
- * would keep it. Requests that come at the same time share this, so only their own limits end their wait: a folder's
- * programs may take minutes to start.
+ * Has the engine load the folder, and fails unless the rules of permission hold there, or the request only reads. While
+ * the MCP servers of the instance before are still ending, the engine builds the next one without what our plugins add
+ * to the settings, and would keep it. Requests that come at the same time share this, so only their own limits end their
+ * wait: a folder's programs may take minutes to start.
  */
 function loadWithRules(
   engine: GuardedEngine,
   folder: string,
-  { url, headers, signal, timeoutMs = MAX_TIMER_MS }: EngineRequest,
+  { url, facts: { isRead }, headers, signal, timeoutMs = MAX_TIMER_MS }: EngineRequest,
   send: SendToEngine,
 ): Promise<void> | undefined {
   const { rulesMark } = engine;
@@ -207,21 +209,20 @@ function loadWithRules(
       const text = await agents.text();
       if (engine.drops !== drops) continue;
       // The request itself will get the reason.
-      if (!agents.ok) return;
-      if (text.includes(rulesMark)) return void engine.loaded.add(folder);
+      if (!agents.ok) return true;
+      if (text.includes(rulesMark)) return !!engine.loaded.add(folder);
       builds += 1;
       await (await ask("POST", "/instance/dispose")).text();
     }
-    throw new ClosedFolderError(
-      "The engine keeps loading this folder without your rules of permission. Try again in a minute.",
-      folder,
-    );
+    return false;
   };
   const loading = engine.loading.get(folder) ?? build().finally(() => engine.loading.delete(folder));
   engine.loading.set(folder, loading);
   // Nobody hears of a failure if the signal has fired already.
   loading.catch(() => {});
-  return withDeadline(timeoutMs, () => loading, { signal });
+  return withDeadline(timeoutMs, () => loading, { signal }).then((hasRules) => {
+    if (!hasRules && !isRead) throw new ClosedFolderError(WITHOUT_RULES, folder);
+  });
 }
 
 /**
