@@ -77,7 +77,7 @@ it("a missing plugin is named in the health report, whose advice helps", async (
     details: { missing: ["tidewell_docs_search"] },
   });
   await rename(`${file}.away`, file);
-  expect((await health()).firstFailure.recommendedAction).toMatch(/^Re(load|try)/);
+  expect((await health()).firstFailure.recommendedAction).toMatch(/^Reload/);
   await reload();
   // On a busy computer, the engine's entry is delivered once more.
   await until("all is well again", async () => (await health()).phase === "ready");

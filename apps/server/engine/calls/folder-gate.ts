@@ -50,6 +50,8 @@ interface GuardedEngine extends GuardedOptions {
   looks: Map<string, Promise<void>>;
   /** The first loading of folders, with our rules. Only of the server's own engines of the first generation. */
   loading: Map<string, Promise<boolean>>;
+  /** Folders that the engine keeps loading without our rules. No turn begins there. */
+  bare: Set<string>;
   /** Counts the requests by which the engine may have dropped a folder. */
   drops: number;
 }
@@ -74,6 +76,7 @@ export function guardEngine(config: ServerConfig, url: string, options: GuardedO
     sessions: new Map(),
     looks: new Map(),
     loading: new Map(),
+    bare: new Set<string>(),
     drops: 0,
   };
   engines.set(origin, engine);
@@ -181,25 +184,25 @@ const WITHOUT_RULES =
 const BUILDS = 5;
 
 /**
- * Has the engine load the folder, and fails unless the rules of permission hold there, or the request only reads. While
- * the MCP servers of the instance before are still ending, the engine builds the next one without what our plugins add
- * to the settings, and would keep it. Requests that come at the same time share this, so only their own limits end their
- * wait: a folder's programs may take minutes to start.
+ * Has the engine load the folder. A message fails unless the rules of permission hold there. While the MCP servers of the
+ * instance before are still ending, the engine builds the next one without what our plugins add to the settings, and
+ * would keep it. Requests that come at the same time share this, so only their own limits end their wait: a folder's
+ * programs may take minutes to start.
  */
 function loadWithRules(
   engine: GuardedEngine,
   folder: string,
-  { url, facts: { isRead }, headers, signal, timeoutMs = MAX_TIMER_MS }: EngineRequest,
+  { url, facts, headers, signal, timeoutMs = MAX_TIMER_MS }: EngineRequest,
   send: SendToEngine,
 ): Promise<void> | undefined {
   const { rulesMark } = engine;
-  if (!rulesMark || engine.loaded.has(folder)) return undefined;
+  const isForTurn = facts.turn !== undefined || makesSession(facts);
+  if (!rulesMark || engine.loaded.has(folder) || (!isForTurn && engine.bare.has(folder))) return undefined;
   const ask = (method: string, path: string) => {
     const login = new Map([...headers].filter(([name]) => name === "authorization"));
     const scoped = scopeWorkspaceOpencodeRequest(login, "", folder);
     const target = new URL(`${path}${scoped.search}`, url).href;
-    const facts = readEngineRequest(method, path);
-    return send({ url: target, facts, headers: scoped.headers });
+    return send({ url: target, facts: readEngineRequest(method, path), headers: scoped.headers });
   };
   const build = async () => {
     for (let builds = 0; builds < BUILDS; ) {
@@ -214,6 +217,7 @@ function loadWithRules(
       builds += 1;
       await (await ask("POST", "/instance/dispose")).text();
     }
+    engine.bare.add(folder);
     return false;
   };
   const loading = engine.loading.get(folder) ?? build().finally(() => engine.loading.delete(folder));
@@ -221,7 +225,7 @@ function loadWithRules(
   // Nobody hears of a failure if the signal has fired already.
   loading.catch(() => {});
   return withDeadline(timeoutMs, () => loading, { signal }).then((hasRules) => {
-    if (!hasRules && !isRead) throw new ClosedFolderError(WITHOUT_RULES, folder);
+    if (!hasRules && isForTurn) throw new ClosedFolderError(WITHOUT_RULES, folder);
   });
 }
 
@@ -297,7 +301,7 @@ async function drop(
 ): Promise<Response> {
   const forget = () => {
     engine.drops += 1;
-    for (const folders of [engine.loaded, engine.turned, engine.examinedAt])
+    for (const folders of [engine.loaded, engine.turned, engine.examinedAt, engine.bare])
       if (folder === undefined) folders.clear();
       else folders.delete(folder);
   };
