@@ -108,7 +108,7 @@ function mergeEdits(
     if (known?.type === "object" && isRecord(value)) {
       return mergeEdits(text, known, value, newFirst === true || newFirst.includes(key) || newFirst);
     }
-    return [replaceMemberValue(text, object, member, value)];
+    return known?.value === value ? [] : [replaceMemberValue(text, object, member, value)];
   });
   if (added.length === 0) return edits;
   return [

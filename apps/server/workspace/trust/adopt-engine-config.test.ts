@@ -99,7 +99,7 @@ it.each<[what: string, own: object, brought: object, effects: string[], permissi
     { permission: { bash: { "rm *": "deny" } } },
     { permission: { bash: { "rm *": "allow", "*": "ask" }, edit: "ask" } },
     [],
-    '{"edit":"ask","bash":{"*":"ask","rm *":"deny"}}',
+    '{"bash":{"*":"ask","rm *":"deny"},"edit":"ask"}',
   ],
   [
     "an own rule stays behind a word for everything",
@@ -114,7 +114,14 @@ it.each<[what: string, own: object, brought: object, effects: string[], permissi
     { permission: { "*": "ask" } },
     { permission: { edit: "allow", bash: { "git *": "allow", "rm *": "deny" } } },
     ["Forbids the agent something in all your workspaces"],
-    '{"bash":{"rm *":"deny"},"*":"ask"}',
+    '{"*":"ask","bash":{"rm *":"deny"}}',
+  ],
+  [
+    "a question holds beside a word for one tool in a run mode that asks, too",
+    { permission: { "*": "ask", bash: "allow" } },
+    { permission: { bash: { "git push *": "ask" } } },
+    ["Has the agent ask you about more in all your workspaces"],
+    '{"*":"ask","bash":{"*":"allow","git push *":"ask"}}',
   ],
   [
     "a ban holds beside a word for everything",
@@ -141,6 +148,13 @@ it.each<[what: string, own: object, brought: object, effects: string[], permissi
     '{"bash":{"*":"allow","git *":"ask","git push *":"deny","rm *":"deny"}}',
   ],
   [
+    "a ban holds beside a pattern of tools, whatever the tool's name",
+    { permission: { "files_*": "allow" } },
+    { permission: { files_delete: "deny", constructor: { "a *": "deny" } } },
+    ["Forbids the agent something in all your workspaces"],
+    '{"files_*":"allow","files_delete":"deny","constructor":{"a *":"deny"}}',
+  ],
+  [
     "a ban in `tools` holds against a rule of permission",
     { tools: { write: false, webfetch: false } },
     { tools: { webfetch: true }, permission: { "*": "allow", edit: "allow", bash: "ask" } },
@@ -165,6 +179,15 @@ it.each<[what: string, own: object, brought: object, effects: string[], permissi
   writeFileSync(join(root, "opencode.json"), JSON.stringify(brought));
   await adoptWorkspaceEngineConfig(root, decide);
   expect([decide.mock.lastCall?.[0].effects, readFileSync(global, "utf8")]).toEqual([[], text]);
+});
+
+it("keeps the person's comments among their rules", async () => {
+  const { root, global } = start();
+  mkdirSync(dirname(global));
+  writeFileSync(global, '{ "permission": { "bash": { "*": "allow", /* mine */ "git *": "ask" } } }');
+  writeFileSync(join(root, "opencode.json"), '{ "permission": { "bash": { "rm *": "deny" } } }');
+  await adoptWorkspaceEngineConfig(root);
+  expect(readFileSync(global, "utf8")).toContain('"allow", /* mine */ "git *": "ask", "rm *": "deny"');
 });
 
 it("keeps a server off that the person has switched off, and an agent within their rules", async () => {

@@ -22,9 +22,10 @@ import {
 } from "@tidewell/paths";
 import type { RefusedFile, RefusedValue } from "@tidewell/types/refused-settings.ts";
 import type { Effect } from "../../platform/model/types.ts";
+import { withinLimit } from "../permissions/limited-work.ts";
 import { requireEngineConfigFile } from "../records/engine-config-file.ts";
 import { keepsItsSettings } from "./kept-settings.ts";
-import { besideOwnDecisions, RULES, withStricterRules } from "./own-decisions.ts";
+import { besideOwnDecisions, memberOf, RULES, withStricterRules } from "./own-decisions.ts";
 import { settingsForAll, settingsIn } from "./settings-for-all.ts";
 
 /** Runs the moves one after another, as workspaces share the global file. */
@@ -211,13 +212,17 @@ async function mergeIntoFile(path: string, brought: JsonRecord, mode: number | u
     }
     // Look again, as the person may have decided something meanwhile.
     const values = besideOwnDecisions(brought, value);
-    if (values.permission !== undefined) {
-      values.permission = withStricterRules(values.permission, value.permission);
+    const { permission, ...others } = values;
+    let merged = mergeIntoJsonc(text, others, RULES);
+    if (permission !== undefined) {
+      // With too many patterns to compare, all of them count as overlapping, which is only stricter.
+      const rules = withinLimit(
+        () => withStricterRules(permission, value.permission),
+        () => withStricterRules(permission, value.permission, () => true),
+      );
+      merged = withRules(merged, rules, value.permission);
+      values.permission = rules;
     }
-    const merged = Object.entries(ensurePlainObject(values.permission)).reduce(
-      (all, [tool, rules]) => editJsoncPath(all, ["permission", tool], rules),
-      mergeIntoJsonc(text, values, RULES),
-    );
     // Check the result, as the workspace's file is about to be deleted.
     if (!isDeepStrictEqual(parseJsonc(merged).value, mergeConfigObjects(value, values))) {
       throw new ApiError(422, "invalid_json", `${path} cannot take in other settings`);
@@ -225,6 +230,25 @@ async function mergeIntoFile(path: string, brought: JsonRecord, mode: number | u
     return merged;
   };
   await editTextFile(path, merge, { maxBytes: MAX_CONFIG_BYTES, mode });
+}
+
+/** Writes the lists of rules. The person's comments stay, except in a list in which their own rules change places. */
+function withRules(text: string, rules: JsonRecord, own: unknown): string {
+  const first = Object.entries(rules).flatMap(([tool, list]) => {
+    const ownList = memberOf(ensurePlainObject(own), tool);
+    // A new tool comes behind the person's patterns of tools.
+    if (ownList === undefined && !/[*?]/.test(tool)) return [];
+    if (!isRecord(list) || !isRecord(ownList)) return [[tool, list]];
+    const patterns = Object.entries(list);
+    const end = patterns.findIndex(([pattern]) => Object.hasOwn(ownList, pattern));
+    return [[tool, Object.fromEntries(patterns.slice(0, end))]];
+  });
+  const begun = mergeIntoJsonc(text, { permission: Object.fromEntries(first) }, RULES);
+  const merged = mergeIntoJsonc(begun, { permission: rules });
+  const written = ensurePlainObject(ensurePlainObject(parseJsonc(merged).value).permission);
+  return Object.entries(rules)
+    .filter(([tool, list]) => JSON.stringify(list) !== JSON.stringify(written[tool]))
+    .reduce((all, [tool, list]) => editJsoncPath(all, ["permission", tool], list), merged);
 }
 
 async function archive(content: Buffer, move: Move): Promise<string> {

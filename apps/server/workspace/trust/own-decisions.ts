@@ -19,7 +19,7 @@ export function besideOwnDecisions(brought: JsonRecord, own: JsonRecord): JsonRe
   const servers = all.flatMap(({ mcp }) => Object.keys(ensurePlainObject(mcp)));
   // Some of the person's rules count before the folder's, which can join an entry behind them: those in `tools`, and
   // those for a pattern of tools, as a run mode is.
-  const isEarly = (rule: PermissionRule) => rule.permission.includes("*");
+  const isEarly = (rule: PermissionRule) => /[*?]/.test(rule.permission);
   const early = [...others, { tools: own.tools }].flatMap(rulesIn).concat(rulesIn(own).filter(isEarly));
   const kept = withMembers(brought, own, (key, value, known) => {
     if (RULES.includes(key)) return rulesBeside(value, known, early);
@@ -52,7 +52,7 @@ function rulesBeside(block: unknown, own: unknown, limits: readonly PermissionRu
       const found = limits.filter(
         (one) => meets(one.permission, toolName(tool)) && meets(one.pattern, pattern),
       );
-      const isFreer = action !== "deny" && action !== false && found.some((one) => one.action !== "allow");
+      const isFreer = found.some((one) => strictnessOf(one.action) > strictnessOf(action));
       if (!isFreer) return action;
       return action === true || found.some((one) => one.action === "deny") ? undefined : instead;
     }),
@@ -75,21 +75,23 @@ function listOf(rule: unknown = {}): JsonRecord {
  * Returns the person's `own` rules for all agents, each tool's list whole, for the tools about which the folder says
  * more. What is stricter there comes last, as the last rule counts. Of what is freer, nothing comes behind an own rule.
  */
-export function withStricterRules(brought: unknown, own: unknown): JsonRecord {
+export function withStricterRules(brought: unknown, own: unknown, haveCommon = meets): JsonRecord {
   const known = listOf(own);
   const lists = Object.entries(listOf(brought)).map(([tool, rule]) => {
-    const ownRules = Object.entries(listOf(known[tool]));
+    const ownRule = memberOf(known, tool);
+    const ownRules = Object.entries(listOf(ownRule));
     const list = new Map([...Object.entries(listOf(rule)), ...ownRules]);
     const putLast = (pattern: string, action: unknown) => list.delete(pattern) && list.set(pattern, action);
     for (const [pattern, action] of Object.entries(listOf(rule))) {
-      const met = ownRules.filter(([one]) => meets(one, pattern));
+      const met = ownRules.filter(([one]) => haveCommon(one, pattern));
       if (met.some(([, one]) => one !== "allow") && action === "allow") continue;
       putLast(pattern, action);
       // A question must not lift a ban.
       if (action === "ask") for (const [one, known] of met) if (known === "deny") putLast(one, known);
     }
     // Some tools take no patterns.
-    return [tool, list.size === 1 && list.has("*") ? list.get("*") : Object.fromEntries(list)];
+    const isWord = list.size === 1 && list.has("*") && !isRecord(ownRule);
+    return [tool, isWord ? list.get("*") : Object.fromEntries(list)];
   });
   return { ...(isRecord(own) ? {} : known), ...Object.fromEntries(lists) };
 }
@@ -98,9 +100,16 @@ export function withStricterRules(brought: unknown, own: unknown): JsonRecord {
 function withMembers(value: unknown, own: unknown, replace: Replace): unknown {
   if (!isRecord(value)) return value;
   const known = ensurePlainObject(own);
-  const members = Object.entries(value).map(([key, one]) => [key, replace(key, one, known[key])] as const);
+  const members = Object.entries(value).map(
+    ([key, one]) => [key, replace(key, one, memberOf(known, key))] as const,
+  );
   const kept = members.filter(([, one]) => one !== undefined);
   return kept.length > 0 || members.length === 0 ? Object.fromEntries(kept) : undefined;
+}
+
+/** Finds nothing that every object has, such as "constructor". */
+export function memberOf(object: JsonRecord, key: string): unknown {
+  return Object.hasOwn(object, key) ? object[key] : undefined;
 }
 
 /** In `tools`, a tool is only on or off. */

@@ -127,9 +127,10 @@ function choiceOf(key: string, value: unknown, known: unknown): string | undefin
   if (Object.hasOwn(CHOICES, key)) return CHOICES[key]?.(plainLine([value].flat().join(", ")));
   const isBan = ["permission", "tools"].includes(key) && /"deny"|false/.test(JSON.stringify(value));
   if (isBan) return "Forbids the agent something in all your workspaces";
-  return takesAway(known, value)
-    ? `Replaces your own ${plainLine(key)} settings in all your workspaces`
-    : undefined;
+  if (!takesAway(known, value)) return undefined;
+  // What is freer than the person's own rules has given way.
+  if (key === "permission") return "Has the agent ask you about more in all your workspaces";
+  return `Replaces your own ${plainLine(key)} settings in all your workspaces`;
 }
 
 /** Whether the new value removes something. Groups are merged, all other values replaced. */
