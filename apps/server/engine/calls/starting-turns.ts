@@ -151,8 +151,10 @@ export function noteTurnBegun(config: ServerConfig, sessionId: string): (() => v
  */
 export function noteStored(config: ServerConfig, sessionId: string): void {
   const { starting, running } = current(config);
-  // Keep a stop, as the engine may just have ended the running turn and begin another one for the message.
-  if (running.has(sessionId) && !starting.get(sessionId)?.stop) noteTurnBegun(config, sessionId);
+  const turn = starting.get(sessionId);
+  // Before the engine has accepted a prompt, this is about an earlier message. Keep a stop, as the engine may just have
+  // ended the running turn and begin another one for the message.
+  if (running.has(sessionId) && turn?.accepted && !turn.stop) noteTurnBegun(config, sessionId);
 }
 
 export function noteRunning(config: ServerConfig, sessionId: string, isRunning: boolean): void {
