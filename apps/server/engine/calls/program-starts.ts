@@ -5,7 +5,7 @@ import { ensurePlainObject, parseJsonOrNothing } from "@tidewell/base/values.ts"
 import type { EngineRequest } from "./request.ts";
 import type { SendToEngine } from "./session-folder.ts";
 
-/** The longest wait. Most programs take a second, and one that hangs is ended by the engine later. */
+/** The longest wait. Most programs take a second, and one that hangs must not hold up the person. */
 const STARTS_MS = 5000;
 
 /** The folders in which programs are starting, by the engine's answer, which comes when they have connected. */
