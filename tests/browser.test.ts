@@ -10,7 +10,7 @@ import { startSites } from "../tools/dev-sites/sites.mjs";
 import { type BrowserPage, createProtocol, drivePage } from "./support/browser.ts";
 import { type Desktop, type DesktopOptions, invoke, startDesktop } from "./support/desktop.ts";
 import { freePort } from "./support/free-port.ts";
-import { click } from "./support/page.ts";
+import { click, clickElement } from "./support/page.ts";
 import { until } from "./support/until.ts";
 
 async function openApp({ env, ...options }: DesktopOptions = {}) {
@@ -329,6 +329,65 @@ test("whatever opens, the person goes on writing, and the site covers nothing", 
   }
 });
 
+test("what is typed in the browser reaches neither the agent nor another page when its tab goes", async () => {
+  const { site, desktop, page } = await openApp();
+  await page.type("Good morning");
+  await page.press("Enter");
+  await shows(page, "You wrote: Good morning");
+  const sessionId = await until(() => page.evaluate("__tidewellControl.snapshot().conversation?.id"));
+  const ask = await agentOf(desktop, sessionId);
+  /** Types as a hand does: the window's page learns of each key before it becomes a letter. */
+  const type = async (text: string) => {
+    for (const key of text)
+      for (const type of ["keyDown", "keyUp"])
+        await page.command("Input.dispatchKeyEvent", { type, key, ...(type === "keyDown" && { text: key }) });
+  };
+  const message = () => page.evaluate(`document.querySelector(".composer textarea").value`);
+  const shownTab = () => page.evaluate(`document.querySelector("tidewell-tab")?.dataset.browserTabId`);
+  const shown = (tabId: unknown) => until("the tab is shown", async () => (await shownTab()) === tabId);
+  const address = `document.querySelector(".browser .address input")`;
+  const hasKeys = () => page.evaluate(`document.activeElement !== document.body`);
+
+  const first = await ask("open", { url: site });
+  await shown(first.tabId);
+  await clickElement(page, "the website", `document.querySelector("tidewell-tab")`);
+  await type("pass");
+  const second = await ask("open", { url: site });
+  await shown(second.tabId);
+  await type("word");
+  expect(await message()).toBe("");
+
+  await clickElement(page, "the address", address);
+  await type("half an");
+  await ask("close", { tabId: second.tabId });
+  await shown(first.tabId);
+  await until("the typed address is gone", () => page.evaluate(`${address}?.value.startsWith("http")`));
+  expect(await hasKeys()).toBe(false);
+  await type("address");
+  expect(await message()).toBe("");
+
+  await clickElement(page, "the message", `document.querySelector(".composer textarea")`);
+  await type("Thanks");
+  expect(await message()).toBe("Thanks");
+
+  // A question beside the message doesn't take the keys, nor does the page that it is about.
+  const { observation, text } = await ask("observe");
+  const clicking = ask("click", { observation, ref: /\[(e\d+)\]/.exec(text)?.[1] });
+  await click(page, "Allow once");
+  expect(await clicking).toMatchObject({ ok: true });
+  await shown(first.tabId);
+  await type(" a lot");
+  expect(await message()).toBe("Thanks a lot");
+
+  // Whoever leaves the settings writes a message, although the website comes back beside it.
+  await page.press("Ctrl+,");
+  await until("the settings cover the website", async () => (await shownTab()) === undefined);
+  await page.press("Escape");
+  await shown(first.tabId);
+  await type("!");
+  expect(await message()).toBe("Thanks a lot!");
+});
+
 test("what a person opens before a conversation has begun goes along with it", async () => {
   const { site, desktop, page } = await openApp();
   await click(page, "Browser");
@@ -338,6 +397,12 @@ test("what a person opens before a conversation has begun goes along with it", a
   await until(() =>
     page.evaluate('document.querySelector(".browser-tab")?.innerText.includes("Corner Shop")'),
   );
+  // A small window at twice the usual size.
+  const size = { width: 400, height: 300, deviceScaleFactor: 2, mobile: false };
+  await page.command("Emulation.setDeviceMetricsOverride", size);
+  const height = `document.querySelector("tidewell-tab")?.getBoundingClientRect().height`;
+  await until("the site has some height", async () => Number(await page.evaluate(height)) > 40);
+  await page.command("Emulation.clearDeviceMetricsOverride", {});
   await page.evaluate('document.querySelector("textarea").focus()');
   await page.type("Good evening");
   await page.press("Enter");

@@ -57,6 +57,28 @@ test("a shell runs in the workspace's folder, through a reload, until the window
   expect(() => process.kill(Number(written.split(" ")[1]), 0)).toThrow("ESRCH");
 });
 
+test("a screen reader finds what the shell writes, and text with and without keys arrives once", async () => {
+  const desktop = await startDesktop({ env: { SHELL: "/bin/sh", PS1: "$ " } });
+  const page = await desktop.page();
+  await isReady(page);
+  await page.press("Ctrl+`");
+  const isRead = (text: string) =>
+    until(`"${text}" can be read`, () =>
+      page.evaluate(
+        `[...document.querySelectorAll(".terminal-place [role=listitem]")].some((line) => line.innerText.trim() === "${text}")`,
+      ),
+    );
+  await isRead("$");
+  for (const key of "echo a") {
+    const code = key === " " ? "Space" : `Key${key.toUpperCase()}`;
+    const event = { key, code, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0), text: key };
+    for (const type of ["keyDown", "keyUp"]) await page.command("Input.dispatchKeyEvent", { type, ...event });
+  }
+  await page.type("b🌷");
+  await page.press("Enter");
+  await isRead("ab🌷");
+});
+
 test("a file that the agent names opens from its answer", async () => {
   const desktop = await startDesktop();
   const page = await desktop.page();

@@ -226,6 +226,52 @@ test("a conversation keeps its place, its half-written title and its life under 
   await until("it stands on top, by its new name", () => page.evaluate(needing));
 });
 
+test("a question is heard once, as one text, and in a low window its buttons come after what they allow", async () => {
+  const { page } = await openServedPage();
+  await page.evaluate(`{
+    globalThis.heard = [];
+    const note = ({ target, addedNodes }) => {
+      const live = (target.nodeType === 1 ? target : target.parentElement)?.closest("[aria-live], [role=status]");
+      if (live && live.ariaLive !== "off") heard.push(...[...addedNodes].map(({ textContent }) => textContent));
+    };
+    new MutationObserver((changes) => changes.forEach(note)).observe(document, { subtree: true, childList: true });
+  }`);
+  const command = `${"echo Tulips && ".repeat(12)}rm -rf ./roses`;
+  await ask(page, `/run ${command}`);
+  const asked = "globalThis.heard.filter((text) => /rm -rf|Allow/.test(text))";
+  await until("it is heard", async () => Object(await page.evaluate(asked)).length > 0);
+  for (const [width, height] of [
+    [640, 400],
+    [400, 300],
+    [267, 200],
+  ]) {
+    const size = { width, height, deviceScaleFactor: 1, mobile: false };
+    await page.command("Emulation.setDeviceMetricsOverride", size);
+    await until("the window has its size", () => page.evaluate(`innerHeight === ${height}`));
+    const layout = await page.evaluate(`(() => {
+      const card = document.querySelector(".requests .card");
+      const [text, note, buttons] = ["pre", ".small", ".buttons"].map((one) => card.querySelector(one));
+      const [above, below] = [note, buttons].map((one) => one.getBoundingClientRect());
+      return {
+        isWhole: text.scrollHeight <= text.clientHeight,
+        isCovered: below.top < above.bottom,
+        lines: Math.floor(card.clientHeight / 24) >= 4,
+      };
+    })()`);
+    expect(layout).toEqual({ isWhole: true, isCovered: false, lines: true });
+  }
+  await page.evaluate(`document.querySelector(".composer textarea").focus()`);
+  await hold(page, "Tab", 1, SHIFT);
+  const reached = `(() => {
+    const { bottom } = document.activeElement.getBoundingClientRect();
+    return [document.activeElement.innerText, bottom <= document.querySelector(".card").getBoundingClientRect().bottom];
+  })()`;
+  expect(await page.evaluate(reached)).toEqual(["Reject", true]);
+  expect(await page.evaluate(asked)).toEqual([
+    `The agent wants to run a command. ${command}. "Always allow" holds for echo *, rm *, in all conversations of this workspace.`,
+  ]);
+});
+
 test("the conversations are one stop for Tab, and the arrow keys lead through them", async () => {
   const { program, page } = await openServedPage();
   const engine = `/workspace/${program.ids[0]}/opencode/session`;
@@ -353,4 +399,55 @@ test("what is switched off for a moment or covered for a while gives the keys ba
   );
   await page.press("Escape");
   await writes(page);
+});
+
+test("a look at another program ends neither a title nor an address, and a dropped file is for what it fell on", async () => {
+  const desktop = await startDesktop({ files: { "list.txt": "Tulips" } });
+  const page = await desktop.page();
+  await isReady(page);
+  /** The field stays the active one, as when another program's window comes in front. */
+  const lookAway = () =>
+    page.evaluate(`{
+      const field = document.activeElement;
+      for (const type of ["blur", "focusout", "focus", "focusin"])
+        field.dispatchEvent(new FocusEvent(type, { bubbles: type.length > 5 }));
+    }`);
+  await ask(page, "Tulips");
+  await shows(page, "You wrote: Tulips");
+  await click(page, "More for Tulips");
+  await click(page, "Rename");
+  await until("the title has the keys", async () => (await focused(page)) === "Title");
+  await page.type("Budget for");
+  await lookAway();
+  await page.type(" the garden");
+  await page.press("Enter");
+  await shows(page, "Budget for the garden");
+  expect(await message(page)).toBe("");
+
+  await click(page, "Browser");
+  await until("the address has the keys", async () => (await focused(page)) === "Address");
+  await page.type("localhost");
+  await lookAway();
+  await page.type(":1/a");
+  expect(await page.evaluate("document.activeElement.value")).toBe("localhost:1/a");
+
+  const attached = () => page.evaluate(`document.querySelectorAll(".attachments li").length`);
+  const drop = async (selector: string) => {
+    const place = `document.querySelector("${selector}")?.getBoundingClientRect()`;
+    await until(`${selector} is there`, () => page.evaluate(`${place}?.width > 0`));
+    const [x, y] = Object(await page.evaluate(`(({ x, y }) => [x + 20, y + 20])(${place})`));
+    const data = { items: [], files: [join(desktop.home, "list.txt")], dragOperationsMask: 1 };
+    for (const type of ["dragEnter", "dragOver", "drop"])
+      await page.command("Input.dispatchDragEvent", { type, x, y, data });
+  };
+  await page.press("Enter");
+  await drop("tidewell-tab");
+  await page.press("Ctrl+`");
+  await drop(".terminal-place");
+  await page.press("Ctrl+,");
+  await drop(".settings main");
+  await page.press("Escape");
+  await drop(".transcript");
+  await until("the last one is attached", async () => Number(await attached()) > 0);
+  expect(await attached()).toBe(1);
 });

@@ -1,6 +1,7 @@
 // A card with something that the person decides on.
 import type { ComponentChildren } from "preact";
 import { useRef } from "preact/hooks";
+import { Announcement } from "./announcement.tsx";
 import { keepFocus } from "./focus.ts";
 import { plainText } from "./plain-text.ts";
 import { useReadingTime } from "./reading-time.ts";
@@ -17,7 +18,7 @@ export function Card({ title, text, details = [], body, children }: CardProps) {
   const place = useRef<HTMLElement>(null);
   useReadingTime(place);
   return (
-    <section class="card" aria-label={title} ref={place}>
+    <section class="card" aria-label={title} aria-live="off" ref={place}>
       <h2>{plainText(title)}</h2>
       {text && <p>{plainText(text)}</p>}
       {details.length > 0 && <pre>{details.map(plainText).join("\n")}</pre>}
@@ -26,6 +27,7 @@ export function Card({ title, text, details = [], body, children }: CardProps) {
       <div class="buttons" onMouseDown={keepFocus}>
         {children}
       </div>
+      <Announcement of={place} />
     </section>
   );
 }

@@ -3,6 +3,13 @@
 /** Puts the cursor where the person writes: after the settings, a menu, or whatever else they are done with. */
 export const returnToComposer = () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
 
+/**
+ * The same after the focused element has gone away. Screen readers miss a focus that moves in that very moment, and
+ * then take what is written for their own commands. A letter that comes earlier gets there by `takeLooseKeys`.
+ */
+export const returnSoon = () =>
+  void setTimeout(() => document.activeElement === document.body && returnToComposer(), 150);
+
 /** The built-in browser's tab on screen. */
 export const shownTab = () => document.querySelector<HTMLElement>("tidewell-tab");
 
@@ -12,6 +19,16 @@ export const keepFocus = (event: MouseEvent) => event.preventDefault();
 /** The built-in browser, as long as it has a tab. */
 const BROWSER = "section[data-browser-tab-id]";
 
+export const hasTab = () => document.querySelector(BROWSER) !== null;
+
+let isInBrowser = false;
+
+/**
+ * Whether the keys are for the built-in browser. That stays so when what had them there is gone, until the person turns
+ * to something else: the rest of a password is no message.
+ */
+export const isForBrowser = () => isInBrowser;
+
 /**
  * Watches the focus. When the focused element goes away, such as an answered question, the cursor returns to where the
  * person writes, or to the menu that is still open. An element that is only switched off for a while gets the focus
@@ -20,11 +37,10 @@ const BROWSER = "section[data-browser-tab-id]";
 export function watchFocus(page: Element): void {
   let last: Element | null = null;
   let wasDisabled = false;
-  let isInBrowser = false;
   const note = () => {
     last = document.activeElement === document.body ? null : document.activeElement;
     // Without a tab, too: the first one comes when its address has been typed.
-    isInBrowser = last?.closest(".browser") != null;
+    isInBrowser = last?.closest(".browser, tidewell-tab") != null;
     wasDisabled = false;
   };
   document.addEventListener("focusin", note);
@@ -41,14 +57,17 @@ export function watchFocus(page: Element): void {
     if (!(last instanceof HTMLElement)) return;
     const isLost = document.activeElement === document.body;
     const isDisabled = last.matches(":disabled");
-    if (isLost && isInBrowser && (isDisabled || !last.isConnected) && document.querySelector(BROWSER)) {
+    // What is being written there is for no other tab, nor for the agent.
+    if (isInBrowser && !last.isConnected && last.matches(hasTab() ? "input, tidewell-tab" : "input")) return;
+    if (isLost && isInBrowser && (isDisabled || !last.isConnected) && hasTab()) {
       last = null;
       shownTab()?.focus();
     } else if (isLost && !last.isConnected) {
       last = null;
+      isInBrowser = false;
       const inMenu = document.querySelector<HTMLElement>(":popover-open :is(button, input)");
       if (inMenu) inMenu.focus();
-      else returnToComposer();
+      else returnSoon();
     } else if (isLost && wasDisabled && !isDisabled) {
       // Don't scroll: what the click has opened, such as an App below a long list, stays in sight.
       last.focus({ preventScroll: true });

@@ -23,7 +23,7 @@ interface Props {
 export function Requests({ state, workbench, memory, browser }: Props) {
   const { permissions, questions } = state;
   return (
-    <div class="requests" aria-live="polite">
+    <div class="requests">
       <Approvals state={state} workbench={workbench} />
       {requestsHere(permissions, state).map((request) => (
         <PermissionCard key={request.id} request={request} workbench={workbench} />

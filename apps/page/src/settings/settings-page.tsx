@@ -1,6 +1,6 @@
 // The settings: a list at the side, and the page that was chosen from it. In a narrow window one after the other.
 import { useEffect, useRef, useState } from "preact/hooks";
-import { returnToComposer } from "../cards/focus.ts";
+import { hasTab, returnSoon, returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { Notices } from "../cards/notices.tsx";
 import { Approvals } from "../cards/requests.tsx";
@@ -36,7 +36,8 @@ export function SettingsPage({ state, needs }: { state: State; needs: SettingsNe
     isLooking.current = false;
     page.current?.querySelector<HTMLElement>(place)?.focus();
   }, [open?.id, isList]);
-  useEffect(() => returnToComposer, []);
+  // A tab of the browser that comes back takes the keys if nothing has them.
+  useEffect(() => () => (hasTab() ? returnToComposer() : returnSoon()), []);
 
   const step = (event: KeyboardEvent) => {
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];

@@ -8,9 +8,12 @@ interface Add {
   add: (files: Iterable<File>) => void;
 }
 
+/** What files are dropped on. Only those for the conversation, or beside it, go with the message. */
+const ROOMS = ".frame, .browser, .terminal-panel";
+
 /**
  * Takes files that are dropped anywhere on the page. Otherwise, one that misses the field would open in place of the
- * page.
+ * page. What is dropped on a website, the terminal or the settings goes nowhere: it isn't for the agent.
  */
 export function useDrop(add: Add["add"]): void {
   const latest = useRef(add);
@@ -18,11 +21,17 @@ export function useDrop(add: Add["add"]): void {
   useEffect(() => {
     const leaving = new AbortController();
     const hasFiles = (event: DragEvent) => event.dataTransfer?.types.includes("Files") === true;
-    const onDrag = (event: DragEvent) => hasFiles(event) && event.preventDefault();
+    const isForMessage = ({ target }: DragEvent) =>
+      target instanceof Element && target.closest(ROOMS)?.matches(".frame") === true;
+    const onDrag = (event: DragEvent) => {
+      if (!hasFiles(event)) return;
+      event.preventDefault();
+      if (event.dataTransfer && !isForMessage(event)) event.dataTransfer.dropEffect = "none";
+    };
     const onDrop = (event: DragEvent) => {
       if (!hasFiles(event)) return;
       event.preventDefault();
-      if (event.dataTransfer) latest.current(event.dataTransfer.files);
+      if (event.dataTransfer && isForMessage(event)) latest.current(event.dataTransfer.files);
     };
     // Listen to "dragenter" as well: a quick movement ends before there is any "dragover".
     document.addEventListener("dragenter", onDrag, leaving);

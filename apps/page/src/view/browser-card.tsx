@@ -1,6 +1,8 @@
 // A question about the tab, shown in the tab's place. A site can neither draw over it nor answer it.
 import type { BrowserApproval, BrowserTabState } from "@tidewell/types";
 import { useRef, useState } from "preact/hooks";
+import { Announcement } from "../cards/announcement.tsx";
+import { keepFocus } from "../cards/focus.ts";
 import { plainText } from "../cards/plain-text.ts";
 import { useReadingTime } from "../cards/reading-time.ts";
 import type { Browser } from "../model/browser.ts";
@@ -25,13 +27,7 @@ export function BrowserCard({ tab, card, browser }: Props) {
     void browser.attempt((bridge) => bridge.approve(tab.tabId, id, isAllowed, given));
   };
   return (
-    <section
-      class="card browser-card"
-      aria-label={plainText(title)}
-      aria-live="polite"
-      tabIndex={-1}
-      ref={place}
-    >
+    <section class="card browser-card" aria-label={plainText(title)} tabIndex={-1} ref={place}>
       <h2>{plainText(title)}</h2>
       {message && <p>{plainText(message)}</p>}
       {calledBySite && (
@@ -78,16 +74,17 @@ export function BrowserCard({ tab, card, browser }: Props) {
           </>
         )}
         <div class="buttons">
-          <button type="submit" class="primary">
+          <button type="submit" class="primary" onMouseDown={keepFocus}>
             {approveLabel}
           </button>
           {denyLabel !== null && (
-            <button type="button" onClick={() => answer(false)}>
+            <button type="button" onMouseDown={keepFocus} onClick={() => answer(false)}>
               {denyLabel}
             </button>
           )}
         </div>
       </form>
+      <Announcement of={place} />
     </section>
   );
 }

@@ -105,12 +105,15 @@ function AddressField({ url, hasBadCertificate, browser }: AddressFieldProps) {
         aria-invalid={problem !== undefined}
         spellcheck={false}
         autocomplete="off"
-        onFocus={(event) => event.currentTarget.select()}
+        onFocus={(event) => typed === undefined && event.currentTarget.select()}
         onInput={(event) => {
           setTyped(event.currentTarget.value);
           setProblem(undefined);
         }}
-        onBlur={() => !problem && setTyped(undefined)}
+        // The field stays the active one while another program's window is in front: the person types on afterwards.
+        onBlur={({ currentTarget }) =>
+          !problem && document.activeElement !== currentTarget && setTyped(undefined)
+        }
         onKeyDown={(event) => {
           if (event.key !== "Escape") return;
           // Anywhere else, Escape stops the agent.

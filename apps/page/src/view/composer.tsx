@@ -1,5 +1,6 @@
 // The message field. What is written in it survives a reload.
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
+import { isForBrowser } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import type { Memory } from "../model/memory.ts";
 import { requestsHere } from "../model/requests.ts";
@@ -192,7 +193,7 @@ function takeLooseKeys(field: () => HTMLElement | null): () => void {
   const onKey = ({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent) => {
     const isLetter = [...key].length === 1 && key !== " " && !ctrlKey && !metaKey && !altKey;
     const isLoose = target === document.body || (target instanceof Element && target.matches("main button"));
-    if (isLetter && isLoose && !document.querySelector(":popover-open")) field()?.focus();
+    if (isLetter && isLoose && !isForBrowser() && !document.querySelector(":popover-open")) field()?.focus();
   };
   window.addEventListener("keydown", onKey);
   return () => window.removeEventListener("keydown", onKey);

@@ -296,7 +296,8 @@ function TitleField({ title, done }: { title: string; done: (title: string) => v
       aria-label="Title"
       dir="auto"
       ref={field}
-      onBlur={({ currentTarget }) => finish(currentTarget.value)}
+      // The field stays the active one while another program's window is in front: the person types on afterwards.
+      onBlur={({ currentTarget }) => document.activeElement !== currentTarget && finish(currentTarget.value)}
       onKeyDown={(event) => {
         if (event.isComposing) return;
         if (event.key !== "Enter" && event.key !== "Escape") return;
