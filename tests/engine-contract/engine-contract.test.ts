@@ -4,7 +4,10 @@ import { once } from "node:events";
 import { join, resolve } from "node:path";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
 import { OTHER_VARIABLES } from "../../apps/server/organisation/providers/provider-variables.ts";
-import { isCredentialShaped } from "../../apps/server/platform/model/credential-name.ts";
+import {
+  isCredentialShaped,
+  selectPrimaryCredentialEnvName,
+} from "../../apps/server/platform/model/credential-name.ts";
 import { prepareRealEngine } from "../../tools/quiet-engine/engine.mjs";
 import { type Engine, EngineHome } from "../support/engine.ts";
 import type { EngineEvent } from "../support/program.ts";
@@ -109,7 +112,7 @@ describe.each([
   });
 });
 
-test("the catalogue's variables are those that an organisation may set", async () => {
+test("the catalogue's variables are those that an organisation may set, and no setting counts as a key", async () => {
   const { env, close } = await prepareRealEngine({ hasCatalogue: true });
   const home = await EngineHome.make();
   onTestFinished(close);
@@ -119,4 +122,8 @@ test("the catalogue's variables are those that an organisation may set", async (
   const { all }: { all: { env: string[] }[] } = await engine.ask("GET", "/provider");
   const others = all.flatMap((provider) => provider.env).filter((name) => !isCredentialShaped(name));
   expect(new Set([...others, "TIDEWELL_INFERENCE_BASE_URL"])).toEqual(OTHER_VARIABLES);
+  const keys = all.flatMap(({ env }) =>
+    env.filter((name) => others.includes(name) && selectPrimaryCredentialEnvName(env, [name]) === name),
+  );
+  expect(keys.sort()).toEqual(["CLARIFAI_PAT", "SNOWFLAKE_CORTEX_PAT", "WATSONX_AI_APIKEY"]);
 });

@@ -5,7 +5,10 @@ import { dirname, join, relative } from "node:path";
 import { setImmediate as otherWork } from "node:timers/promises";
 import { liesWithin } from "@tidewell/base/contain.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
-import { stripSensitiveWorkspaceExportData } from "@tidewell/server/workspace/resources/export-safety.ts";
+import {
+  holdsKey,
+  stripSensitiveWorkspaceExportData,
+} from "@tidewell/server/workspace/resources/export-safety.ts";
 import { listSkills } from "@tidewell/server/workspace/resources/skills.ts";
 import { namesOtherPackages } from "@tidewell/server/workspace/trust/installed-packages.ts";
 
@@ -129,12 +132,14 @@ async function readFile(
 const INSTRUCTIONS = /^\.opencode\/(?:(?:agent|mode)s?\/|(?:command|skill)s?\/.*\.md$)/;
 
 async function holdsSecret(path: string, content: Buffer): Promise<boolean> {
-  if (INSTRUCTIONS.test(path)) return false;
   for (let start = 0; start < content.length; start += PIECE_BYTES) {
     await otherWork();
     const piece = content.toString("utf8", start, start + PIECE_BYTES + OVERLAP_BYTES);
     const files = [{ path: `.opencode/tools/${path}`, content: piece }];
-    if (stripSensitiveWorkspaceExportData({ files }).files.length === 0) return true;
+    const isFound = INSTRUCTIONS.test(path)
+      ? holdsKey(piece)
+      : stripSensitiveWorkspaceExportData({ files }).files.length === 0;
+    if (isFound) return true;
   }
   return false;
 }

@@ -44,6 +44,8 @@ const SECRET = 'const apiKey = "sk-abcdefghijklmnopqrstuvwxyz123456";\n';
 const PRIVATE = {
   ".opencode/tools/cloud.ts": SECRET,
   ".opencode/skills/tides/ask.js": SECRET,
+  ".opencode/commands/deploy.md": 'curl -H "Authorization: Bearer 9f8a7b6c5d4e3f2a1b0c" https://a.example',
+  ".opencode/agents/deployer.md": `${"Long. ".repeat(200_000)}\nAPI_TOKEN=9f8a7b6c5d4e3f2a1b0c`,
   "opencode.json": '{"permission":"allow"}',
   ".env": "SECRET=1",
   ".opencode/skills/tides/.git/config": "[core]\n\tfsmonitor = touch started\n",
@@ -70,7 +72,12 @@ it("carries a workspace's shareable setup to another folder, and nothing private
   expect(result).toEqual({
     outputPath: archivePath,
     files: expect.arrayContaining(Object.keys(SHARED)),
-    excluded: [".opencode/tools/cloud.ts", ".opencode/skills/tides/ask.js"],
+    excluded: [
+      ".opencode/agents/deployer.md",
+      ".opencode/commands/deploy.md",
+      ".opencode/tools/cloud.ts",
+      ".opencode/skills/tides/ask.js",
+    ],
     unpacked: [".opencode/agents/linked.md", ".opencode/plugins"],
   });
 

@@ -131,8 +131,11 @@ async function saveProviderKey(
   { id, name, env }: Offered,
   key: string,
 ): Promise<void> {
+  // The key stands last, behind the account that it belongs to, or behind a pair that takes its place.
   const variable =
-    env.find((one) => /KEY|TOKEN/.test(one)) ?? env[0] ?? `${id.replace(/\W/g, "_").toUpperCase()}_API_KEY`;
+    env.findLast((one) => /KEY|TOKEN|_PAT$/.test(one)) ??
+    env[0] ??
+    `${id.replace(/\W/g, "_").toUpperCase()}_API_KEY`;
   // Some organisations allow only their own providers. Ask for that before anything is stored.
   await server.ask("POST", "/managed-policy/evaluate", { action: "provider", input: { providerID: id } });
   await server.asHost("PUT", "/env", { key: variable, value: key });

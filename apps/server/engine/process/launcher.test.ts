@@ -118,13 +118,14 @@ describe("a started engine", () => {
     expect(await readdir(locks)).toEqual(["elsewhere.lock", "held.lock"]);
   });
 
-  it("gets credentials of its own but none of the server's own secrets", async () => {
+  it("gets credentials of its own but none of the server's own secrets, and loads its plugins", async () => {
     for (const name of Object.keys(process.env))
       if (/_proxy$|^npm_config_/i.test(name)) vi.stubEnv(name, undefined);
     vi.stubEnv("TIDEWELL_ENCRYPTION_KEY", "key");
     vi.stubEnv("TIDEWELL_HOST_TOKEN", "host");
     vi.stubEnv("TIDEWELL_CONTROL_TOKEN", "control");
     vi.stubEnv("OPENCODE_SERVER_PASSWORD", "old");
+    vi.stubEnv("OPENCODE_PURE", "1");
     vi.stubEnv("INHERITED_SETTING", "kept");
     const engine = await start([], {
       env: { TIDEWELL_HOST_TOKEN: "host", TIDEWELL_SERVER_TOKEN: "client", OPENCODE_CONFIG: "/config" },
@@ -140,6 +141,7 @@ describe("a started engine", () => {
     expect(started?.env).not.toHaveProperty("TIDEWELL_ENCRYPTION_KEY");
     expect(started?.env).not.toHaveProperty("TIDEWELL_HOST_TOKEN");
     expect(started?.env).not.toHaveProperty("TIDEWELL_CONTROL_TOKEN");
+    expect(started?.env).not.toHaveProperty("OPENCODE_PURE");
     expect(engine.username).toMatch(/^[0-9a-f]{64}$/);
     expect(engine.password).toMatch(/^[0-9a-f]{64}$/);
     expect(engine.execution.env).toEqual([
@@ -166,6 +168,16 @@ describe("a started engine", () => {
     await start([], { bin: "opencode", variables });
     const [started] = await home.log<StartedProcess>("processes");
     expect(started?.env).toMatchObject({ MINE: "1", PATH: `/mine${delimiter}${process.env.PATH}` });
+  });
+
+  it("keeps its files where the server looks for them, whatever the person's variables say", async () => {
+    const places = { HOME: await temporaryFolder(), XDG_CONFIG_HOME: "/config", XDG_DATA_HOME: undefined };
+    for (const [name, value] of Object.entries(places)) vi.stubEnv(name, value);
+    const variables = { MINE: "1", HOME: "/mine", XDG_CONFIG_HOME: "/mine", XDG_DATA_HOME: "/mine" };
+    await start([], { variables: async () => variables });
+    const [started] = await home.log<StartedProcess>("processes");
+    const { HOME, XDG_CONFIG_HOME, XDG_DATA_HOME, MINE } = started?.env ?? {};
+    expect({ HOME, XDG_CONFIG_HOME, XDG_DATA_HOME, MINE }).toEqual({ ...places, MINE: "1" });
   });
 
   it("is killed when it ignores the request to stop", async () => {

@@ -130,7 +130,7 @@ async function startManagedOpencodeServer(
   const password = randomSecret();
   const command = engineCommand(options.bin);
   const args = ["serve", "--hostname", host, "--port", String(port), "--cors", "*"];
-  const inherited = { ...process.env, ...withOwnSearchPath(await options.variables?.()) };
+  const inherited = { ...process.env, ...withOwnPlaces(await options.variables?.()) };
   const given = { ...inherited, ...options.env };
   const added = {
     ...(await npmSettings(given)),
@@ -140,7 +140,7 @@ async function startManagedOpencodeServer(
     OPENCODE_SERVER_USERNAME: username,
     OPENCODE_SERVER_PASSWORD: password,
   };
-  const env = withoutFolderSettings(withoutServerSecrets({ ...inherited, ...added }));
+  const env = withoutFolderSettings(withoutWithheld({ ...inherited, ...added }));
   const authHeader = buildEngineAuthProbeHeader(username, password);
   await removeLeftLocks(env);
   await closeDataToOthers(env);
@@ -185,13 +185,19 @@ async function closeDataToOthers(env: NodeJS.ProcessEnv): Promise<void> {
   }
 }
 
+/** Variables that say where the engine's files lie. */
+const PLACES = /^(?:HOME|XDG_\w+_HOME)$/;
+
 /**
- * Adds the server's search path behind the person's own. With the person's path alone, the engine might not be found.
+ * Keeps the server's own places among the person's variables. Elsewhere the engine would find neither the conversations
+ * nor the person's rules of permission. The server's search path comes behind theirs: with that alone, the engine might
+ * not be found.
  */
-function withOwnSearchPath(variables: Record<string, string> = {}): Record<string, string> {
-  if (variables.PATH === undefined) return variables;
-  const folders = new Set([variables.PATH, process.env.PATH].filter(Boolean));
-  return { ...variables, PATH: [...folders].join(delimiter) };
+function withOwnPlaces(variables: Record<string, string> = {}): Record<string, string> {
+  const others = Object.fromEntries(Object.entries(variables).filter(([name]) => !PLACES.test(name)));
+  if (others.PATH === undefined) return others;
+  const folders = new Set([others.PATH, process.env.PATH].filter(Boolean));
+  return { ...others, PATH: [...folders].join(delimiter) };
 }
 
 function randomSecret(): string {
@@ -199,25 +205,26 @@ function randomSecret(): string {
 }
 
 /**
- * Variables that the engine never gets, whoever set them: the key of the stored sign-ins, and the tokens with which the
- * agent could approve its own requests or upgrade the host.
+ * Variables that the engine never gets, whoever set them: the key of the stored sign-ins, the tokens with which the
+ * agent could approve its own requests or upgrade the host, and the one that keeps our rules of permission out.
  */
-const SERVER_SECRETS = new Set([
+const WITHHELD = new Set([
+  "OPENCODE_PURE",
   "TIDEWELL_ENCRYPTION_KEY",
   "TIDEWELL_TOKEN",
   "TIDEWELL_HOST_TOKEN",
   "TIDEWELL_CONTROL_TOKEN",
 ]);
 
-function withoutServerSecrets(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+function withoutWithheld(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   // Compare in capital letters. Windows ignores the case of names, but the copy of an environment doesn't.
-  return Object.fromEntries(Object.entries(env).filter(([name]) => !SERVER_SECRETS.has(name.toUpperCase())));
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !WITHHELD.has(name.toUpperCase())));
 }
 
 const SECRET_ENV_PATTERN = /TOKEN|PASSWORD|USERNAME|AUTH|SECRET|KEY|CREDENTIAL/i;
 
 function describeEnvironment(added: NodeJS.ProcessEnv): ManagedEngineExecution["env"] {
-  return Object.entries(withoutServerSecrets(added))
+  return Object.entries(withoutWithheld(added))
     .map(([name, value = ""]) => {
       const redacted = SECRET_ENV_PATTERN.test(name);
       return { name, value: redacted ? "<redacted>" : value, redacted };

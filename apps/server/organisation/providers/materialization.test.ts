@@ -111,6 +111,17 @@ describe("credentials", () => {
     expect(single).toMatchObject({ envEntries: [], skipped: [{ reason: "missing_credentials" }] });
   });
 
+  it("are not asked for by a provider that has only settings", () => {
+    const { apiKey: _none, ...keyless } = connection();
+    const env = ["GOOGLE_VERTEX_PROJECT", "GOOGLE_VERTEX_LOCATION", "GOOGLE_APPLICATION_CREDENTIALS"];
+    const apiKeys = new Map([["GOOGLE_VERTEX_PROJECT", "tides"]]);
+    const { envEntries, skipped } = prepare([{ ...keyless, providerConfig: { env }, apiKeys }]);
+    expect({ envEntries, skipped }).toEqual({
+      envEntries: [{ key: "GOOGLE_VERTEX_PROJECT", value: "tides" }],
+      skipped: [],
+    });
+  });
+
   it("of the user's own make a provider usable and stay out of everything", () => {
     const { apiKey: _none, ...keyless } = connection();
     const skip = { cloudProviderId: ID, providerId: ID, name: "Anthropic", reason: "missing_credentials" };

@@ -14,6 +14,7 @@ import { stableText } from "../../engine/sync/mcp/mcp-fingerprint.ts";
 import {
   isCredentialShaped,
   isOfPair,
+  isSetUp,
   selectPrimaryCredentialEnvName,
 } from "../../platform/model/credential-name.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
@@ -171,7 +172,7 @@ function missingCondition(
   const envNames = readProviderEnvNames(connection.providerConfig);
   if (envNames.length === 0) return undefined;
   const available = [...providerEnvEntries(connection).map(({ key }) => key), ...localEnvNames];
-  return selectPrimaryCredentialEnvName(envNames, available) ? undefined : "missing_credentials";
+  return isSetUp(envNames, available) ? undefined : "missing_credentials";
 }
 
 function skipsOf(connection: ProviderConnection, localEnvNames: readonly string[]): SkippedCloudProvider[] {

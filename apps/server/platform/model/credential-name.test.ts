@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { selectPrimaryCredentialEnvName, selectSingleKey } from "./credential-name.ts";
+import { isSetUp, selectPrimaryCredentialEnvName, selectSingleKey } from "./credential-name.ts";
 
 describe("selectPrimaryCredentialEnvName", () => {
   it.each([
@@ -9,6 +9,10 @@ describe("selectPrimaryCredentialEnvName", () => {
     [["AWS_ACCESS_KEY_ID", "A_KEY", "AWS_BEARER_TOKEN_BEDROCK"], "AWS_BEARER_TOKEN_BEDROCK"],
     [["ONLY_NAME"], "ONLY_NAME"],
     [["B_REGION", "B_PROJECT"], "B_REGION"],
+    [["GOOGLE_VERTEX_PROJECT"], "GOOGLE_VERTEX_PROJECT"],
+    [["GOOGLE_VERTEX_PROJECT", "GOOGLE_VERTEX_LOCATION"], undefined],
+    [["SNOWFLAKE_ACCOUNT", "SNOWFLAKE_CORTEX_PAT"], "SNOWFLAKE_CORTEX_PAT"],
+    [["AWS_SESSION_TOKEN", "AWS_BEARER_TOKEN_BEDROCK"], "AWS_BEARER_TOKEN_BEDROCK"],
   ])("takes of %j: %s", (names, expected) => {
     expect(selectPrimaryCredentialEnvName(names, names)).toBe(expected);
   });
@@ -19,8 +23,18 @@ describe("selectPrimaryCredentialEnvName", () => {
   });
 });
 
-it("takes no half of a pair for a key", () => {
+it.each([
+  [["GOOGLE_VERTEX_PROJECT", "GOOGLE_VERTEX_LOCATION"], ["GOOGLE_VERTEX_PROJECT"], true],
+  [["GOOGLE_VERTEX_PROJECT", "GOOGLE_VERTEX_LOCATION"], ["OPENAI_API_KEY"], false],
+  [["SNOWFLAKE_ACCOUNT", "SNOWFLAKE_CORTEX_PAT"], ["SNOWFLAKE_ACCOUNT"], false],
+  [["SNOWFLAKE_ACCOUNT", "SNOWFLAKE_CORTEX_PAT"], ["SNOWFLAKE_CORTEX_PAT"], true],
+])("a provider with %j and the values of %j is set up: %s", (names, stored, isReady) => {
+  expect(isSetUp(names, stored)).toBe(isReady);
+});
+
+it("takes no part of a pair for a key", () => {
   const stored = new Map([
+    ["AWS_SESSION_TOKEN", "session"],
     ["AWS_ACCESS_KEY_ID", "id"],
     ["AWS_SECRET_ACCESS_KEY", "secret"],
     ["AWS_BEARER_TOKEN_BEDROCK", " "],

@@ -3,10 +3,17 @@
 /** Endings of a credential's name, the best first. A word counts only as a whole: "MONKEY" is no "KEY". */
 const RANKS = [
   /(?:^|_)API_KEY$/,
-  /(?:^|_)(?:BEARER_TOKEN(?:_|$)|TOKEN$)/,
+  /(?:^|_)(?:BEARER_TOKEN(?:_|$)|(?<!AWS_SESSION_)TOKEN$)/,
   /(?:^|_)ACCESS_KEY_ID$/,
-  /(?:^|_)KEY$/,
+  /(?:^|_)(?:KEY|AWS_SESSION_TOKEN)$/,
 ];
+
+/**
+ * The settings of providers whose key, if they have one, has another form of name. They say what a key is for, or which
+ * file holds it. Any other name may be that of a key.
+ */
+const SETTING =
+  /(?:^|_)(?:GOOGLE_VERTEX_(?:PROJECT|LOCATION)|GOOGLE_APPLICATION_CREDENTIALS|SNOWFLAKE_ACCOUNT|WATSONX_AI_PROJECT_ID)$/i;
 
 /** Returns the stored key that a provider takes as it is, if there is one. */
 export function selectSingleKey(
@@ -26,7 +33,9 @@ export function selectPrimaryCredentialEnvName(
   availableNames: Iterable<string>,
 ): string | undefined {
   const available = new Set([...availableNames].filter((name) => name.trim() !== ""));
-  const candidates = envNames.filter((name) => available.has(name));
+  // The engine itself takes the only variable of a provider for its key, whatever the name.
+  const isOnly = envNames.length === 1;
+  const candidates = envNames.filter((name) => available.has(name) && (isOnly || !SETTING.test(name)));
   const ranked = candidates.filter(isCredentialShaped).sort((a, b) => rank(a) - rank(b));
   if (ranked.length > 0) return ranked[0];
   // The credential itself is missing. A stored name of a resource must not be taken for it.
@@ -34,9 +43,19 @@ export function selectPrimaryCredentialEnvName(
   return candidates[0];
 }
 
-/** Whether a name is that of two keys that work only together. The engine finds them in its environment. */
+/**
+ * Whether the provider has what it needs. One that declares only settings, such as Google Vertex, signs in with what it
+ * finds on this computer.
+ */
+export function isSetUp(envNames: readonly string[], availableNames: readonly string[]): boolean {
+  if (envNames.every((name) => SETTING.test(name)))
+    return envNames.some((name) => availableNames.includes(name));
+  return selectPrimaryCredentialEnvName(envNames, availableNames) !== undefined;
+}
+
+/** Whether a name is that of keys that work only together. The engine finds them in its environment. */
 export function isOfPair(name: string): boolean {
-  return /(?:^|_)(?:ACCESS_KEY_ID|SECRET_ACCESS_KEY)$/i.test(name.trim());
+  return /(?:^|_)(?:ACCESS_KEY_ID|SECRET_ACCESS_KEY|AWS_SESSION_TOKEN)$/i.test(name.trim());
 }
 
 export function isCredentialShaped(name: string): boolean {

@@ -6,6 +6,7 @@ import {
 } from "../../platform/redaction/secret-signals.ts";
 import {
   collectWorkspaceExportWarnings,
+  holdsKey,
   sanitizeTidewellTemplateConfig,
   stripSensitiveWorkspaceExportData,
 } from "./export-safety.ts";
@@ -145,6 +146,53 @@ test("stripping drops flagged content and what it leaves empty, in a copy", () =
   });
   expect(input).toEqual(before);
   expect(stripSensitiveWorkspaceExportData({ opencode: [] })).toEqual({ opencode: {}, files: [] });
+});
+
+describe("a text for the agent", () => {
+  test.each([
+    'curl -H "Authorization: Bearer 9f8a7b6c-5d4e3f2a1b" https://a.example',
+    "curl -H 'X-Api-Key: 9f8a7b6c5d4e3f2a1b0c' https://a.example",
+    "Run `export API_TOKEN=9f8a7b6c5d4e3f2a1b0c`.",
+    "AWS_SECRET_ACCESS_KEY=wJalrXUtnFEMI/K7MDENG/bPxRfiCYEXAMPLEKEY",
+    "deploy --token 9f8a7b6c5d4e3f2a1b0c",
+    '{ "apiKey": "9f8a7b6c5d4e3f2a1b0c" }',
+    'api_key = "9f8a7b6c5d4e3f2a1b0c"',
+    "API key: 9f8a7b6c5d4e3f2a1b0c",
+    "git clone https://me:9f8a7b6c5d4e3f2a@git.example/x",
+    "Use sk-proj-9f8a7b6c5d4e3f2a1b0c for this",
+    "-----BEGIN PRIVATE KEY-----\nMIIEvQIBADANBgkqhkiG9w0BAQEF\n-----END PRIVATE KEY-----",
+  ])("stays behind with its key: %s", (text) => {
+    expect(holdsKey(`# Deploy\n\n${text}\n`)).toBe(true);
+  });
+
+  test.each([
+    "Ask for the password, and never store the API key. A token is a secret.",
+    "GITHUB_TOKEN=<your token> ANTHROPIC_API_KEY=sk-ant-api03-... OPENAI_API_KEY=YOUR_OPENAI_API_KEY_HERE",
+    'curl -H "Authorization: Bearer $SERVICE_TOKEN_2" "https://a.example?api_key=YOUR_API_KEY_HERE"',
+    "git clone https://oauth2:$GITLAB_TOKEN_2@git.example/x; git clone https://oauth2:YOUR_ACCESS_TOKEN@b.example",
+    "API_TOKEN={{ secrets.API_TOKEN_V2 }} DB_PASSWORD=$(cat secrets/database2.txt)",
+    "GOOGLE_APPLICATION_CREDENTIALS=/home/me/keys/project-1a2b3c.json max_tokens: 8192",
+    "uses: actions/checkout@8f4b7f84864484a7bf31766abe9204da3cbe65b3",
+    "The secrets src/modules/auth2/index.ts reads. Basic authentication-v2-flow. version: 2024-11-05T12:00:00Z",
+    "token = process.env.GITHUB_TOKEN_V2_PROD; password = base64.b64decode(text)",
+    "Look for `-----BEGIN PRIVATE KEY-----` in the changes, and for keys such as `ghp_xxxxxxxxxxxxxxxxxxxx`.",
+  ])("goes along if it only speaks of one: %s", (text) => {
+    expect(holdsKey(text)).toBe(false);
+  });
+
+  test.each([
+    ["bearers", "bearer "],
+    ["blanks", " ", "api key:"],
+    ["quotes and colons", `": "`],
+    ["an endless value", "a", "token="],
+    ["an endless key", "a1", "token=/"],
+    ["dots", ".", "token=a1"],
+    ["logins without an end", "://a1"],
+    ["open key blocks", "-----BEGIN PRIVATE KEY-----"],
+  ])("is searched at once, if it has megabytes of %s", async (_name, piece, before = "") => {
+    const text = before + piece.repeat(8_000_000 / piece.length);
+    expect(await processorTime(() => holdsKey(text))).toBeLessThan(10_000);
+  });
 });
 
 test.each([

@@ -2,6 +2,7 @@
 // copy without it, and removes machine-local state from the workspace document.
 import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 import { followsCredentialOption } from "../../platform/redaction/redaction.ts";
+import { redactSecretShapes } from "../../platform/redaction/secret-shapes.ts";
 import {
   detectSensitiveKeySignals,
   detectSensitiveStringSignals,
@@ -68,6 +69,28 @@ export function stripSensitiveWorkspaceExportData<File extends ExportFile>(input
     opencode: stripMembers(ensurePlainObject(input.opencode), (_key, value) => sanitizeValue(value)),
     files: files.map((file) => structuredClone(file)),
   };
+}
+
+/** Words that announce a key, and signs before one: in a header, an entry of JSON or YAML, or after an option. */
+const ANNOUNCES_KEY = /\b(?:bearer|basic|api key:?) (?=[\w~+/.-]{16})/gi;
+const BEFORE_KEY = /(?:["'`]? ?[:=] ?["'`]?| )(?=[\w~+/.-]{16})/g;
+/**
+ * Matches a long word with digits between letters. Names and paths have theirs at the end of a part, as in "s3/v2". What
+ * is cut short, as in "sk-api03-...", or called, is no key either.
+ */
+const KEY = /(?:^|[\s:="'`\\])(?![./~]|[\w~+/.-]*(?:\.\.|\())(?=[\w~+/.-]*[a-z]\d+[a-z])[\w~+/.-]{16}/i;
+
+/** Whether a text for the agent holds a key, and doesn't only speak of one or stand for it, as "$TOKEN" does. */
+export function holdsKey(text: string): boolean {
+  let isFound = false;
+  const note = (secret: string) => {
+    isFound ||= !/^[$<({%[]/.test(secret) && KEY.test(secret);
+    return false;
+  };
+  // Write every key like a variable's value, which the search knows.
+  const assigned = text.replace(ANNOUNCES_KEY, "token=").replace(BEFORE_KEY, "=");
+  redactSecretShapes(assigned, "", note);
+  return isFound;
 }
 
 /** Removes session ids, which mean nothing on another machine. */
