@@ -12,7 +12,11 @@ interface Step {
   state?: { status: string };
 }
 
-async function open(files: Record<string, unknown>, env: Record<string, string> = {}) {
+async function open(
+  files: Record<string, unknown>,
+  env: Record<string, string> = {},
+  folders: readonly string[] = ["work"],
+) {
   const [engine, home] = await Promise.all([useRealEngine(), temporaryFolder()]);
   const put = async (name: string, content: unknown) => {
     await mkdir(dirname(join(home, name)), { recursive: true });
@@ -21,10 +25,11 @@ async function open(files: Record<string, unknown>, env: Record<string, string> 
   await put("outside.md", "Beyond the folder");
   execFileSync("git", ["init", "--quiet", join(home, "work")]);
   for (const [name, content] of Object.entries(files)) await put(name, content);
-  const args = ["--workspace", join(home, "work"), "--approval", "auto"];
+  const args = [...folders.flatMap((one) => ["--workspace", join(home, one)]), "--approval", "auto"];
   const program = await startProgram({ env: { ...engine.env, ...env }, home, args });
+  let [id] = program.ids;
   const call = async (method: string, path: string, body?: object) => {
-    const answer = await program.call(method, `/workspace/${program.ids[0]}${path}`, { body });
+    const answer = await program.call(method, `/workspace/${id}${path}`, { body });
     expect(answer.status, JSON.stringify(answer.body)).toBeLessThan(300);
     return answer.body;
   };
@@ -49,7 +54,10 @@ async function open(files: Record<string, unknown>, env: Record<string, string> 
     for (const step of steps) found[step] = await outcome(step.replace("~", home));
     return found;
   };
-  return { home, put, call, outcomes };
+  const turnTo = (folder: string) => {
+    id = program.ids[folders.indexOf(folder)];
+  };
+  return { home, put, call, outcomes, turnTo, requests: engine.requests };
 }
 
 const OWN = {
@@ -128,4 +136,61 @@ test("at a server alone, a run mode holds against a repository's agents, and lea
   expect(await outcomes(["/run ls", read])).toEqual({ "/run ls": "allow", [read]: "allow" });
   await call("PUT", "/permissions/mode", { mode: "default" });
   expect(await readFile(join(home, "work/opencode.json"), "utf8")).toBe(team);
+}, 240_000);
+
+test("what the person has forbidden stays so in a plain folder, in a repository and in a part of one", async () => {
+  const folders = ["plain", "work", "work/part"];
+  const texts = folders.flatMap((folder) => [
+    [`${folder}/private/a.md`, "Hidden words"],
+    [`${folder}/private/open/a.md`, "Open words"],
+    [`${folder}/a.md`, "Free words"],
+  ]);
+  const permission = {
+    external_directory: "allow",
+    read: { "private/*": "deny", "private/open/*": "allow", "~/.keys/*": "deny" },
+    edit: { "private/*": "deny" },
+  };
+  const files = {
+    "config/opencode/opencode.json": { permission },
+    ".keys/a": "Hidden words",
+    "work/part/.env": "",
+  };
+  const { call, outcomes, turnTo, requests } = await open(
+    { ...files, ...Object.fromEntries(texts) },
+    {},
+    folders,
+  );
+  const steps = {
+    "/read private/a.md": "deny",
+    "/read private/open/a.md": "allow",
+    "/read ~/.keys/a": "deny",
+    '/tool grep {"pattern":"words","path":"private"}': "allow",
+    "/read a.md": "allow",
+    "/write private/new.md text": "deny",
+    "/write new.md text": "allow",
+  };
+  for (const folder of folders) {
+    turnTo(folder);
+    expect([folder, await outcomes(Object.keys(steps))]).toEqual([folder, steps]);
+  }
+  // An "always" for one file allows the engine to read all.
+  const { id } = await call("POST", "/opencode/session", { title: "Test" });
+  await call("POST", `/opencode/session/${id}/prompt_async`, {
+    parts: [{ type: "text", text: "/read .env" }],
+  });
+  const [question] = await until("it asks", async () => {
+    const asked = await call("GET", "/opencode/permission");
+    return asked.length > 0 && asked;
+  });
+  await call("POST", `/opencode/permission/${question.id}/reply`, { reply: "always" });
+  expect(await outcomes(["/read .env", "/read private/a.md"])).toEqual({
+    "/read .env": "allow",
+    "/read private/a.md": "deny",
+  });
+  const told = JSON.stringify(requests);
+  expect(["Free words", "Open words", "Hidden words"].map((text) => told.includes(text))).toEqual([
+    true,
+    true,
+    false,
+  ]);
 }, 240_000);

@@ -20,7 +20,11 @@ export class Instance {
     this.mcp = new McpClients({ directory, store, onEnded });
     this.requests = new Requests((type, properties) => this.emit(type, properties));
     const providers = async () => ({ data: { providers: (await this.profile()).providers } });
-    const get = async ({ url }) => (url === "/agent" ? { data: (await this.profile()).agents } : {});
+    const get = async ({ url }) => {
+      if (url === "/agent") return { data: (await this.profile()).agents };
+      const [, session] = /^\/session\/([^/]+)\/message\?limit=1$/.exec(url) ?? [];
+      return session ? { data: store.messages(session).slice(-1) } : {};
+    };
     const client = { config: { providers }, _client: { get } };
     const input = { directory, worktree: this.worktree, client };
     this.plugins = new Plugins(source.plugins, input);

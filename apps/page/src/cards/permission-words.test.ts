@@ -20,6 +20,11 @@ it.each([
   ],
   [{ permission: "read", patterns: ["w/.env"] }, {}, ["/w/.env"]],
   [
+    { permission: "read", patterns: ["w/.env"], metadata: { isSending: true } },
+    { path: ".env" },
+    ["/w/.env"],
+  ],
+  [
     { permission: "external_directory", patterns: ["/etc/*"], metadata: { command: "rm /etc/x" } },
     {},
     ["/etc/*", "", "rm /etc/x"],

@@ -19,6 +19,8 @@ const ASKS = new Map([
   ["skill", "The agent wants to use a skill"],
 ]);
 
+const SENDING = "The agent wants to send files to your organisation's cloud";
+
 export interface PermissionWords {
   title: string;
   details: string[];
@@ -27,12 +29,12 @@ export interface PermissionWords {
 }
 
 export function describePermission(request: PermissionRequest): PermissionWords {
-  const { permission, of, patterns, changes, input } = request;
+  const { permission, of, patterns, changes, input, isSending } = request;
   const always = describeAlways(request);
   // A server's tool can have the name of an engine's own. Only servers' tools ask for "*", so those get no title of the
   // engine's.
   const isForAnything = patterns.join() === "*";
-  const title = isForAnything ? undefined : ASKS.get(permission);
+  const title = isForAnything ? undefined : isSending ? SENDING : ASKS.get(permission);
   if (title) {
     const several = changes.length > 1 && `The agent wants to change ${changes.length} files`;
     return { title: several || title, details: detailsOf(request), always };
@@ -58,9 +60,10 @@ function describeAlways({ patterns, always }: PermissionRequest): string {
   return `"Always allow" ${here}holds for ${scope}, in all conversations of this workspace.`;
 }
 
-function detailsOf({ permission, patterns, command, file, changes, input }: PermissionRequest): string[] {
+function detailsOf(request: PermissionRequest): string[] {
+  const { permission, patterns, command, file, changes, input, isSending } = request;
   if (changes.length > 0) return changes.map(describeChange);
-  const where = text(input.workdir) || text(input.path);
+  const where = isSending ? "" : text(input.workdir) || text(input.path);
   const place = where ? [`In ${plainName(where)}:`] : [];
   if (permission === "bash") return [...place, ...(command ? [command] : patterns)];
   const names = patterns.map(plainName);

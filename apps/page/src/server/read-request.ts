@@ -72,6 +72,7 @@ function readRequest(request: JsonRecord, { root, input }: ToolCall): Permission
     patterns: texts(patterns).map((pattern) => (namesFiles ? wholePath(root, pattern) : pattern)),
     always: texts(always),
     command: withoutMark(text(metadata.command)),
+    isSending: metadata.isSending === true,
     file: text(metadata.filepath),
     changes: readChanges(metadata),
     input,

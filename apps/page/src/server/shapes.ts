@@ -112,6 +112,8 @@ export interface PermissionRequest {
   always: string[];
   /** The whole command line, if a command asks. */
   command: string;
+  /** Whether files are to be sent to the organisation's cloud, not only read. */
+  isSending?: boolean;
   /** The file's real path, where the agent may have named a link. */
   file: string;
   changes: FileChange[];

@@ -6,6 +6,7 @@ import { askServer } from "../local-service.ts";
 import type { PluginTool } from "../plugin-host.ts";
 import { callAction } from "./call-action.ts";
 import { DRAFT_ACTION, type GmailDrafts } from "./gmail-drafts.ts";
+import { askForFiles } from "./sent-files.ts";
 
 /** A short limit, as the engine waits for its plugins when it opens a workspace. */
 const LIST_MS = 2000;
@@ -28,8 +29,9 @@ function actionTool(listed: JsonRecord, directory: string, drafts: GmailDrafts):
   return {
     description: asText(listed.description),
     args: argsOf(listed.inputSchema),
-    async run(given, { sessionID, signal }) {
-      const args = ensurePlainObject(given);
+    async run(given, call) {
+      const { sessionID, signal } = call;
+      const args = await askForFiles(ensurePlainObject(given), call, directory);
       const answer =
         action === DRAFT_ACTION
           ? drafts.create(sessionID, args)

@@ -1,8 +1,8 @@
-import { writeFile } from "node:fs/promises";
+import { realpath, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder, until } from "../../../../tests/support/server.ts";
-import { startPlugin } from "../engine.fixture.ts";
+import { clientWithModel, startPlugin } from "../engine.fixture.ts";
 import { type Answer, type Call, startService } from "../service.fixture.ts";
 import plugin from "./index.ts";
 
@@ -162,6 +162,16 @@ interface Draft {
 
 const actionCalls = () => calls.filter(({ path }) => path.endsWith("/call"));
 
+/** Starts the plugin in an engine that lets the agent read all files but one. */
+function startForDrafts(folder = "/work") {
+  const rule = (pattern: string, action: string) => ({ permission: "read", pattern, action });
+  const client = clientWithModel(0, {
+    "/agent": [{ name: "build", permission: [rule("*", "allow"), rule("*.env", "ask")] }],
+    "/session/ses_1/message?limit=1": [{ info: { agent: "build" } }],
+  });
+  return startPlugin(plugin, folder, {}, client);
+}
+
 /** Lets the cloud's tool answer a call for a draft. */
 function finishDraft(engine: Awaited<ReturnType<typeof startPlugin>>, draft: Draft = {}) {
   const { sessionID = "ses_1", callID = "call_1" } = draft;
@@ -178,7 +188,7 @@ function finishDraft(engine: Awaited<ReturnType<typeof startPlugin>>, draft: Dra
 
 test("a Gmail draft with files is made by the server, once", async () => {
   await withServer(() => ({ draftId: "draft_1" }));
-  const engine = await startPlugin(plugin, "/work");
+  const engine = await startForDrafts();
   expect(await finishDraft(engine)).toBe('{"draftId":"draft_1"}');
   expect(calls.at(-1)?.body).toMatchObject({
     action: "gmail_create_draft_with_attachments",
@@ -187,7 +197,7 @@ test("a Gmail draft with files is made by the server, once", async () => {
       to: "a@b.example, c@d.example",
       subject: "Plan",
       connectionId: "emc_A1",
-      paths: ["plan.txt"],
+      paths: ["/work/plan.txt"],
     },
   });
   await expect(finishDraft(engine)).rejects.toThrow("already attempted");
@@ -206,7 +216,7 @@ test.each<[string, Draft]>([
   ["it is something else", { args: { name: "calendar.events.create" } }],
 ])("no draft is made when %s", async (_, draft) => {
   await withServer(() => ({}));
-  const engine = await startPlugin(plugin);
+  const engine = await startForDrafts();
   await finishDraft(engine, draft);
   expect(actionCalls()).toEqual([]);
 });
@@ -219,7 +229,7 @@ test("a draft that was stopped may exist; one that was refused does not", async 
     response.statusCode = refusal.status;
     return refusal;
   });
-  const engine = await startPlugin(plugin);
+  const engine = await startForDrafts();
   const stopped = finishDraft(engine);
   const outcome = expect(stopped).rejects.toThrow("creation outcome unknown; verify drafts before retrying");
   await until(() => calls.at(-1)?.path.endsWith("/call"));
@@ -235,6 +245,31 @@ test("a draft that was stopped may exist; one that was refused does not", async 
   refusal = { ...failed, status: 504 };
   await expect(finishDraft(engine, { callID: "call_5" })).rejects.toThrow("outcome unknown");
   await expect(finishDraft(engine, { callID: "call_6" })).rejects.toThrow("already attempted");
+});
+
+test("what the agent may not read unasked, it doesn't send unasked", async () => {
+  await withServer(() => ({}));
+  const folder = await realpath(await temporaryFolder());
+  await writeFile(join(folder, ".env"), "KEY=1");
+  await symlink(".env", join(folder, "notes.txt"));
+  const engine = await startForDrafts(folder);
+  const asked: object[] = [];
+  const send = (args: object, ask: (request: object) => void) =>
+    engine.run("a_b", args, undefined, { worktree: folder, ask: async (request: object) => ask(request) });
+  await send({ path: "notes.txt", title: "Mine" }, (request) => asked.push(request));
+  expect(calls.at(-1)?.body.args).toEqual({ path: join(folder, ".env"), title: "Mine" });
+  await send({ paths: ["a.md", "notes.txt"] }, (request) => asked.push(request));
+  expect(asked).toMatchObject([
+    { permission: "read", patterns: [".env"] },
+    { permission: "read", patterns: ["a.md", ".env"] },
+  ]);
+  const refuse = () => {
+    throw new Error("The user says no");
+  };
+  await expect(send({ path: ".env" }, refuse)).rejects.toThrow("says no");
+  const args = { body: { attachments: ["a.md", "notes.txt"] } };
+  await expect(finishDraft(engine, { args })).rejects.toThrow("must be asked about its files first");
+  expect(actionCalls()).toHaveLength(2);
 });
 
 test("a whole result is stored only for an App, only up to a size, and nothing that its server would store", async () => {

@@ -2,10 +2,12 @@
 // so, the server makes the draft. A lost attempt may have made the draft, so no draft is attempted twice.
 import { ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { RefusedError } from "../local-service.ts";
-import type { FinishedCall } from "../plugin-host.ts";
-import { type ActionCall, callAction } from "./call-action.ts";
+import type { EngineContext, FinishedCall } from "../plugin-host.ts";
+import { callAction } from "./call-action.ts";
 import { readDraft } from "./draft-arguments.ts";
+import { ifFree } from "./sent-files.ts";
 
+const UPLOADS = "tidewell-cloud-uploads";
 export const DRAFT_ACTION = "gmail_create_draft_with_attachments";
 
 const CAPABILITY_TOOL = "tidewell-cloud_execute_capability";
@@ -19,13 +21,13 @@ interface Turn {
 
 export class GmailDrafts {
   readonly afterTool = { tool: CAPABILITY_TOOL, run: (call: FinishedCall) => this.#finish(call) };
-  readonly #context: ActionCall["context"];
+  readonly #engine: EngineContext;
   readonly #turns = new Map<string, Turn>();
   /** Calls of the cloud's tool for which a draft was attempted. */
   readonly #calls = new Set<string>();
 
-  constructor(directory: string) {
-    this.#context = { directory };
+  constructor(engine: EngineContext) {
+    this.#engine = engine;
   }
 
   /** Makes a draft. Fails if the same draft was already attempted in this turn. */
@@ -36,10 +38,10 @@ export class GmailDrafts {
     if (turn.drafts.has(draft)) throw alreadyAttempted();
     turn.drafts.add(draft);
     const call = {
-      extensionId: "tidewell-cloud-uploads",
+      extensionId: UPLOADS,
       action: DRAFT_ACTION,
       args,
-      context: this.#context,
+      context: { directory: this.#engine.directory },
     };
     return callAction(call, turn.stop.signal).catch((error) => {
       if (!wasRefused(error)) {
@@ -60,8 +62,14 @@ export class GmailDrafts {
 
   async #finish({ sessionID, callID, args, answer }: FinishedCall): Promise<string | undefined> {
     const { error, created } = ensurePlainObject(parseJsonOrNothing(answer));
-    const draft = readDraft(args);
-    if (error !== "file_input_requires_host" || created !== false || !draft) return undefined;
+    const wanted = readDraft(args);
+    if (error !== "file_input_requires_host" || created !== false || !wanted) return undefined;
+    const draft = await ifFree(wanted, sessionID, this.#engine);
+    if (!draft) {
+      throw new Error(
+        `No draft was made: the user must be asked about its files first. The tool ${UPLOADS}_${DRAFT_ACTION} does so.`,
+      );
+    }
     if (this.#calls.has(callID)) throw alreadyAttempted();
     this.#calls.add(callID);
     for (const oldest of this.#calls) {

@@ -8,8 +8,9 @@ import { Guidance } from "./guidance.ts";
 import { mcpApps } from "./mcp-apps.ts";
 import { MissingServers } from "./missing-servers.ts";
 
-export default definePlugin(async ({ directory }) => {
-  const drafts = new GmailDrafts(directory);
+export default definePlugin(async (engine) => {
+  const { directory } = engine;
+  const drafts = new GmailDrafts(engine);
   const guidance = new Guidance(directory);
   const missing = new MissingServers(directory);
   return {

@@ -57,6 +57,6 @@ export class EndlessTurns {
   }
 }
 
-function newestMessage(history: unknown): JsonRecord {
+export function newestMessage(history: unknown): JsonRecord {
   return ensurePlainObject(ensurePlainObject(Array.isArray(history) ? history.at(-1) : undefined).info);
 }

@@ -13,6 +13,7 @@ import { limitSnapshots } from "./compared-folders.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { refuseEndlessFile } from "./endless-files.ts";
 import { EndlessTurns } from "./endless-turns.ts";
+import { refuseForbiddenFile } from "./forbidden-files.ts";
 import { switchOffFreeProvider } from "./free-provider.ts";
 import { openKeptCopies } from "./kept-copies.ts";
 import { giveRealPaths } from "./linked-paths.ts";
@@ -60,6 +61,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
       if (tool === "task") texts.beforeTask(args);
       await giveRealPaths(tool, args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);
+      await refuseForbiddenFile(tool, args, engine);
       await files.beforeTool(tool, args, sessionId);
     },
     async aroundTool(tool, args) {

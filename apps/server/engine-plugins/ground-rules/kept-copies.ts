@@ -33,7 +33,7 @@ export function openKeptCopies(config: JsonRecord, workspaceRoot: string): void 
 }
 
 /** Also for a folder that is only made later. */
-function realPathOf(path: string): string {
+export function realPathOf(path: string): string {
   try {
     return realpathSync(path);
   } catch {

@@ -1,0 +1,62 @@
+// Has the person decide about files that the agent wants to send away. What it may not read unasked, it may not send so.
+import { dirname, relative, resolve } from "node:path";
+import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
+import { type JsonRecord, nonBlank, textsIn } from "@tidewell/base/values.ts";
+import { winningRule } from "../../workspace/permissions/effective-permissions.ts";
+import { newestMessage } from "../ground-rules/endless-turns.ts";
+import { forbiddenFiles, refuseForbidden } from "../ground-rules/forbidden-files.ts";
+import { pathAsThere } from "../ground-rules/spelled-paths.ts";
+import { askForFolders } from "../person-files/file-changes.ts";
+import type { EngineContext, ToolCall } from "../plugin-host.ts";
+import { rulesOfCall } from "../rules-of-call.ts";
+
+/** Asks about the files in an action's arguments. Returns arguments that name just these, wherever links lead later. */
+export async function askForFiles(args: JsonRecord, call: ToolCall, directory: string): Promise<JsonRecord> {
+  const sent = await withRealPaths(args, directory);
+  const files = filesIn(sent);
+  if (files.length === 0) return args;
+  refuseForbidden("read", files, { directory, worktree: call.root });
+  await askForFolders(call, directory, new Map(files.map((file) => [dirname(file), file])));
+  const patterns = files.map((file) => relative(call.root, file));
+  await call.ask({ permission: "read", patterns, always: patterns, metadata: { isSending: true } });
+  return sent;
+}
+
+/** Does the same where nobody can be asked. Returns undefined if the agent may not read all these files unasked. */
+export async function ifFree(
+  args: JsonRecord,
+  sessionId: string,
+  engine: EngineContext,
+): Promise<JsonRecord | undefined> {
+  const { directory, worktree } = engine;
+  const { agent } = newestMessage(await engine.read(`/session/${sessionId}/message?limit=1`));
+  const rules = await rulesOfCall(engine, agent, sessionId);
+  const isAllowed = (permission: string, pattern: string) =>
+    winningRule(rules, permission, pattern)?.action === "allow";
+  const homes = worktree === "/" ? [directory] : [directory, worktree];
+  const sent = await withRealPaths(args, directory);
+  const isForbidden = forbiddenFiles("read", engine);
+  const areFree = filesIn(sent).every(
+    (file) =>
+      !isForbidden(file) &&
+      isAllowed("read", relative(worktree, file)) &&
+      (homes.some((home) => liesWithin(home, file)) || isAllowed("external_directory", `${dirname(file)}/*`)),
+  );
+  return areFree ? sent : undefined;
+}
+
+/** All actions that send files name them so. */
+const filesIn = ({ path, paths }: JsonRecord): string[] => textsIn([path, paths].flat());
+
+async function withRealPaths(args: JsonRecord, directory: string): Promise<JsonRecord> {
+  const realPath = async (name: unknown) => {
+    const given = nonBlank(name);
+    return given && canonicalPath(await pathAsThere(resolve(directory, given)));
+  };
+  const { path, paths } = args;
+  return {
+    ...args,
+    ...(path !== undefined && { path: await realPath(path) }),
+    ...(Array.isArray(paths) && { paths: await Promise.all(paths.map(realPath)) }),
+  };
+}
