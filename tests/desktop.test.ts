@@ -266,6 +266,10 @@ test("damaged files are put aside, databases with a click, and the work goes on"
     },
   });
   const page = await desktop.page();
+  await shows(page, "runtime.sqlite is damaged");
+  // The conversation that was open last lies in the damaged file.
+  const open = `velmora:conversation:${workspaceIdForPath(join(desktop.home, "Velmora Chat"))}`;
+  await page.evaluate(`__TIDEWELL_MEMORY__.keep({ "${open}": "ses_gone" }).then(() => location.reload())`);
   for (const trouble of [
     "runtime.sqlite is damaged",
     `${join(desktop.home, data)}/opencode.db, is damaged.`,
@@ -274,6 +278,7 @@ test("damaged files are put aside, databases with a click, and the work goes on"
     await click(page, "Put it aside and begin anew");
   }
   await readyPage(desktop);
+  await shows(page, "This conversation is gone.");
   await shows(page, "The damaged file now lies at");
   const told = await until(async () => {
     const boxes = (await desktop.shown()).filter(({ kind }) => kind === "message-box");

@@ -101,6 +101,30 @@ it("names the true cause of each fault, and nothing once it is mended", async ()
   }
 });
 
+it("misses the organisation's tools only where it has handed some out, and they are gone", async () => {
+  const cloud = await startCloud();
+  const env = { TIDEWELL_APPROVAL_MODE: "auto", TIDEWELL_AGENT_DIAGNOSTICS_COOLDOWN_MS: "0" };
+  const program = await startProgram({ env });
+  const session = { baseUrl: cloud.origin, token: "dev-session", orgId: "org_dev" };
+  await program.call("PUT", "/orvik-session", { as: "host", body: session });
+  const base = `/workspace/${program.ids[0]}`;
+  const look = async (hasTools: boolean) =>
+    (await diagnose(settingsClient(program), base, { hasTools })).cause?.title;
+  await expect.poll(() => look(false)).toBeUndefined();
+  expect(await look(true)).toBe("The agent doesn't know the way to your organisation's tools.");
+
+  // This entry holds for all workspaces, and nothing is stored for this one alone.
+  await program.call("POST", `${base}/mcp/tidewell-cloud/reconcile`, {
+    body: { config: cloudEntry(cloud.origin), appHostAuthorization: APP_HOST_AUTHORIZATION },
+  });
+  await expect.poll(() => look(true)).toBeUndefined();
+  await program.call("DELETE", `${base}/mcp/tidewell-cloud`);
+
+  const config = { type: "local", command: ["no-such-program"] };
+  await program.call("POST", `${base}/mcp`, { body: { name: "notes", config } });
+  await expect.poll(() => look(false)).toMatch(/^The MCP server "notes" doesn't work/);
+});
+
 it("names the file for all folders while no new engine starts on it, but not to viewers", async () => {
   const program = await startProgram({ env: { TIDEWELL_AGENT_DIAGNOSTICS_COOLDOWN_MS: "0" } });
   const base = `/workspace/${program.ids[0]}`;

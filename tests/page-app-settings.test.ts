@@ -78,6 +78,12 @@ const DESKTOP = `{
       configure: ({ sites }) => {
         logins = { ...logins, configured: true, active: true, status: "synced", source, selectedSites: sites };
       },
+      disableForManagedContext: () => {
+        logins = { ...logins, policyAllowed: false, active: false, status: "policy_off" };
+      },
+      disconnect: () => {
+        logins = { ...logins, configured: false };
+      },
     }),
     nuke: answering("nuke", {
       preview: ({ preserveBootstrap }) => ({ deletePaths: preserveBootstrap ? ["/a"] : ["/a", "/b"] }),
@@ -131,6 +137,16 @@ test("the app's own entries do what they say, and one without its feature stays 
   await called(page, ["browserLogins.configure", { previewId: "p1", sites: ["a.example"] }]);
   await shows(page, "Up to date");
   await shows(page, "A sign-in that ends when Firefox closes can't be brought over.");
+
+  // What was brought over can be taken back even where the organisation allows no more of it.
+  await page.evaluate("__TIDEWELL_DESKTOP__.browserLogins.disableForManagedContext()");
+  await click(page, "AppImage desktop integration");
+  await click(page, "Browser logins");
+  await shows(page, "Your organisation doesn't allow this.");
+  expect(await page.evaluate("document.body.innerText")).not.toContain("Go on");
+  await click(page, "Forget");
+  await click(page, "Remove what was brought over");
+  await called(page, ["browserLogins.disconnect", { forgetSynced: true }]);
 
   await click(page, "AppImage desktop integration");
   await click(page, "Repair it");

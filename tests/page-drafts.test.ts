@@ -532,7 +532,7 @@ test("what others delete, add and remove shows, and takes no draft along", async
   await page.type("Half a thought");
   const { conversationId } = Object(await page.evaluate("__tidewellControl.context()"));
   await program.call("DELETE", `/workspace/${workspaceId}/opencode/session/${conversationId}`);
-  await shows(page, "This conversation was deleted.");
+  await shows(page, "This conversation is gone.");
   expect(await message(page)).toBe("Half a thought");
   await page.evaluate("letGo()");
   await shows(page, "This conversation is not there any more.");

@@ -66,7 +66,7 @@ test("in each run mode the agent does what the window says", async () => {
   await ask(page, work("asked"));
   const steps = [
     ["write", `${file("asked.md")}\n`, "+needle-asked"],
-    ["command", "\nfor f in a b; do > $f; done > asked.txt\n", '"Always allow" holds for this line, in all'],
+    ["command", "\nfor f in a b; do > $f; done > asked.txt\n", '"Always allow" holds for this line, in this'],
     ["search", "search in files", "needle-asked"],
     ["fetch", `${site.url}/asked`],
   ] as const;

@@ -61,12 +61,16 @@ it("shows a request whose message can't be read", async () => {
 });
 
 it.each([
-  [["ls a"], ["ls *"], "holds for ls *, in all conversations of this workspace."],
-  [["w/a.md"], ["*"], "holds for all requests of this kind, in all conversations of this workspace."],
+  [["ls a"], ["ls *"], "holds for ls *, in this workspace. Other conversations may ask again later."],
+  [
+    ["w/a.md"],
+    ["*"],
+    "holds for all requests of this kind, in this workspace. Other conversations may ask again later.",
+  ],
   [
     ["_=tidewell-0f :", "CI=1 npm test"],
     ["_=tidewell-0f *", "npm test *"],
-    "holds for this line, in this conversation. It also holds for npm test *, in all conversations of this workspace.",
+    "holds for this line, in this conversation. It also holds for npm test *, in this workspace. Other conversations may ask again later.",
   ],
 ])("says for what an answer to %j holds", async (patterns, always, words) => {
   const asked = [{ id: "per", permission: "bash", patterns, always }];

@@ -23,7 +23,16 @@ export interface DesktopBridge {
   updater: DesktopUpdater;
   recovery: Requests<"recordHealthy" | "list" | "restorePrevious" | "use">;
   browserLogins: Requests<
-    "sources" | "preview" | "configure" | "disconnect" | "state" | "syncNow" | "pause" | "resume" | "stopSite"
+    | "disableForManagedContext"
+    | "sources"
+    | "preview"
+    | "configure"
+    | "disconnect"
+    | "state"
+    | "syncNow"
+    | "pause"
+    | "resume"
+    | "stopSite"
   >;
   nuke: Requests<"preview" | "execute">;
   meta: {

@@ -69,16 +69,18 @@ export class Conversations {
     await this.open(id, true);
   }
 
-  /** Leaves the open conversation, as somebody else has deleted it. */
+  /** Leaves the open conversation: somebody else has deleted it, or the damaged file with it was put aside. */
   leaveGone(id: string): void {
     const { host, prompts, store } = this.#needs;
     this.#moveDraft(id, "");
-    const { workspaceId } = store.get();
+    const { workspaceId, notice } = store.get();
     prompts.moveOn(draftOf(workspaceId, id), draftOf(workspaceId, ""));
     prompts.forgetConversation(id);
     void this.open("");
     void host.leaveConversation?.(id).catch(() => {});
-    store.set({ notice: { tone: "info", text: "This conversation was deleted." } });
+    // Keep what was just said, such as where the damaged file lies now.
+    const said = notice?.tone === "info" ? `${notice.text} ` : "";
+    store.set({ notice: { tone: "info", text: `${said}This conversation is gone.` } });
   }
 
   #moveDraft(fromConversation: string, toConversation: string): void {

@@ -98,5 +98,5 @@ function describeRules(rows: unknown): string {
   const line = `Here the agent ${phrases.join(", and ")}${hasExceptions ? ", with exceptions" : ""}.`;
   // What was allowed in other conversations doesn't show in the engine's rules, so mention it.
   const asks = DEEDS.some(({ key }) => rowOf(key).action === "ask");
-  return asks ? `${line} What you have always allowed stays so.` : line;
+  return asks ? `${line} What you have always allowed in another conversation may still hold.` : line;
 }

@@ -117,16 +117,18 @@ test("an announcement that leads elsewhere gets no token", async () => {
   expect(calls).toEqual([]);
 });
 
-test("the prompt tells of the app, the connection and the organisation's catalogs", async () => {
+test.each([
+  ["no cloud", null, "not connected"],
+  ["a cloud that is away", { usable: false, desired: { present: true } }, "has Velmora Connect"],
+])("with %s, the prompt tells of the app, the connection and the catalogs", async (_, cloudHealth, told) => {
   await withApp(() => ({}));
   await withServer(({ path }) =>
-    path.includes("/state") ? { cloudMcpPresent: false } : { instruction: `From ${path}` },
+    path.includes("/state") ? { cloudHealth } : { instruction: `From ${path}` },
   );
   const output = { system: [""] };
   await (await startPlugin(plugin)).trigger("experimental.chat.system.transform", {}, output);
-  expect(output.system[1]).toMatch(
-    /built-in browser[\s\S]*not connected[\s\S]*connect\/skills[\s\S]*connect\/automations$/,
-  );
+  const parts = ["built-in browser", told, "connect/skills", "connect/automations$"];
+  expect(output.system[1]).toMatch(new RegExp(parts.join("[\\s\\S]*")));
 });
 
 test("a silent cloud holds up the first request, no later one, and is told of as soon as it answers", async () => {

@@ -81,10 +81,14 @@ async function ask(path: string): Promise<JsonRecord> {
   return ensurePlainObject(await askServer(path, { ms: GIVE_UP_MS }));
 }
 
-/** Says whether the cloud is connected. Returns an empty text if that is unknown, which differs from "not connected". */
-function describeConnection({ cloudMcpPresent }: JsonRecord): string {
-  if (typeof cloudMcpPresent !== "boolean") return "";
-  return cloudMcpPresent
-    ? "Velmora Connect is connected. Find what it offers with tidewell-cloud_search_capabilities and call tidewell-cloud_execute_capability with the exact name that was returned; use only capabilities that discovery returns."
+/**
+ * Tells of the cloud if the agent has been given access to it. Whether its tools are there right now, the model sees
+ * itself, and it reads the whole conversation anew after each change here. Returns an empty text if nothing is known,
+ * which differs from "not connected".
+ */
+function describeConnection({ cloudHealth }: JsonRecord): string {
+  if (cloudHealth === undefined) return "";
+  return ensurePlainObject(ensurePlainObject(cloudHealth).desired).present === true
+    ? "The user has Velmora Connect. Find what it offers with tidewell-cloud_search_capabilities and call tidewell-cloud_execute_capability with the exact name that was returned; use only capabilities that discovery returns. While you lack these tools, it can't be reached: do not claim any remote capability then."
     : "Velmora Connect is not connected for this request; do not claim any remote capability.";
 }

@@ -12,6 +12,7 @@ type Logins = DesktopBridge["browserLogins"];
 
 const STATES = new Map([
   ["paused", "Paused"],
+  ["policy_off", "Switched off"],
   ["syncing", "Bringing them over"],
   ["synced", "Up to date"],
   ["error", "Not up to date"],
@@ -52,15 +53,18 @@ function BrowserLogins({ needs: { desktop, server } }: EntryProps) {
   return (
     <>
       <Read answer={state} server={server}>
-        {(found) =>
-          found.policyAllowed === false ? (
-            <p class="hint">Your organisation doesn't allow this.</p>
-          ) : found.configured === true ? (
-            <Enrolled state={found} logins={logins} change={change} task={task} />
-          ) : (
-            <SetUp logins={logins} server={server} done={state.reload} />
-          )
-        }
+        {(found) => (
+          <>
+            {found.policyAllowed === false && (
+              <p class="hint">Your organisation doesn't allow this. If you have left it, restart the app.</p>
+            )}
+            {found.configured === true ? (
+              <Enrolled state={found} logins={logins} change={change} task={task} />
+            ) : (
+              found.policyAllowed !== false && <SetUp logins={logins} server={server} done={state.reload} />
+            )}
+          </>
+        )}
       </Read>
       <Problem of={task} server={server} />
     </>
@@ -101,14 +105,16 @@ function Enrolled({ state, logins, change, task: { isBusy } }: EnrolledProps) {
               </button>
             </>
           ) : (
-            <button
-              type="button"
-              class="primary"
-              disabled={isBusy}
-              onClick={() => void change(() => logins.resume())}
-            >
-              Go on
-            </button>
+            state.policyAllowed !== false && (
+              <button
+                type="button"
+                class="primary"
+                disabled={isBusy}
+                onClick={() => void change(() => logins.resume())}
+              >
+                Go on
+              </button>
+            )
           )}
           <Confirm
             label="Forget"

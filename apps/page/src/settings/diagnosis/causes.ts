@@ -64,11 +64,6 @@ const CAUSES: readonly (readonly [codes: readonly string[], title: string, actio
     ENGINE_AWAY.action,
   ],
   [
-    ["runtime_config_unavailable"],
-    "The app could not store the settings of this workspace.",
-    "Look whether the disk is full, then restart the app.",
-  ],
-  [
     ["connect_steering_plugin_missing", "runtime_plugin_file_missing"],
     "A part of the app is missing: the engine can't load it.",
     "Install the app again. Your conversations and settings stay.",
@@ -90,6 +85,7 @@ const CAUSES: readonly (readonly [codes: readonly string[], title: string, actio
   ],
   [
     [
+      "runtime_config_unavailable",
       "cloud_mcp_missing",
       "cloud_mcp_disabled",
       "cloud_mcp_not_remote",

@@ -3,6 +3,7 @@ import { useEffect, useState } from "preact/hooks";
 import { plainText } from "../../cards/plain-text.ts";
 import { copyText } from "../copy-text.ts";
 import type { Entry, EntryProps } from "../entry.ts";
+import { recallOrganisation } from "../organisation/hand-over.ts";
 import { Group, Problem } from "../parts.tsx";
 import { useTask } from "../tasks.ts";
 import { type Diagnosis, diagnose } from "./look.ts";
@@ -18,14 +19,16 @@ const RESULTS = new Map([
 ]);
 
 function DiagnosisPage({ needs, base }: EntryProps) {
-  const { server, store } = needs;
+  const { server, store, memory } = needs;
   const [found, setFound] = useState<Diagnosis>();
   const [isCopied, setCopied] = useState(false);
   const task = useTask();
   const run = () =>
     task.run(async () => {
       setCopied(false);
-      setFound(await diagnose(server, base, [...store.get().failedTurns.values()]));
+      const failures = [...store.get().failedTurns.values()];
+      const hasTools = recallOrganisation(memory)?.hasTools;
+      setFound(await diagnose(server, base, { failures, hasTools }));
     });
   const isWrong = found?.cause !== undefined || task.failure !== undefined;
   useEffect(() => {

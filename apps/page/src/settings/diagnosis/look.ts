@@ -56,18 +56,24 @@ const UNREACHED = new Set([
 /** Id of a check that is left out: the engine's own word on each server is newer, and names the server. */
 const REGISTRATIONS = "engine-mcp-sync";
 
-/** Codes of checks that miss something of an organisation. Without an organisation there is nothing to miss. */
-const ORGANISATION_MISSING = new Set([
+/** Codes of checks that miss the organisation's tools, or what is stored for this workspace alone. */
+const TOOLS_MISSING = new Set([
   "runtime_config_not_initialized",
   "runtime_config_unavailable",
   "cloud_mcp_missing",
 ]);
 
-/** `failures` are those that the window shows. */
+interface Known {
+  /** Those that the window shows. */
+  failures?: readonly Failure[];
+  /** Whether the organisation has handed out tools. Some hand out models alone. */
+  hasTools?: boolean | undefined;
+}
+
 export async function diagnose(
   server: SettingsClient,
   base: string,
-  failures: readonly Failure[] = [],
+  { failures = [], hasTools = false }: Known = {},
 ): Promise<Diagnosis> {
   const listed = await server.read(`${base}/mcp`).catch((error) => {
     // Without its folder, every other finding would only be a consequence.
@@ -88,7 +94,9 @@ export async function diagnose(
   const { globalCloudMcpPresent, selectedWorkspaceCloudMcpPresent } = record(connect);
   const hasOrganisation =
     organisation.isSignedIn || globalCloudMcpPresent === true || selectedWorkspaceCloudMcpPresent === true;
-  const all = list(checks).map((check) => readCheck(record(check), hasOrganisation));
+  const areToolsGone =
+    (hasTools || globalCloudMcpPresent === true) && selectedWorkspaceCloudMcpPresent !== true;
+  const all = list(checks).map((check) => readCheck(record(check), areToolsGone));
   const isConnected = all.some(({ code }) => code === ENGINE_CONNECTED);
   const wrong = all.filter(
     ({ status, code }) =>
@@ -222,10 +230,10 @@ function isProgram(item: Record<string, unknown> | undefined): boolean {
   return record(item?.config).type === "local";
 }
 
-function readCheck(check: Record<string, unknown>, hasOrganisation: boolean): Finding {
+function readCheck(check: Record<string, unknown>, areToolsGone: boolean): Finding {
   const id = text(check.id);
   const code = text(check.code);
-  const saysNothing = NO_FAULTS.has(code) || (!hasOrganisation && ORGANISATION_MISSING.has(code));
+  const saysNothing = NO_FAULTS.has(code) || (!areToolsGone && TOOLS_MISSING.has(code));
   return {
     id,
     status: saysNothing ? "skipped" : text(check.status),

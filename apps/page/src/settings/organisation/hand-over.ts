@@ -55,6 +55,8 @@ export interface KnownOrganisation {
   name: string;
   /** Address of the organisation's page for people, or empty. */
   address: string;
+  /** Whether it has handed out tools for the agent. */
+  hasTools: boolean;
   /** Number of sign-outs that the server knew before this sign-in. */
   signOuts: number;
 }
@@ -69,7 +71,8 @@ export function keepHandOver(
 ): void {
   const { baseUrl, orgId } = session;
   const name = organisationIn({ session, cloud });
-  const organisation: KnownOrganisation = { id: orgId, name, address: new URL(baseUrl).origin, signOuts };
+  const address = new URL(baseUrl).origin;
+  const organisation: KnownOrganisation = { id: orgId, name, address, hasTools: isRecord(cloud), signOuts };
   memory.keep(ORGANISATION, JSON.stringify(organisation));
   const offered = offeredIds(resources);
   const current = plugins.filter((plugin) => !offered || offered.has(readOffer(plugin).id));
@@ -86,9 +89,12 @@ export function forgetHandOver(memory: Memory): void {
 }
 
 export function recallOrganisation(memory: Memory): KnownOrganisation | undefined {
-  const { id, name, address, signOuts } = record(recallJson(memory, ORGANISATION));
+  const { id, name, address, hasTools, signOuts } = record(recallJson(memory, ORGANISATION));
   if (!text(id)) return undefined;
-  return { id: text(id), name: text(name), address: text(address), signOuts: number(signOuts) };
+  return {
+    ...{ id: text(id), name: text(name), address: text(address) },
+    ...{ hasTools: hasTools === true, signOuts: number(signOuts) },
+  };
 }
 
 /** Returns the ids of the plugins on offer. Withdrawn ones may still lie in the document. */

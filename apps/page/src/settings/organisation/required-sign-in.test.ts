@@ -27,10 +27,15 @@ function needs(kept: object | null, verdict: string, config: ReadBootstrapConfig
     setItem: (name, value) => void values.set(name, value),
     removeItem: (name) => void values.delete(name),
   });
-  const desktop = { invokeDesktop, meta: { desktopBootstrap: config } };
+  const disableForManagedContext = vi.fn(async () => {});
+  const desktop = {
+    invokeDesktop,
+    browserLogins: { disableForManagedContext },
+    meta: { desktopBootstrap: config },
+  };
   // biome-ignore lint/suspicious/noExplicitAny: only what a sign-in touches
   const all: any = { store, server, desktop, memory };
-  return { store, asHost, read, invokeDesktop, memory, needs: all };
+  return { store, asHost, read, invokeDesktop, disableForManagedContext, memory, needs: all };
 }
 
 it.each([
@@ -51,6 +56,14 @@ it("nobody signs in for the first time while the cloud is away, unless no sign-i
   await expect(checkNewSession(needs(null, "unanswered").needs, SESSION)).rejects.toThrow("can't be reached");
   const free = { ...LINKED, requireSignin: false };
   expect(await checkNewSession(needs(null, "unanswered", free).needs, SESSION)).toBe(false);
+});
+
+it("where a sign-in is required, none comes from other browsers any more", async () => {
+  for (const requireSignin of [true, false]) {
+    const { disableForManagedContext, needs: all } = needs(null, "accepted", { ...LINKED, requireSignin });
+    await requireSignIn(all);
+    expect(disableForManagedContext).toHaveBeenCalledTimes(requireSignin ? 1 : 0);
+  }
 });
 
 it("one failed request shuts nobody out", async () => {

@@ -153,6 +153,8 @@ export async function requireSignIn(needs: SettingsNeeds): Promise<void> {
   const { host = "" } = parseAddress(config?.baseUrl) ?? {};
   store.set({ isLinked: config?.fromFile === true, linkedHost: host });
   if (!desktop || !config?.requireSignin) return letIn(store);
+  // Such an organisation decides itself whether sign-ins of other browsers come into the built-in one.
+  void desktop.browserLogins.disableForManagedContext().catch(() => {});
   const kept = await readKept(desktop);
   if (!kept) return store.set({ signIn: "needed" });
   const verdict = isOfLinkedCloud(kept.session, config) ? await ask(server, kept.session) : undefined;

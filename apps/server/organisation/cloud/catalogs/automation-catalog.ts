@@ -46,18 +46,20 @@ type Automation = ConnectAutomationIndex["automations"][number];
 const catalogCache = new CatalogCache<ConnectAutomationIndex>(CATALOG_CACHE_TTL_MS, readAutomationIndex);
 
 /**
- * Reads the index from the first stored connection that works. Null means that none works, not that there are no
- * Automations.
+ * Reads the index from the first stored connection that works, or returns the last one while none does. Null means that
+ * none has worked yet, not that there are no Automations.
  */
 export async function readTideWellAutomationCatalog(
   config: ServerConfig,
   fetcher: Transport = externalFetch,
 ): Promise<ConnectAutomationIndex | null> {
   try {
-    for (const { cloud } of await storedConnections(config)) {
+    const clouds = (await storedConnections(config)).map(({ cloud }) => cloud);
+    for (const cloud of clouds) {
       const index = await catalogCache.get(cloud, fetcher);
       if (index) return index;
     }
+    return catalogCache.lastOf(clouds);
   } catch {}
   return null;
 }

@@ -59,6 +59,32 @@ describe("reading the catalog", () => {
     expect(sessions()).toBe(2);
   });
 
+  it("keeps the list while the cloud fails, for this connection alone", async () => {
+    vi.useFakeTimers({ toFake: ["performance"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const later = () => {
+      vi.advanceTimersByTime(30_000);
+      return names();
+    };
+    const both = ["customer-briefing", "release-notes"];
+    await storeCloudEntry(config, cloudEntry(cloud.origin));
+    await expect(names()).resolves.toEqual(both);
+    cloud.control("fail", { path: "/mcp/agent", times: 0, status: 503 });
+    await expect(later()).resolves.toEqual(both);
+
+    await storeCloudEntry(config, cloudEntry(cloud.origin, "tw_mcp_at_other"));
+    await expect(later()).resolves.toBeUndefined();
+    await removeTidewellCloudMcpDesiredConfig(config);
+    await expect(later()).resolves.toBeUndefined();
+
+    await storeCloudEntry(config, cloudEntry(cloud.origin));
+    cloud.control("release");
+    cloud.state.skills = {};
+    await expect(later()).resolves.toEqual([]);
+    cloud.control("fail", { path: "/mcp/agent", times: 0, status: 503 });
+    await expect(later()).resolves.toEqual([]);
+  });
+
   it("stores nothing of a member who has signed out while the cloud answered", async () => {
     await storeCloudEntry(config, cloudEntry(cloud.origin), "w");
     cloud.control("hold", { path: "/mcp/agent", rpc: "resources/read" });

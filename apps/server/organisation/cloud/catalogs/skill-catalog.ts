@@ -41,8 +41,8 @@ export type RemoteSkill = z.infer<typeof remoteSkillSchema>;
 const catalogCache = new CatalogCache<RemoteSkill[]>(CATALOG_CACHE_TTL_MS, readMcpSkillIndex);
 
 /**
- * Returns the skills of the first stored connection that works. Null means that none works, not that there are no
- * skills. Never throws.
+ * Returns the skills of the first stored connection that works, or the last ones while none does. Null means that none
+ * has worked yet, not that there are no skills. Never throws.
  */
 export async function readTideWellConnectSkillCatalog(
   config: ServerConfig,
@@ -56,6 +56,7 @@ export async function readTideWellConnectSkillCatalog(
       if (source === "workspace" && !config.readOnly) await promote(config, cloud, stored).catch(() => {});
       return skills;
     }
+    return catalogCache.lastOf(stored.map(({ cloud }) => cloud));
   } catch {}
   return null;
 }
