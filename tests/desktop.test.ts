@@ -1,5 +1,5 @@
 // The whole desktop app: its start, a second start, crashes of its page, its end.
-import { readdir, readFile, readlink, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, readlink, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import Database from "libsql";
@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { startSite } from "../apps/desktop/shell/shell.fixture.ts";
 import { workspaceIdForPath } from "../apps/server/platform/model/workspace-records.ts";
 import { type Desktop, invoke, startDesktop } from "./support/desktop.ts";
-import { ask, click, shows } from "./support/page.ts";
+import { ask, click, clickElement, shows } from "./support/page.ts";
 import { call, temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
@@ -220,6 +220,45 @@ test("a workspace whose folder is gone at the start is named", async () => {
   const again = await readyPage(await startDesktop({ home: desktop.home }));
   await shows(again, "Velmora Chat is not there now.");
   await shows(again, "Its conversations are kept");
+});
+
+test("a workspace that comes back after a start without it is asked about and opens", async () => {
+  const work = join(await temporaryFolder(), "work");
+  await mkdir(work);
+  await writeFile(join(work, "AGENTS.md"), "Be kind.");
+  const answers = [
+    { kind: "open-dialog", answer: [work] },
+    { kind: "message-box", answer: 0 },
+  ];
+  const desktop = await startDesktop({ answers });
+  const page = await readyPage(desktop);
+  await click(page, "Velmora Chat");
+  await click(page, "Open a folder");
+  await shows(page, "What shall we do in work?");
+  await readyPage(desktop);
+  await click(page, "work");
+  const rows = `[...document.querySelectorAll("#workspaces .menu-row button")]`;
+  await clickElement(page, "work", `${rows}.find(({ innerText }) => innerText.startsWith("work"))`);
+  const choice = join(desktop.userData, "page-memory/workspace.json");
+  await until(() =>
+    readFile(choice, "utf8").then(
+      (text) => text.includes(workspaceIdForPath(work)),
+      () => false,
+    ),
+  );
+  await close(desktop);
+  await rename(work, `${work}-renamed`);
+  const without = await startDesktop({ home: desktop.home });
+  await shows(await readyPage(without), "What shall we do in Velmora Chat?");
+  await close(without);
+  await symlink(`${work}-renamed`, work);
+  const again = await startDesktop({ home: desktop.home });
+  await shows(await readyPage(again), "What shall we do in work?");
+  const questions = (await again.shown()).filter(({ kind }) => kind === "message-box");
+  expect(questions.map(({ message }) => message)).toEqual([
+    "Do you trust whoever made “work”?",
+    "Do you trust whoever made “work-renamed”?",
+  ]);
 });
 
 test("whoever has moved the only folder opens it in its new place", async () => {

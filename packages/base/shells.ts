@@ -3,7 +3,9 @@
 import { type ChildProcessByStdio, spawn } from "node:child_process";
 import { Socket } from "node:net";
 import type { Readable, Writable } from "node:stream";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { withDeadline } from "./deadline.ts";
+import { KeyedChain } from "./keyed-chain.ts";
 
 /** Ends each answer. No path is like it. */
 const END = "\0.\0";
@@ -24,6 +26,8 @@ export class Shells {
   readonly #script: string;
   /** Shells that have answered, and wait for the next question. */
   readonly #idle: Shell[] = [];
+  /** Lets questions take or start their shells one after another. None waits there for another's answer. */
+  readonly #turns = new KeyedChain();
 
   /** The lines find the question in "$line", and write the answer. */
   constructor(lines: string) {
@@ -36,20 +40,29 @@ export class Shells {
    */
   async ask(question: string, limitMs?: number): Promise<string> {
     if (/[\0\n]/.test(question)) throw new Error("A shell can't be asked about a line break");
-    let shell = this.#idle.pop();
-    while (shell?.hasEnded) shell = this.#idle.pop();
-    const asked = shell ?? new Shell(this.#script);
+    const asked = (await this.#turns.run("", () => this.#nextIdle())) ?? new Shell(this.#script);
     try {
       const answering = asked.ask(question);
       const answer = await (limitMs === undefined ? answering : withDeadline(limitMs, () => answering));
-      if (this.#idle.length < MAX_IDLE) this.#idle.push(asked);
-      else asked.end();
+      this.#idle.push(asked);
+      if (!this.#turns.isBusy("")) for (const spare of this.#idle.splice(MAX_IDLE)) spare.end();
       return answer;
     } catch (error) {
       if (asked.hasEnded) throw error;
       asked.end();
       return asked.written;
     }
+  }
+
+  /**
+   * Returns undefined if a further shell is needed. Before, those at work get a moment to answer, so that hundreds of
+   * questions share few shells.
+   */
+  async #nextIdle(): Promise<Shell | undefined> {
+    if (this.#idle.length === 0) await nextTurn();
+    let shell = this.#idle.pop();
+    while (shell?.hasEnded) shell = this.#idle.pop();
+    return shell;
   }
 }
 

@@ -252,7 +252,7 @@ class InProcessRuntime implements RuntimeManager {
     const [chosen] = paths;
     if (chosen !== undefined) {
       const config = running?.server.config ?? {
-        ...(await resolveServerConfig({ workspaces: paths })),
+        ...(await resolveServerConfig({ workspaces: [chosen] })),
         // Ask nothing here: the server that is about to start asks itself.
         askAboutSettings: async () => undefined,
       };

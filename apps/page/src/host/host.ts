@@ -18,7 +18,7 @@ export interface Host {
   openFolder(path: string): Promise<string | undefined>;
   /** Returns the path of a file that the person has chosen, or an empty text. Absent where only the content is known. */
   pathOf?(file: File): string;
-  /** Remembers the workspace for the next start. */
+  /** Remembers the workspace on screen: its folder may be asked about now, and is opened at the next start. */
   select(workspace: Workspace): Promise<void>;
   /** Shows a page of the web to the person. */
   openLink(url: string): Promise<void>;

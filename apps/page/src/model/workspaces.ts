@@ -26,8 +26,8 @@ export class Workspaces {
   isChosenByProgram = false;
   readonly #needs: Needs;
   /**
-   * The workspace chosen in this window, as other windows may show another one. Undefined before the first connection
-   * or choice.
+   * The workspace chosen in this window, as other windows may show another one. The host knows it, too. Undefined before
+   * the first connection or choice.
    */
   #chosen: string | undefined;
 
@@ -42,18 +42,21 @@ export class Workspaces {
   async enter(client: Client | undefined, isWanted: () => boolean): Promise<string | undefined> {
     const { host, store, memory } = this.#needs;
     // Keep the workspace that was shown last, whatever the server puts first.
-    this.#chosen ??= memory.recall(CHOSEN) || store.get().workspaceId;
+    const last = this.#chosen ?? (memory.recall(CHOSEN) || store.get().workspaceId);
     const { items, activeId } = (await client?.workspaces()) ?? { items: [], activeId: "" };
     if (!client || items.length === 0) {
       store.set({ ...NO_CONVERSATIONS, workspaces: [], workspaceId: "", phase: { name: "no-folder" } });
       return undefined;
     }
-    const wanted = [this.#chosen, activeId, items[0]?.id];
+    const wanted = [last, activeId, items[0]?.id];
     const workspaceId = wanted.find((id) => items.some((one) => one.id === id)) ?? "";
-    if (workspaceId !== store.get().workspaceId) this.#turnTo(workspaceId, items);
+    if (workspaceId !== store.get().workspaceId) this.#turnTo(workspaceId, last, items);
     store.set({ workspaces: inKnownOrder(items, store.get().workspaces) });
     if (!isWanted()) return undefined;
+    // Tell the host only once: it takes this for a choice, and asks anew about a folder that the person has refused.
+    const shown = workspaceId === this.#chosen ? undefined : items.find(({ id }) => id === workspaceId);
     this.#chosen = workspaceId;
+    if (shown) await host.select(shown).catch(() => {});
     if (host.restsWhenHidden) await untilShown();
     if (!isWanted()) return undefined;
     // Make it the server's active workspace: work that begins by itself, such as an Automation, then takes place in the
@@ -62,12 +65,12 @@ export class Workspaces {
     return workspaceId;
   }
 
-  #turnTo(workspaceId: string, served: readonly Workspace[]): void {
+  #turnTo(workspaceId: string, last: string, served: readonly Workspace[]): void {
     const { store, memory, onTurn } = this.#needs;
     onTurn();
     const conversationId = memory.recall(`conversation:${workspaceId}`);
     const { workspaces, phase, notice } = store.get();
-    const gone = workspaces.find(({ id }) => id === this.#chosen && !served.some((one) => one.id === id));
+    const gone = workspaces.find(({ id }) => id === last && !served.some((one) => one.id === id));
     // Explain why another workspace is shown, or the conversations would seem to be lost. If the server has run on, the
     // workspace was removed. Otherwise, the server may only have missed its folder.
     const removed = gone && phase.name === "ready" ? noticeOfRemoved(gone) : undefined;
