@@ -57,26 +57,37 @@ test("a shell runs in the workspace's folder, through a reload, until the window
   expect(() => process.kill(Number(written.split(" ")[1]), 0)).toThrow("ESRCH");
 });
 
-test("a screen reader finds what the shell writes, and text with and without keys arrives once", async () => {
+test("a screen reader finds what the shell writes, and all that is typed arrives there once", async () => {
   const desktop = await startDesktop({ env: { SHELL: "/bin/sh", PS1: "$ " } });
   const page = await desktop.page();
   await isReady(page);
   await page.press("Ctrl+`");
   const isRead = (text: string) =>
-    until(`"${text}" can be read`, () =>
-      page.evaluate(
-        `[...document.querySelectorAll(".terminal-place [role=listitem]")].some((line) => line.innerText.trim() === "${text}")`,
-      ),
-    );
+    until(`"${text}" can be read`, async () => {
+      const { nodes } = await page.command("Accessibility.getFullAXTree", {});
+      return Array.from(nodes, ({ name }) => name?.value.trim()).includes(text);
+    });
   await isRead("$");
-  for (const key of "echo a") {
-    const code = key === " " ? "Space" : `Key${key.toUpperCase()}`;
-    const event = { key, code, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0), text: key };
-    for (const type of ["keyDown", "keyUp"]) await page.command("Input.dispatchKeyEvent", { type, ...event });
-  }
-  await page.type("b🌷");
+  await page.type("echo rea''dy; cat > typed.txt");
   await page.press("Enter");
-  await isRead("ab🌷");
+  await isRead("ready");
+  const press = async (key: string, windowsVirtualKeyCode: number, more = {}) => {
+    for (const type of ["keyDown", "keyUp"])
+      await page.command("Input.dispatchKeyEvent", { type, key, windowsVirtualKeyCode, ...more });
+  };
+  await press("a", 65, { text: "a" });
+  await press("ArrowLeft", 37);
+  // An input method takes the keys, and gives its own text.
+  await press("Process", 229);
+  await page.command("Input.imeSetComposition", { text: "日本", selectionStart: 2, selectionEnd: 2 });
+  await page.type("日本");
+  await until(() => page.evaluate(`document.querySelector(".xterm-rows").innerText.includes("日本")`));
+  await press("Tab", 9, { modifiers: 8 });
+  await press("b", 66, { text: "b" });
+  await page.type("🌷");
+  await page.press("Enter");
+  const typed = () => readFile(join(desktop.home, "Velmora Chat/typed.txt"), "utf8").catch(() => "");
+  expect(await until("the line has arrived", typed)).toBe("a\x1b[D日本\x1b[Zb🌷\n");
 });
 
 test("a file that the agent names opens from its answer", async () => {

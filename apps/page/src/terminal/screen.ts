@@ -36,8 +36,6 @@ export class TerminalScreen {
       fontSize: 13,
       scrollback: SCROLLBACK_LINES,
       minimumContrastRatio: 4.5,
-      // Without it, screen readers find no text.
-      screenReaderMode: true,
       theme: terminalTheme(isDark.matches),
     });
     this.#terminal.loadAddon(this.#fit);
@@ -70,7 +68,9 @@ export class TerminalScreen {
     place.append(this.#element);
     if (!this.#terminal.element) {
       this.#terminal.open(this.#element);
-      this.#takeTextWithoutKeys();
+      // Lets screen readers find the text. The emulator's own mode for them loses what is typed with an input method, and
+      // lets Shift+Tab leave the shell.
+      this.#element.querySelector(".xterm-rows")?.removeAttribute("aria-hidden");
     }
     const watcher = new ResizeObserver(() => this.#fit.fit());
     watcher.observe(place);
@@ -80,21 +80,6 @@ export class TerminalScreen {
       this.#element.remove();
       if (this.#hasEnded) this.#dispose();
     };
-  }
-
-  /** Sends text from dictation or a list of emojis, which the emulator leaves out in the mode for screen readers. */
-  #takeTextWithoutKeys(): void {
-    const field = this.#terminal.textarea;
-    let isKeyDown = false;
-    const note = ({ type }: Event) => {
-      isKeyDown = type === "keydown";
-    };
-    field?.addEventListener("keydown", note, true);
-    field?.addEventListener("keyup", note, true);
-    field?.addEventListener("input", (event) => {
-      if (isKeyDown || !(event instanceof InputEvent) || event.inputType !== "insertText") return;
-      if (event.data) this.#terminal.input(event.data);
-    });
   }
 
   /** Notes the end of the shell. A visible screen stays until it is closed. */
