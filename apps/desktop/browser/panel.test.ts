@@ -48,6 +48,7 @@ beforeAll(async () => {
       <datalist id="teas"><option>Green<option>Black</datalist>`,
     "/file": (_, response) =>
       response.writeHead(200, { "content-disposition": "attachment; filename=note.txt" }).end("text"),
+    "/giving": `<title>Giving</title><script>onload = () => { location.href = "/file"; }</script>`,
     "/cookie": (_, response) =>
       response
         .writeHead(200, { "set-cookie": "login=ada; Max-Age=9999", "content-type": "text/html" })
@@ -427,6 +428,21 @@ it("tells its page of changes, whatever becomes of the clock", async () => {
   await change();
 });
 
+it("goes on showing the same picture when its conversation gets a name, as the person may be writing", async () => {
+  const { panel, window } = await start();
+  await window.page.load(`${site.url}/app`);
+  panel.show(BOUNDS, "new");
+  const tab = await panel.createTab(`${site.url}/write`, "new");
+  await expect.poll(() => tab.title).toBe("Write");
+  const isShown = () => window.page.run("(shown = document.querySelector('tidewell-tab')) !== null");
+  await expect.poll(isShown).toBe(true);
+  panel.setVisibleSession("one", "new");
+  expect(panel.front).toBe(tab);
+  // The window's page is told in this order, so what would hide the picture has come before.
+  await panel.focus();
+  expect(await window.page.run("shown.isConnected && document.activeElement === shown")).toBe(true);
+});
+
 it("is drawn in no page that hasn't asked for it", async () => {
   const { panel, window } = await start();
   panel.follow(window);
@@ -516,6 +532,29 @@ it("saves a file beside one of the same name, and asks about those that nobody h
   await isSaved("note (2).txt");
   await expect.poll(() => tab.download).toMatchObject({ name: "note (2).txt", state: "saved" });
   expect(await readdir(folder)).toHaveLength(3);
+});
+
+it("lets no page save what was allowed to another by a press", async () => {
+  const { panel } = share();
+  await panel.createTab(`${site.url}/giving`, "one");
+  const isAsked = async () => expect((await answerCard(panel, false)).title).toBe("Save a file?");
+  await isAsked();
+  const openAndPress = async () => {
+    panel.navigate(`${site.url}/1`);
+    await expect.poll(() => panel.front?.title).toBe("Page 1");
+    await panel.front?.page?.input.mouse({ type: "mousePressed", x: 1, y: 1, button: "left" });
+  };
+  await openAndPress();
+  await panel.front?.page?.go(-1);
+  await isAsked();
+  await openAndPress();
+  panel.navigate(`${site.url}/giving`);
+  await isAsked();
+  await openAndPress();
+  await panel.front?.page?.run("void open('/2')", { userGesture: true });
+  await expect.poll(() => panel.front?.title).toBe("Page 2");
+  panel.navigate(`${site.url}/giving`);
+  await isAsked();
 });
 
 it("hands links over to other programs only after a click and a yes, and the app's own to the app", async () => {

@@ -81,6 +81,7 @@ export class BrowserPanel {
     this.#placement = new BrowserPlacement({
       tabs,
       getWindow: options.getWindow,
+      isAgentAt,
       isPointerTaken: (tab) =>
         isAgentAt(tab) && (this.tasks.isBusy(tab) || (tab.page !== undefined && isAgentsPointer(tab.page))),
       onPress: (tab) => {
@@ -292,6 +293,7 @@ export class BrowserPanel {
     const asking = await this.#asking(this.tabs.ownedBy(sessionId));
     await this.#closeAll(this.tabs.ownedBy(sessionId).filter((tab) => !asking.includes(tab)));
     this.tabs.adopt(sessionId, this.#placement.sessionId ?? "");
+    this.#changed();
     for (const tab of asking) {
       this.#tellOpened(tab, false);
       runDetachedTask("close browser tab", () => this.closeTab(tab));

@@ -11,6 +11,8 @@ export interface PlacementNeeds {
   getWindow(): AppWindow | undefined;
   /** Called when the person has clicked into the tab. */
   onPress(tab: BrowserTab): void;
+  /** Whether the agent is at work in the tab, and the person hasn't taken over. */
+  isAgentAt(tab: BrowserTab): boolean;
   /** Whether the pointer in the tab is the agent's. */
   isPointerTaken(tab: BrowserTab): boolean;
   attach?: typeof attachTabView;
@@ -133,7 +135,7 @@ export class BrowserPlacement {
     const view = this.#attach(window, page, {
       tabId: tab.tabId,
       // After a question of the agent, the keyboard is where the agent writes.
-      takesKeyboard: !tab.working && (!tab.isUnasked || this.#seen.has(tab)),
+      takesKeyboard: !this.#needs.isAgentAt(tab) && (!tab.isUnasked || this.#seen.has(tab)),
       onPress: ({ x, y }) => {
         this.lastPress = { x, y };
         this.#needs.onPress(tab);

@@ -183,13 +183,15 @@ export class BrowserTabs {
     this.#changed();
   }
 
-  /** Gives the tabs of a conversation that had no name yet to the one that has now begun. */
+  /**
+   * Gives the tabs of a conversation that had no name yet to the one that has now begun. The caller tells of the change,
+   * once that one is on screen: the tab in front would else go for a moment, and what is being typed there with it.
+   */
   adopt(from: string, to: string): void {
     const front = this.#activeByOwner.get(from);
     for (const tab of this.ownedBy(from)) tab.ownerSessionId = to;
     this.#activeByOwner.delete(from);
     if (front) this.#activeByOwner.set(to, front);
-    this.#changed();
   }
 
   /**

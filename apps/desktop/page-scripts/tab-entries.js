@@ -1,19 +1,19 @@
-// Runs in every frame of a tab, and follows what the person writes there: marks what the agent must not read, and tells
+// Runs in every frame of a tab, and follows what the person writes there: notes what the agent must not read, and tells
 // what could be lost. Only the person knows whether it is sent, so the tab is spared as long as the document is there.
 () => {
   /** Fields whose text was hidden when the person pressed something. They stay secret when the site shows it. */
   const secrets = new WeakSet();
+  const known = [];
   const keepSecrets = (event) => {
     const roots = event.composedPath().filter((one) => one === document || one instanceof ShadowRoot);
     const fields = roots.flatMap((root) => [...root.querySelectorAll("input, textarea")]);
     const isHidden = (field) => getComputedStyle(field).getPropertyValue("-webkit-text-security") !== "none";
-    // Look at all of them first: after each mark, the browser would compute the next style anew.
     for (const field of fields.filter((one) => !secrets.has(one) && isHidden(one))) {
       secrets.add(field);
-      // Nothing shows this style, and the agent's look reads it with the others.
-      field.animate({ counterSet: ["secret 1", "secret 1"] }, { fill: "forwards" });
+      known.push(new WeakRef(field));
     }
   };
+  shell.on("secrets", () => known.flatMap((one) => one.deref() ?? []));
   for (const type of ["keydown", "pointerdown"]) shell.listen(type, keepSecrets, true);
 
   /** Whoever has searched is done with what they have written for it. Outside a form, a slider moves a film. */

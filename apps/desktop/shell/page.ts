@@ -215,6 +215,8 @@ export interface Page extends Notices<PageEvents> {
     frame?: Frame,
     options?: { userGesture?: boolean; element?: number },
   ): Promise<unknown>;
+  /** Calls such a handler that answers with a list of elements, and returns the browser's number of each. */
+  findElements(world: string, name: string, frame: Frame): Promise<number[]>;
   /** Sets a script for all later documents. */
   setScript(key: string, script: PageScript): void;
   readonly zoom: number;

@@ -127,6 +127,18 @@ const READINGS: [html: string, ...lines: string[]][] = [
     "- textbox [e] (filled)",
     "- textbox [e] (filled)",
   ],
+  [
+    "<select name=pwd aria-label=Expire><option>Never</select><button>Never ask</button>",
+    '- combobox "Expire" [e]: Never',
+    '- button "Never ask" [e]',
+  ],
+  [
+    `<button id=copy aria-label=Copy aria-labelledby="copy pwd"></button><input id=pwd value=s3same>
+      <p id=passwd contenteditable aria-label=Old>s3cond`,
+    '- button "Copy" [e]',
+    "- textbox [e] (filled)",
+    '- textbox "Old" [e]',
+  ],
   ["<label style=cursor:pointer><input type=checkbox> Agree<i></i></label>", '- checkbox "Agree" [e]'],
   [
     "<div onclick=1><div onclick=1><b>42</b></div><div>Tea</div></div>",

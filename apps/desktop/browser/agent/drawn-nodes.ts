@@ -25,7 +25,6 @@ export const STYLES = [
   "user-select",
   "-webkit-user-modify",
   "-webkit-text-security",
-  "counter-set",
 ] as const;
 export type Style = Partial<Record<(typeof STYLES)[number], string>>;
 
@@ -36,6 +35,8 @@ interface SomeTexts {
 
 /** The browser's lists, of the same length, with one entry for each node or box. Parents come before their children. */
 export interface SnapshotDocument {
+  /** Index of the frame's id among the texts. */
+  frameId: number;
   nodes: {
     parentIndex: number[];
     backendNodeId: number[];

@@ -48,7 +48,7 @@ const STEPS = `<title>Steps</title><form><input id=user><input id=secret type=pa
     frame.contentDocument.body.contentEditable = true;
   </script>`;
 
-/** Fields whose secret a button shows, one of them within a component. */
+/** Fields whose secret a button shows, one of them within a component. The site ends all animations, for calm. */
 const EYES = `<input aria-label=Name value=Ada><p role=treeitem><input id=pin type=password><button onclick="pin.type = 'text'">1</button>
   <p><x-field></x-field></p><script>
     customElements.define("x-field", class extends HTMLElement {
@@ -58,6 +58,11 @@ const EYES = `<input aria-label=Name value=Ada><p role=treeitem><input id=pin ty
         root.lastChild.onclick = () => root.firstChild.removeAttribute("style");
       }
     });
+    const rest = () => {
+      for (const one of document.getAnimations()) one.cancel();
+      requestAnimationFrame(rest);
+    };
+    rest();
   </script>`;
 
 let site: Site;
@@ -78,6 +83,7 @@ beforeAll(async () => {
       for (const type of ["mousemove", "wheel", "mousedown"]) addEventListener(type, ({ buttons }) => seen.push(type + buttons));
     </script>`,
     "/button": `<button onclick="document.title = 'pressed'">Press</button>`,
+    "/confirming": `<input aria-label=Note autofocus style=display:block onclick="confirm('Sure?')">`,
   });
   browser = await startBrowser();
 });
@@ -147,6 +153,25 @@ it("gets no key of a person who goes on writing after they have answered its que
   await pressTheirs();
   await write("d");
   await expect.poll(written).toEqual(["ad", "b"]);
+});
+
+it("leaves the keys to a person who has taken over, also after a question of the site", async () => {
+  const { window, panel } = browser;
+  await window.page.load(`${site.url}/app`);
+  panel.tasks.setRunning(["one"]);
+  const { tab, page } = await open("/confirming");
+  const isShown = () => window.page.run("document.querySelector('tidewell-tab') !== null");
+  await expect.poll(isShown).toBe(true);
+  const at = { x: BOUNDS.x + 20, y: BOUNDS.y + 15, button: "left", clickCount: 1 } as const;
+  for (const type of ["mousePressed", "mouseReleased"] as const)
+    await window.page.input.mouse({ type, ...at });
+  await answerCard(panel, true, () => expect.poll(isShown).toBe(false));
+  await expect.poll(isShown).toBe(true);
+  expect(tab.working).not.toBe(null);
+  await window.page.input.key({ type: "keyDown", key: "a", text: "a" });
+  await expect.poll(() => page.run("document.querySelector('input').value")).toBe("a");
+  panel.control.resume("one");
+  panel.tasks.setRunning([]);
 });
 
 it("presses a day of a calendar at an hour, wherever that is scrolled to", async () => {

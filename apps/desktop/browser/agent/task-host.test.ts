@@ -105,6 +105,7 @@ class HangingPage extends Emitter<PageEvents> implements Page {
   run = never;
   runInFrame = never;
   tell = never;
+  findElements = never;
   setZoom = never;
   setSize = never;
   startScreencast = never;

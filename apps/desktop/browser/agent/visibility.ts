@@ -1,8 +1,15 @@
 // Reads how a page looks, as far as its outline needs it: what nobody can see, and what is a secret.
-import type { Frame, Page } from "../../shell/index.ts";
+import { type Frame, type Page, SHELL_WORLD } from "../../shell/index.ts";
 import { type CrossingRow, findCrossingRows } from "./crossing-rows.ts";
 import { findDrawnEditors } from "./drawn-editors.ts";
-import { type Box, type DrawnNode, nodesOf, STYLES, type Style } from "./drawn-nodes.ts";
+import {
+  type Box,
+  type DrawnNode,
+  nodesOf,
+  type SnapshotDocument,
+  STYLES,
+  type Style,
+} from "./drawn-nodes.ts";
 import { hasWords, type TextLook } from "./outline-lines.ts";
 
 export interface ElementLook extends TextLook {
@@ -51,10 +58,16 @@ export async function lookAt(page: Page, frames: readonly Frame[]): Promise<Map<
       return {};
     });
     const texts = Array.isArray(strings) ? strings.map(String) : [];
-    for (const document of Array.isArray(documents) ? documents : []) {
+    const readShown = async (document: SnapshotDocument) => {
       const shown = frames.find(({ id }) => id === texts[document.frameId]);
-      if (shown) looks.set(shown.id, readDocument(nodesOf(document, texts), passwordsIn(shown)));
-    }
+      if (!shown) return;
+      const passwords = passwordsIn(shown);
+      // Also those that were hidden only between two looks, when the person last pressed something there.
+      const pressed = await page.findElements(SHELL_WORLD, "secrets", shown).catch(() => []);
+      for (const element of pressed) passwords.add(element);
+      looks.set(shown.id, readDocument(nodesOf(document, texts), passwords));
+    };
+    await Promise.all(Array.isArray(documents) ? documents.map(readShown) : []);
   }
   return looks;
 }
@@ -237,14 +250,14 @@ function tipOf(attributes: ReadonlyMap<string, string>): string {
   return tips.find(([, text]) => hasWords(text))?.[1] ?? "";
 }
 
-function isPassword({ attributes, style }: DrawnNode): boolean {
+function isPassword({ name: element, attributes, style }: DrawnNode): boolean {
+  // What is chosen from a list is no secret, such as when passwords expire.
+  if (element === "select") return false;
   const says = (name: string, pattern: RegExp) => pattern.test(attributes.get(name) ?? "");
   return (
     says("type", /^password$/i) ||
     // The site has the browser show dots.
     (style["-webkit-text-security"] ?? "none") !== "none" ||
-    // It did so when the person last pressed something there: `tab-entries.js` has marked the field.
-    style["counter-set"] === "secret 1" ||
     // Names tell of a password that was shown in clear before the field was first seen.
     says("name", /passw|pwd/i) ||
     says("id", /passw|pwd/i) ||

@@ -5,7 +5,7 @@ import { Emitter } from "../emitter.ts";
 import type { Clipping, Frame, Page, PageClipboard, PageEvents, PageInput, PageScript } from "../page.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import { DataRequests, hearNetwork } from "./data-requests.ts";
-import { type ContextPlace, evaluate, tellContext } from "./evaluation.ts";
+import { type ContextPlace, evaluate, findInContext, tellContext } from "./evaluation.ts";
 import { FileAllowance } from "./file-allowance.ts";
 import { FrameTree, PAGE_WORLD, type PageFrame } from "./frames.ts";
 import { InstalledScripts } from "./installed-scripts.ts";
@@ -148,12 +148,11 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
         this.emit("new-window", { url, userGesture: true, inBackground: disposition === "newTab" });
       }
     });
-    session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) =>
-      this.emit("navigation-started", {
-        isMainFrame: frameId === this.id,
-        inPlace: /samedocument/i.test(navigationType),
-      }),
-    );
+    session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
+      const isMainFrame = frameId === this.id;
+      if (isMainFrame && navigationType === "historyDifferentDocument") this.files.leave();
+      this.emit("navigation-started", { isMainFrame, inPlace: /samedocument/i.test(navigationType) });
+    });
     if (this.#isOutOfSight) {
       this.#dataRequests.follow(session);
       hearNetwork(session);
@@ -247,6 +246,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     options: { userGesture?: boolean; element?: number } = {},
   ): Promise<unknown> {
     return tellContext(this.#context(frame, world), name, value, options);
+  }
+
+  async findElements(world: string, name: string, frame: Frame): Promise<number[]> {
+    return findInContext(this.#context(frame, world), name);
   }
 
   setScript(key: string, script: PageScript): void {

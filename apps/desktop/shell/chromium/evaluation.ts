@@ -37,6 +37,24 @@ export async function tellContext(
   );
 }
 
+/** Calls such a handler that answers with a list of elements. Returns the browser's number of each. */
+export async function findInContext(
+  { session, uniqueContextId }: ContextPlace,
+  name: string,
+): Promise<number[]> {
+  const { result } = await session.send("Runtime.callFunctionOn", {
+    functionDeclaration: "function (name) { return shell.receive(name); }",
+    uniqueContextId,
+    arguments: [{ value: name }],
+    serializationOptions: { serialization: "deep", additionalParameters: { maxNodeDepth: 0 } },
+  });
+  const { objectId = "", deepSerializedValue } = result;
+  // The page would keep the elements for as long as the list.
+  void session.send("Runtime.releaseObject", { objectId });
+  const nodes = deepSerializedValue?.value;
+  return Array.isArray(nodes) ? nodes.map((node) => Number(node.value.backendNodeId)) : [];
+}
+
 /** A script context by both of its names, as some commands take only one of them. */
 export interface ContextPlace {
   session: Session;

@@ -13,8 +13,15 @@ export class FileAllowance {
     this.#left = FILES_OF_PRESS;
   }
 
+  /** Ends what presses have allowed, as the user goes elsewhere: they were not for what the next page hands over. */
+  leave(): void {
+    this.#left = 0;
+    this.opener = undefined;
+  }
+
   /** Allows one file until a document arrives, as the address that is opened may be that of a file. */
   opening(isSo: boolean): void {
+    if (isSo) this.leave();
     this.#isOpening = isSo;
   }
 
