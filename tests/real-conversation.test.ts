@@ -2,6 +2,7 @@
 // messages, and doesn't report everything.
 import { mkdir, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import Database from "libsql";
 import { expect, test } from "vitest";
 import { type BrowserPage, openPage } from "./support/browser.ts";
 import { ask, click, isReady, shows, startClock } from "./support/page.ts";
@@ -19,7 +20,15 @@ test("a day of conversations", async () => {
   const program = await startProgram({ home, env: { ...env, TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
   const page = await openPage(program.url);
   await isReady(page);
-  for (const journey of [streaming, silence, quickSuccession, droppedMessages, oddEnds, longConversation]) {
+  for (const journey of [
+    streaming,
+    silence,
+    quickSuccession,
+    droppedMessages,
+    oddEnds,
+    longConversation,
+    longOutput,
+  ]) {
     await journey(page, program);
     await click(page, "New conversation");
   }
@@ -182,4 +191,20 @@ async function longConversation(page: BrowserPage, program: RunningProgram) {
   await page.evaluate(`document.querySelector(".earlier").click()`);
   await until("there are no earlier ones", async () => (await texts(page, ".earlier")).length === 0);
   expect(await texts(page, ".prompt")).toEqual(sent);
+}
+
+/** The engine stores the whole output so far with each line, which would fill the disk in time. */
+async function longOutput(page: BrowserPage, program: RunningProgram) {
+  await ask(page, "/run for i in $(seq 200); do echo line $i; sleep 0.001; done\nBuilt");
+  await shows(page, "Built");
+  await rests(page);
+  const id = await openId(page);
+  const engineFile = new Database(join(program.home, "data/opencode/opencode.db"), { timeout: 5_000 });
+  const events = engineFile.prepare(
+    "SELECT type FROM event WHERE aggregate_id = ? AND type LIKE 'message.%'",
+  );
+  await until("only the conversation itself stays stored", () => events.all(id).length === 0);
+  engineFile.close();
+  const { body } = await program.call("GET", `${mount(program)}/session/${id}/message`);
+  expect(JSON.stringify(body)).toContain("line 200");
 }

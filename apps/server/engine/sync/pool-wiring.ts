@@ -13,6 +13,7 @@ import { noteEnginesEnded } from "../recovery/index.ts";
 import { engineHasActiveSessions } from "./activity.ts";
 import { seedCredentials } from "./credential-delivery.ts";
 import { EngineFollower } from "./engine-follower.ts";
+import { forgetEvents } from "./event-history.ts";
 import { touchEngineWorkspaceInstance } from "./idle-instances.ts";
 import { watchChangedTools, watchFailedTools } from "./mcp/mcp-live-status.ts";
 import { postEngineRefreshSync, syncAllWorkspacesRuntimeMcpToEngine } from "./mcp/mcp-refresh-queue.ts";
@@ -80,6 +81,7 @@ export function createEnginePoolForConfig(input: EnginePoolInput): EnginePool {
       ...watchRequests(config, engine, signal),
       ...watchTurns(config, engine, signal),
       ...watchTasks(config, signal),
+      ...forgetEvents(signal),
       ...keepThreadApprovals({ config, workspaceIdForDirectory: idForDirectory, logger }, engine, signal),
       watchFailedTools(config, idForDirectory),
       watchChangedTools(config, idForDirectory),
