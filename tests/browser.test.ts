@@ -386,6 +386,29 @@ test("what is typed in the browser reaches neither the agent nor another page wh
   await shown(first.tabId);
   await type("!");
   expect(await message()).toBe("Thanks a lot!");
+
+  const isClosed = () => until("no tab is left", async () => (await shownTab()) === undefined);
+  await clickElement(page, "the website", `document.querySelector("tidewell-tab")`);
+  await type("pass");
+  await ask("close", { tabId: first.tabId });
+  await isClosed();
+  await type("word");
+  expect(await message()).toBe("Thanks a lot!");
+  // The person's own key says that they are done there.
+  for (const [place, text] of [
+    [`document.querySelector("tidewell-tab")`, " And"],
+    [address, " then?"],
+  ] as const) {
+    await shown((await ask("open", { url: site })).tabId);
+    await clickElement(page, "the browser", place);
+    const event = { key: "w", code: "KeyW", windowsVirtualKeyCode: 87, modifiers: 2 };
+    for (const type of ["rawKeyDown", "keyUp"])
+      await page.command("Input.dispatchKeyEvent", { type, ...event });
+    await isClosed();
+    await until("the message has the keys", hasKeys);
+    await type(text);
+  }
+  expect(await message()).toBe("Thanks a lot! And then?");
 });
 
 test("what a person opens before a conversation has begun goes along with it", async () => {

@@ -272,6 +272,29 @@ test("a question is heard once, as one text, and in a low window its buttons com
   ]);
 });
 
+test("the keys are back at the message before the pressed button goes away, or screen readers would miss it", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "/run echo Tulips");
+  for (const name of ["Allow once", "Settings", "Back"]) {
+    await until(`"${name}" can be pressed`, () =>
+      page.evaluate(`{
+        const isCalled = (one) => one.innerText.trim() === "${name}" && !one.closest("[data-unread]");
+        globalThis.pressed = [...document.querySelectorAll("button")].find(isCalled);
+        globalThis.pressed?.focus();
+        document.activeElement === globalThis.pressed;
+      }`),
+    );
+    await page.evaluate(`{
+      const note = () => { globalThis.wasThere = globalThis.pressed.isConnected; };
+      addEventListener("focusin", note, { once: true });
+    }`);
+    await page.press("Enter");
+    if (name === "Settings") continue;
+    await writes(page);
+    expect([name, await page.evaluate("globalThis.wasThere")]).toEqual([name, true]);
+  }
+});
+
 test("the conversations are one stop for Tab, and the arrow keys lead through them", async () => {
   const { program, page } = await openServedPage();
   const engine = `/workspace/${program.ids[0]}/opencode/session`;

@@ -48,11 +48,12 @@ export class ShortcutFocus {
     return true;
   }
 
-  /** Gives the keyboard to the tab that has come to the front, if there is one. */
+  /** Gives the keyboard to the tab that has come to the front, or else to the app's page. */
   async #returnFocus(): Promise<void> {
     const { front } = this.#panel;
     this.set(front?.tabId);
     if (front) await this.#panel.focus();
+    else this.#panel.emit("left");
   }
 
   async #act(shortcut: BrowserShortcut): Promise<void> {

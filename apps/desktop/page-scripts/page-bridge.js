@@ -199,7 +199,7 @@
 
   const WINDOW_EVENTS =
     "app:deep-links app:open-settings app:toggle-sidebar app:check-for-updates app:zoom " +
-    "browser:bounds-invalidated browser:address browser:find automation-runner:activity";
+    "browser:bounds-invalidated browser:address browser:find browser:left automation-runner:activity";
   for (const name of WINDOW_EVENTS.split(" ").map((event) => `tidewell:${event}`)) {
     on(name, (detail) => {
       // The page measures again after this event, and its answer must go through even if it is the same.

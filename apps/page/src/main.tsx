@@ -101,10 +101,11 @@ function start(): void {
   workbench.run();
 }
 
-/** Applies the zoom of the app's menu, and the organisation's name and icon. */
+/** Takes the keys back from the browser, and applies the zoom of the app's menu, the organisation's name and icon. */
 function followDesktop(desktop: DesktopBridge, memory: Memory): void {
   const zoom = new Zoom((factor) => desktop.invokeDesktop("__setZoomFactor", factor), memory);
   const orWarn = (task: Promise<void>) => void task.catch((error) => console.warn(error));
+  window.addEventListener("tidewell:browser:left", returnToComposer);
   window.addEventListener("tidewell:app:zoom", ({ detail }) => orWarn(zoom.change(detail)));
   orWarn(zoom.restore());
   orWarn(showBrand(desktop));

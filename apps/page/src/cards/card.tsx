@@ -2,7 +2,7 @@
 import type { ComponentChildren } from "preact";
 import { useRef } from "preact/hooks";
 import { Announcement } from "./announcement.tsx";
-import { keepFocus } from "./focus.ts";
+import { keepFocus, returnToComposer } from "./focus.ts";
 import { plainText } from "./plain-text.ts";
 import { useReadingTime } from "./reading-time.ts";
 
@@ -24,10 +24,17 @@ export function Card({ title, text, details = [], body, children }: CardProps) {
       {details.length > 0 && <pre>{details.map(plainText).join("\n")}</pre>}
       {body}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: for its buttons */}
-      <div class="buttons" onMouseDown={keepFocus}>
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: keys click its buttons, too */}
+      <div class="buttons" onMouseDown={keepFocus} onClick={leaveByKey}>
         {children}
       </div>
       <Announcement of={place} />
     </section>
   );
 }
+
+/**
+ * Moves the focus before the pressed button goes away with the card. Screen readers miss a focus that moves in that very
+ * moment, and then take what is written for their own commands.
+ */
+const leaveByKey = ({ detail }: MouseEvent) => detail === 0 && returnToComposer();

@@ -3,13 +3,6 @@
 /** Puts the cursor where the person writes: after the settings, a menu, or whatever else they are done with. */
 export const returnToComposer = () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
 
-/**
- * The same after the focused element has gone away. Screen readers miss a focus that moves in that very moment, and
- * then take what is written for their own commands. A letter that comes earlier gets there by `takeLooseKeys`.
- */
-export const returnSoon = () =>
-  void setTimeout(() => document.activeElement === document.body && returnToComposer(), 150);
-
 /** The built-in browser's tab on screen. */
 export const shownTab = () => document.querySelector<HTMLElement>("tidewell-tab");
 
@@ -18,8 +11,6 @@ export const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 /** The built-in browser, as long as it has a tab. */
 const BROWSER = "section[data-browser-tab-id]";
-
-export const hasTab = () => document.querySelector(BROWSER) !== null;
 
 let isInBrowser = false;
 
@@ -58,8 +49,8 @@ export function watchFocus(page: Element): void {
     const isLost = document.activeElement === document.body;
     const isDisabled = last.matches(":disabled");
     // What is being written there is for no other tab, nor for the agent.
-    if (isInBrowser && !last.isConnected && last.matches(hasTab() ? "input, tidewell-tab" : "input")) return;
-    if (isLost && isInBrowser && (isDisabled || !last.isConnected) && hasTab()) {
+    if (isInBrowser && !last.isConnected && last.matches("input, tidewell-tab")) return;
+    if (isLost && isInBrowser && (isDisabled || !last.isConnected) && document.querySelector(BROWSER)) {
       last = null;
       shownTab()?.focus();
     } else if (isLost && !last.isConnected) {
@@ -67,7 +58,7 @@ export function watchFocus(page: Element): void {
       isInBrowser = false;
       const inMenu = document.querySelector<HTMLElement>(":popover-open :is(button, input)");
       if (inMenu) inMenu.focus();
-      else returnSoon();
+      else returnToComposer();
     } else if (isLost && wasDisabled && !isDisabled) {
       // Don't scroll: what the click has opened, such as an App below a long list, stays in sight.
       last.focus({ preventScroll: true });

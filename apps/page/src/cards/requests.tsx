@@ -53,7 +53,9 @@ function HiddenQuestion({ state, workbench, browser }: Omit<Props, "memory"> & {
   const seen = view?.isOpen ? view.activeTabId : undefined;
   const hidden = requestsHere(browserQuestions(view), state).find(({ tabId }) => tabId !== seen);
   if (!hidden) return null;
-  const show = () => {
+  const show = (event: MouseEvent) => {
+    // The question takes the keys when it comes, unless the message has them.
+    event.stopPropagation();
     // The tab may be that of an agent to which this one has given work.
     if (hidden.conversationId !== conversationId) void workbench.conversations.open(hidden.conversationId);
     void browser.showTab(hidden.tabId, hidden.conversationId);

@@ -116,5 +116,7 @@ declare global {
     "tidewell:browser:bounds-invalidated": CustomEvent<undefined>;
     "tidewell:browser:address": CustomEvent<undefined>;
     "tidewell:browser:find": CustomEvent<undefined>;
+    /** The person has closed the last tab with a key. */
+    "tidewell:browser:left": CustomEvent<undefined>;
   }
 }

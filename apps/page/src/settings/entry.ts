@@ -1,6 +1,7 @@
 // Describes a page of the settings, and what such a page may use.
 import { isShortcut, SHORTCUTS } from "@tidewell/types/shortcuts.ts";
 import type { ComponentType } from "preact";
+import { returnToComposer } from "../cards/focus.ts";
 import type { DesktopBridge } from "../host/bridge.ts";
 import type { Automations } from "../model/automations.ts";
 import type { ConnectLinks } from "../model/connect-links.ts";
@@ -75,7 +76,7 @@ export function followSettings(store: Store): void {
     const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
     const isChoice = isField && /^(radio|checkbox)$/.test(target.type);
     if (isField && !isChoice && target.value !== "") target.blur();
-    else store.set({ settings: undefined });
+    else closeSettings(store);
   };
   window.addEventListener("keydown", onEscape, true);
   window.addEventListener("keydown", (event) => {
@@ -83,4 +84,11 @@ export function followSettings(store: Store): void {
     event.preventDefault();
     if (store.get().settings === undefined) open("");
   });
+}
+
+/** Moves the focus first. Screen readers miss a focus that moves in the moment in which the focused element goes away. */
+export function closeSettings(store: Store): void {
+  document.querySelector(".behind-settings")?.removeAttribute("inert");
+  returnToComposer();
+  setTimeout(() => store.set({ settings: undefined }));
 }

@@ -4,7 +4,7 @@ import { distinctNames } from "../model/provider-names.ts";
 import { isReal, type Provider, readUsableProviders, USABLE_PROVIDERS } from "../server/providers.ts";
 import type { SettingsClient } from "../server/settings-client.ts";
 import { list, record, text, texts } from "../server/values.ts";
-import type { Entry, EntryProps } from "./entry.ts";
+import { closeSettings, type Entry, type EntryProps } from "./entry.ts";
 import { readOrganisationModels } from "./organisation/models-of.ts";
 import { Confirm, Field, Form, Group, Item, Items, Problem, Read } from "./parts.tsx";
 import { ProviderKeyForm } from "./provider-key-form.tsx";
@@ -80,7 +80,7 @@ function Models({ needs: { server, store }, base }: EntryProps) {
               isTaken={(id) => fromOrganisation.has(id)}
               server={server}
               done={keys.reload}
-              goOn={() => store.set({ settings: undefined })}
+              goOn={() => closeSettings(store)}
             />
           </Group>
           <Problem of={task} server={server} />

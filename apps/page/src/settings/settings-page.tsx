@@ -1,12 +1,12 @@
 // The settings: a list at the side, and the page that was chosen from it. In a narrow window one after the other.
 import { useEffect, useRef, useState } from "preact/hooks";
-import { hasTab, returnSoon, returnToComposer } from "../cards/focus.ts";
+import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { Notices } from "../cards/notices.tsx";
 import { Approvals } from "../cards/requests.tsx";
 import type { State } from "../model/state.ts";
 import { ENTRY_GROUPS, entryGroupsFor } from "./entries.ts";
-import type { Entry, SettingsNeeds } from "./entry.ts";
+import { closeSettings, type Entry, type SettingsNeeds } from "./entry.ts";
 
 const NOWHERE = { id: "", name: "", path: "", folder: "" };
 
@@ -25,7 +25,7 @@ export function SettingsPage({ state, needs }: { state: State; needs: SettingsNe
     .filter(({ entries }) => entries.length > 0);
   const all = groups.flatMap(({ entries }) => entries);
   const open = all.find(({ id }) => id === settings) ?? all[0];
-  const close = () => store.set({ settings: undefined });
+  const close = () => closeSettings(store);
 
   const isList = settings === "";
   /** True while the arrow keys move through the list. They only show a page; opening one moves the focus to it. */
@@ -36,8 +36,7 @@ export function SettingsPage({ state, needs }: { state: State; needs: SettingsNe
     isLooking.current = false;
     page.current?.querySelector<HTMLElement>(place)?.focus();
   }, [open?.id, isList]);
-  // A tab of the browser that comes back takes the keys if nothing has them.
-  useEffect(() => () => (hasTab() ? returnToComposer() : returnSoon()), []);
+  useEffect(() => returnToComposer, []);
 
   const step = (event: KeyboardEvent) => {
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
