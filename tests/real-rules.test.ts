@@ -34,9 +34,9 @@ async function open(
     return answer.body;
   };
   /** What happens when the agent does this: "allow", "ask" or "deny". */
-  const outcome = async (text: string) => {
+  const outcome = async (text: string, agent?: string) => {
     const session = `/opencode/session/${(await call("POST", "/opencode/session", { title: "Test" })).id}`;
-    await call("POST", `${session}/prompt_async`, { parts: [{ type: "text", text }] });
+    await call("POST", `${session}/prompt_async`, { agent, parts: [{ type: "text", text }] });
     const found = await until(text, async () => {
       if ((await call("GET", "/opencode/permission")).length > 0) return "ask";
       const messages: { parts: Step[] }[] = await call("GET", `${session}/message`);
@@ -49,9 +49,9 @@ async function open(
     await until(async () => Object.keys(await call("GET", "/opencode/session/status")).length === 0);
     return found;
   };
-  const outcomes = async (steps: readonly string[]) => {
+  const outcomes = async (steps: readonly string[], agent?: string) => {
     const found: Record<string, unknown> = {};
-    for (const step of steps) found[step] = await outcome(step.replace("~", home));
+    for (const step of steps) found[step] = await outcome(step.replace("~", home), agent);
     return found;
   };
   const turnTo = (folder: string) => {
@@ -152,6 +152,7 @@ test("what the person has forbidden stays so in a plain folder, in a repository 
   };
   const files = {
     "config/opencode/opencode.json": { permission },
+    "config/opencode/agent/keeper.md": "---\npermission:\n  edit:\n    private/*: allow\n---\n",
     ".keys/a": "Hidden words",
     "work/part/.env": "",
   };
@@ -173,6 +174,8 @@ test("what the person has forbidden stays so in a plain folder, in a repository 
     turnTo(folder);
     expect([folder, await outcomes(Object.keys(steps))]).toEqual([folder, steps]);
   }
+  const kept = { "/write private/new.md text": "allow", "/read private/a.md": "deny" };
+  expect(await outcomes(Object.keys(kept), "keeper")).toEqual(kept);
   // An "always" for one file allows the engine to read all.
   const { id } = await call("POST", "/opencode/session", { title: "Test" });
   await call("POST", `/opencode/session/${id}/prompt_async`, {

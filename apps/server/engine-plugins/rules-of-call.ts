@@ -1,6 +1,7 @@
 // Asks the engine for the rules that hold for an agent in a conversation. What a person has always allowed isn't in them.
 import { asText, ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
 import { isPermissionAction, type PermissionRule } from "../platform/model/permissions.ts";
+import { newestMessage } from "./ground-rules/endless-turns.ts";
 import type { EngineContext } from "./plugin-host.ts";
 
 /** Returns them in the engine's order. The last one that matches decides. */
@@ -18,4 +19,9 @@ export async function rulesOfCall(
     .flatMap(({ permission, pattern, action }) =>
       isPermissionAction(action) ? { permission: asText(permission), pattern: asText(pattern), action } : [],
     );
+}
+
+/** Returns the name of the agent that works in a conversation. */
+export async function agentAtWork(engine: Pick<EngineContext, "read">, sessionId: string): Promise<unknown> {
+  return newestMessage(await engine.read(`/session/${sessionId}/message?limit=1`)).agent;
 }

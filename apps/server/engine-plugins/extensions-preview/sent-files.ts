@@ -3,19 +3,18 @@ import { dirname, relative, resolve } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { type JsonRecord, nonBlank, textsIn } from "@tidewell/base/values.ts";
 import { winningRule } from "../../workspace/permissions/effective-permissions.ts";
-import { newestMessage } from "../ground-rules/endless-turns.ts";
 import { forbiddenFiles, refuseForbidden } from "../ground-rules/forbidden-files.ts";
 import { pathAsThere } from "../ground-rules/spelled-paths.ts";
 import { askForFolders } from "../person-files/file-changes.ts";
 import type { EngineContext, ToolCall } from "../plugin-host.ts";
-import { rulesOfCall } from "../rules-of-call.ts";
+import { agentAtWork, rulesOfCall } from "../rules-of-call.ts";
 
 /** Asks about the files in an action's arguments. Returns arguments that name just these, wherever links lead later. */
 export async function askForFiles(args: JsonRecord, call: ToolCall, directory: string): Promise<JsonRecord> {
   const sent = await withRealPaths(args, directory);
   const files = filesIn(sent);
   if (files.length === 0) return args;
-  refuseForbidden("read", files, { directory, worktree: call.root });
+  refuseForbidden("read", files, { directory, worktree: call.root }, call.agent);
   await askForFolders(call, directory, new Map(files.map((file) => [dirname(file), file])));
   const patterns = files.map((file) => relative(call.root, file));
   await call.ask({ permission: "read", patterns, always: patterns, metadata: { isSending: true } });
@@ -29,13 +28,13 @@ export async function ifFree(
   engine: EngineContext,
 ): Promise<JsonRecord | undefined> {
   const { directory, worktree } = engine;
-  const { agent } = newestMessage(await engine.read(`/session/${sessionId}/message?limit=1`));
+  const agent = await agentAtWork(engine, sessionId);
   const rules = await rulesOfCall(engine, agent, sessionId);
   const isAllowed = (permission: string, pattern: string) =>
     winningRule(rules, permission, pattern)?.action === "allow";
   const homes = worktree === "/" ? [directory] : [directory, worktree];
   const sent = await withRealPaths(args, directory);
-  const isForbidden = forbiddenFiles("read", engine);
+  const isForbidden = forbiddenFiles("read", engine, agent);
   const areFree = filesIn(sent).every(
     (file) =>
       !isForbidden(file) &&

@@ -13,7 +13,7 @@ const READING = new Set(["read", "edit", "write"]);
 const SEARCHING = new Set(["grep", "glob"]);
 
 /** Names of the files in a patch. Some models change files by patches alone. */
-const PATCHED = /^\*\*\* (?:\w+ File|Move to): (.+)$/gm;
+const PATCHED = /^\*\*\* \w+ File: (.+)$/gm;
 
 /** Throws if the tool would read such a file. The message tells the agent what to do instead. */
 export async function refuseEndlessFile(tool: string, args: JsonRecord, folder: string): Promise<void> {

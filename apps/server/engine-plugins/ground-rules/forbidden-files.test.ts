@@ -1,8 +1,27 @@
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { workspaceConversationFilesDir } from "@tidewell/paths";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
+import type { EngineFolder } from "./folder-settings.ts";
 import { refuseForbiddenFile } from "./forbidden-files.ts";
+
+async function useSettings(home: string, settings: object): Promise<void> {
+  await mkdir(join(home, "opencode/agent"), { recursive: true });
+  await writeFile(join(home, "opencode/opencode.json"), JSON.stringify(settings));
+  vi.stubEnv("XDG_CONFIG_HOME", home);
+  vi.stubEnv("XDG_DATA_HOME", "");
+  vi.stubEnv("HOME", home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+}
+
+function isRefused(tool: string, args: object, folder: EngineFolder, agent = "build"): Promise<boolean> {
+  const read = async () => [{ info: { agent } }];
+  return refuseForbiddenFile(tool, { ...args }, { ...folder, read }, "ses_1").then(
+    () => false,
+    ({ message }) => message.startsWith("The user has forbidden"),
+  );
+}
 
 test("a ban holds however it names the file, in a plain folder, in a repository and in a part of one", async () => {
   const home = await temporaryFolder();
@@ -19,26 +38,17 @@ test("a ban holds however it names the file, in a plain folder, in a repository 
   };
   const site = join(home, "site");
   const part = join(site, "part");
-  await Promise.all(
-    [join(home, "opencode"), part, join(home, "vault")].map((one) => mkdir(one, { recursive: true })),
-  );
+  await Promise.all([part, join(home, "vault")].map((one) => mkdir(one, { recursive: true })));
   await symlink(join(home, "vault"), join(home, "keys"));
   await symlink(join(home, "vault/id"), join(part, "notes.md"));
   await writeFile(join(home, "vault/id"), "");
-  await writeFile(join(home, "opencode/opencode.json"), JSON.stringify({ permission }));
-  vi.stubEnv("XDG_CONFIG_HOME", home);
-  vi.stubEnv("HOME", home);
-  onTestFinished(() => void vi.unstubAllEnvs());
+  await useSettings(home, { permission });
 
   const patch = (name: string) => ({
     patchText: `*** Begin Patch\n*** Update File: a\n*** Move to: ${name}\n`,
   });
   for (const worktree of ["/", site, part]) {
-    const refused = async (tool: string, args: object) =>
-      refuseForbiddenFile(tool, { ...args }, { directory: part, worktree }).then(
-        () => false,
-        ({ message }) => message.startsWith("The user has forbidden"),
-      );
+    const refused = (tool: string, args: object) => isRefused(tool, args, { directory: part, worktree });
     const read = (filePath: string) => refused("read", { filePath });
     const names = ["private/a", "private/open/a", "a", "../a.pem", "~/keys/id", "notes.md"];
     const outcomes = names.map((name) => read(name.replace("~", home)));
@@ -52,4 +62,34 @@ test("a ban holds however it names the file, in a plain folder, in a repository 
     expect(await refused("apply_patch", patch("private/a"))).toBe(true);
     expect(await refused("apply_patch", patch("b"))).toBe(false);
   }
+});
+
+test("a ban ends where the person's later rules, or those for one agent, allow the file", async () => {
+  const home = await temporaryFolder();
+  const free = { "private/*": "allow" };
+  await useSettings(home, {
+    permission: {
+      "*": "allow",
+      read: { "private/*": "deny", "part/private/*": "allow", "Büro/*": "deny", "~/.*": "deny" },
+      edit: { "private/*": "deny", "*": "ask" },
+    },
+    agent: { keeper: { permission: { read: free } } },
+  });
+  await writeFile(join(home, "opencode/agent/filed.md"), "---\npermission:\n  read: allow\n---\n");
+  const refused = (tool: string, filePath: string, agent?: string, directory = home) =>
+    isRefused(tool, { filePath }, { directory, worktree: home }, agent);
+  const read = (agent: string) => refused("read", "private/a", agent);
+  expect(await Promise.all(["build", "keeper", "filed"].map(read))).toEqual([true, false, false]);
+  expect(await refused("write", "private/a")).toBe(false);
+  expect(await refused("read", "private/a", "build", join(home, "part"))).toBe(false);
+  expect(await refused("read", "private/a", "build", join(home, "other"))).toBe(true);
+  // Attached files and long answers of tools are kept in hidden folders.
+  const hidden = [
+    join(home, ".tidewell/a"),
+    join(workspaceConversationFilesDir(home), "1/copy/a"),
+    join(home, ".local/share/opencode/tool-output/tool_1"),
+  ];
+  expect(await Promise.all(hidden.map((file) => refused("read", file)))).toEqual([true, false, false]);
+  // A Mac writes such letters in another form.
+  expect(await refused("read", "Büro/a".normalize("NFD"))).toBe(true);
 });

@@ -61,7 +61,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
       if (tool === "task") texts.beforeTask(args);
       await giveRealPaths(tool, args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);
-      await refuseForbiddenFile(tool, args, engine);
+      await refuseForbiddenFile(tool, args, engine, sessionId);
       await files.beforeTool(tool, args, sessionId);
     },
     async aroundTool(tool, args) {

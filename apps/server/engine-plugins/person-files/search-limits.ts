@@ -42,7 +42,7 @@ export async function searchLimits(
     const rule = winningRule(rulesByName, "read", relative(call.root, path));
     return rule !== null && rule.action !== "allow" && ofReading(path) > 0;
   };
-  const isForbidden = forbiddenFiles("read", engine);
+  const isForbidden = forbiddenFiles("read", engine, call.agent);
   const isPlaceHeld = !isOpenInParts && isHeldByName(search.place);
   return {
     isReadingStricter: isPlaceHeld || reading > strictness(search.permission, search.pattern),

@@ -162,7 +162,7 @@ function joinedRules(
  * Puts a run mode first: it is a rule for every tool, which holds where no narrower one decides. The agent's list of
  * tasks, which changes no files, is always allowed beside it.
  */
-function rulesForAll(settings: readonly JsonRecord[]): PermissionRule[] {
+export function rulesForAll(settings: readonly JsonRecord[]): PermissionRule[] {
   const rules = settings.flatMap(rulesIn);
   const mode = rules.findLast(isForAll);
   if (!mode || mode.action === "deny") return rules;
