@@ -268,7 +268,7 @@ test("a question is heard once, as one text, and in a low window its buttons com
   })()`;
   expect(await page.evaluate(reached)).toEqual(["Reject", true]);
   expect(await page.evaluate(asked)).toEqual([
-    `The agent wants to run a command. ${command}. "Always allow" holds for echo *, rm *, in this workspace. Other conversations may ask again later.`,
+    `The agent wants to run a command. ${command}. "Always allow" holds for echo *, rm *, in this workspace. Other conversations may ask again.`,
   ]);
 });
 

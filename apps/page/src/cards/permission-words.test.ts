@@ -61,16 +61,16 @@ it("shows a request whose message can't be read", async () => {
 });
 
 it.each([
-  [["ls a"], ["ls *"], "holds for ls *, in this workspace. Other conversations may ask again later."],
+  [["ls a"], ["ls *"], "holds for ls *, in this workspace. Other conversations may ask again."],
   [
     ["w/a.md"],
     ["*"],
-    "holds for all requests of this kind, in this workspace. Other conversations may ask again later.",
+    "holds for all requests of this kind, in this workspace. Other conversations may ask again.",
   ],
   [
     ["_=tidewell-0f :", "CI=1 npm test"],
     ["_=tidewell-0f *", "npm test *"],
-    "holds for this line, in this conversation. It also holds for npm test *, in this workspace. Other conversations may ask again later.",
+    "holds for this line, in this conversation. It also holds for npm test *, in this workspace. Other conversations may ask again.",
   ],
 ])("says for what an answer to %j holds", async (patterns, always, words) => {
   const asked = [{ id: "per", permission: "bash", patterns, always }];

@@ -58,7 +58,7 @@ function describeAlways({ patterns, always }: PermissionRequest): string {
   const here = isForAll ? "" : "holds for this line, in this conversation. It also ";
   const scope = kinds === "*" ? "all requests of this kind" : kinds;
   // The engine forgets the answer with its next start or new settings. Only this conversation is then spared the question.
-  return `"Always allow" ${here}holds for ${scope}, in this workspace. Other conversations may ask again later.`;
+  return `"Always allow" ${here}holds for ${scope}, in this workspace. Other conversations may ask again.`;
 }
 
 function detailsOf(request: PermissionRequest): string[] {
