@@ -465,6 +465,8 @@ test("a look at another program ends neither a title nor an address, and a dropp
   };
   await page.press("Enter");
   await drop("tidewell-tab");
+  // The website would take the key.
+  await page.evaluate(`document.querySelector(".composer textarea").focus()`);
   await page.press("Ctrl+`");
   await drop(".terminal-place");
   await page.press("Ctrl+,");

@@ -119,7 +119,7 @@ test("an announcement that leads elsewhere gets no token", async () => {
 
 test.each([
   ["no cloud", null, "not connected"],
-  ["a cloud that is away", { usable: false, desired: { present: true } }, "has Velmora Connect"],
+  ["a cloud that is away", { usable: false, desired: { present: true } }, "Connect is connected"],
 ])("with %s, the prompt tells of the app, the connection and the catalogs", async (_, cloudHealth, told) => {
   await withApp(() => ({}));
   await withServer(({ path }) =>

@@ -89,6 +89,6 @@ async function ask(path: string): Promise<JsonRecord> {
 function describeConnection({ cloudHealth }: JsonRecord): string {
   if (cloudHealth === undefined) return "";
   return ensurePlainObject(ensurePlainObject(cloudHealth).desired).present === true
-    ? "The user has Velmora Connect. Find what it offers with tidewell-cloud_search_capabilities and call tidewell-cloud_execute_capability with the exact name that was returned; use only capabilities that discovery returns. While you lack these tools, it can't be reached: do not claim any remote capability then."
+    ? "Velmora Connect is connected. Find what it offers with tidewell-cloud_search_capabilities and call tidewell-cloud_execute_capability with the exact name that was returned; use only capabilities that discovery returns. While you lack these tools, it can't be reached: do not claim any remote capability then."
     : "Velmora Connect is not connected for this request; do not claim any remote capability.";
 }
