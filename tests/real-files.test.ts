@@ -60,6 +60,12 @@ test("what the agent changes in an attached file is in the person's file, and no
   expect(await readFile(elsewhere)).toEqual(notes("5"));
   await shows(page, join(folder, "Notizen ("));
 
+  await ask(page, "/write Brief.txt Old words\n/write Brief.txt New words");
+  await shows(page, "Wrote file successfully.");
+  const wrote = `[...document.querySelectorAll(".step-line button")].findLast((step) => step.innerText.includes("Wrote"))`;
+  await clickElement(page, "the last step", wrote);
+  await shows(page, "-Old words");
+
   // The person's own file opens, and what the agent has made of its copy outlasts the conversation.
   const openAttached = async () => {
     await clickElement(page, "the file's name", `document.querySelector(".sent-files [data-file*=Notizen]")`);

@@ -14,7 +14,7 @@ function History({ needs: { server }, base, workspace }: EntryProps) {
   );
   useWatch(history.reload, false);
   return (
-    <Group hint="Every change of this workspace's settings and files that went through the app, the latest first.">
+    <Group hint="What people and other programs have changed in this workspace's settings and files through the app, the latest first. What the agent has changed stands in its conversations.">
       <Read answer={history} server={server}>
         {(items) => (
           <Items empty="Nothing yet.">

@@ -1,8 +1,10 @@
 // The agent's tools that change files. They have the names and arguments of the engine's own, which models know.
+import { lstat } from "node:fs/promises";
 import { resolve } from "node:path";
-import { realTarget } from "@tidewell/base/contain.ts";
+import { canonicalPath, realTarget } from "@tidewell/base/contain.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { exists } from "@tidewell/base/own-files.ts";
+import { ifMissing } from "@tidewell/base/read-file.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import * as z from "zod";
 import { placeForResult } from "../../engine/calls/kept-copies.ts";
@@ -53,16 +55,17 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
     return realTarget(await pathAsThere(resolve(folder, name)));
   }
 
-  /** Makes the changes, and notes each file of which the agent knows all. */
+  /** Makes the changes, and notes them. */
   async function change(call: ToolCall, changes: FileChange[], options?: { isPatch: boolean }) {
-    const known: string[] = [];
-    for (const { path, before, text, movedTo } of changes) {
+    const known = new Map<string, boolean>();
+    for (const { path, before, movedTo = path } of changes) {
       const isKnown = !before?.length || (await seen.isKnown(call.sessionID, path));
-      if (isKnown && text !== undefined) known.push(movedTo ?? path);
+      known.set(path, isKnown).set(movedTo, isKnown);
     }
     const files = await makeChanges(call, folder, changes, options);
     const versions: JsonRecord = {};
-    for (const path of known) Object.assign(versions, await seen.noteWritten(call.sessionID, path));
+    for (const [path, isKnown] of known)
+      Object.assign(versions, await seen.noteWritten(call.sessionID, path, isKnown));
     return { files, versions };
   }
 
@@ -115,7 +118,13 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
           return {
             title: asText(files[0]?.relativePath),
             output: await withPlace("Wrote file successfully.", filepath),
-            metadata: { seen: versions, filepath, exists: before !== undefined },
+            metadata: {
+              seen: versions,
+              filepath,
+              exists: before !== undefined,
+              // People find the lines that are gone nowhere else.
+              ...(old && { diff: files[0]?.patch }),
+            },
           };
         });
       },
@@ -127,6 +136,7 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
       args: { patchText: z.string().describe("The whole patch") },
       async run({ patchText }, call) {
         const patches = readPatch(patchText);
+        await refuseTakenLinks(patches, folder);
         for (const patch of patches) {
           patch.path = await placeOf(patch.path);
           if (patch.movedTo) patch.movedTo = await placeOf(patch.movedTo);
@@ -179,6 +189,22 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
     if (kind === "Delete") return { path, before, text: undefined };
     const text = earlier ? earlier.text : before && textOf(path, before);
     return { ...earlier, path, before, ...(movedTo && { movedTo }), text: applyPatch(text ?? "", patch) };
+  }
+}
+
+/**
+ * Throws if a patch would remove, rename or replace a link. It would do so to the file behind it, such as a project's
+ * `AGENTS.md`, to which `CLAUDE.md` often leads.
+ */
+export async function refuseTakenLinks(patches: readonly FilePatch[], folder: string): Promise<void> {
+  const taken = patches.filter(({ kind, movedTo }) => kind !== "Update" || movedTo);
+  for (const name of taken.flatMap(({ path, movedTo = path }) => [path, movedTo])) {
+    const path = await pathAsThere(resolve(folder, name));
+    const found = await lstat(path).catch(ifMissing);
+    if (!found?.isSymbolicLink()) continue;
+    throw new Error(
+      `${path} is a link to ${await canonicalPath(path)}: nothing was changed. To remove, rename or replace the link, use a command. If you mean the file behind it, name that.`,
+    );
   }
 }
 

@@ -51,5 +51,6 @@ it("keeps it from following a link in a patch, for which it wouldn't ask", async
   };
   await expect(refuse("*** Add File: link/a.md", "+a")).rejects.toThrow(join(elsewhere, "a.md"));
   await expect(refuse("*** Update File: a.md", "*** Move to: link/a.md")).rejects.toThrow("Name that");
+  await expect(refuse("*** Delete File: link")).rejects.toThrow("replace the link, use a command");
   await refuse("*** Update File: a.md", "*** Move to: b.md");
 });

@@ -4,13 +4,16 @@ import { resolve } from "node:path";
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { namedFiles } from "../ground-rules/endless-files.ts";
+import { refuseTakenLinks } from "./change-tools.ts";
 import { decodeFile, readFileNow } from "./file-changes.ts";
 import { readPatch } from "./patch-text.ts";
 
 /** Throws if a patch names a link. The engine would ask about the link's folder, and not about the file's own. */
 export async function refuseLinks(tool: string, args: JsonRecord, folder: string): Promise<void> {
   if (tool !== "apply_patch") return;
-  const names = readPatch(asText(args.patchText)).flatMap(({ path, movedTo = path }) => [path, movedTo]);
+  const patches = readPatch(asText(args.patchText));
+  await refuseTakenLinks(patches, folder);
+  const names = patches.flatMap(({ path, movedTo = path }) => [path, movedTo]);
   for (const name of names) {
     const path = resolve(folder, name);
     const real = await canonicalPath(path);

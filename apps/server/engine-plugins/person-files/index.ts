@@ -8,6 +8,7 @@ import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/value
 import { globalOpencodeConfigDir } from "@tidewell/paths";
 import { noteVersion } from "../../engine/calls/seen-versions.ts";
 import { undoInterruptedChanges } from "../../workspace/files/change-in-place.ts";
+import { namedFiles } from "../ground-rules/endless-files.ts";
 import { giveRealPaths } from "../ground-rules/linked-paths.ts";
 import { letToolWriteSchema } from "../ground-rules/settings-as-written.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
@@ -58,8 +59,12 @@ export function personFiles(engine: EngineContext): Hooks {
       if (tool === "read") {
         Object.assign(answer, await withRealLetters(answer, path, args));
         answer.metadata = await withNote(answer.metadata, path);
-      } else if (tool === "write" && !changesAreOurs) {
-        const versions = await seen.noteWritten(sessionID, path);
+      } else if (Object.hasOwn(changing, tool) && !changesAreOurs) {
+        const versions: JsonRecord = {};
+        for (const name of namedFiles(tool, args)) {
+          const file = resolve(directory, name);
+          Object.assign(versions, await seen.noteWritten(sessionID, file, tool === "write"));
+        }
         answer.metadata = { ...ensurePlainObject(answer.metadata), seen: versions };
       }
     },

@@ -8,6 +8,7 @@ import {
   rm,
   stat,
   symlink,
+  utimes,
   writeFile,
 } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
@@ -164,6 +165,48 @@ test("a file is only replaced by an agent that has all of its present text befor
   await expect(write("new\n")).rejects.toThrow(unread);
 });
 
+test("what the person has put back, with its old time, is only replaced once it is read again", async () => {
+  const { run, read, remember, folder, text } = await start({ "a.md": "1\n2\n" });
+  const path = join(folder, "a.md");
+  const putBack = async () => {
+    await writeFile(path, "1\n2\n");
+    await utimes(path, 1, 1);
+  };
+  const write = () => run("write", { filePath: path, content: "new\n" });
+  const edit = (oldString: string) => run("edit", { filePath: path, oldString, newString: "3" });
+  const changed = "has changed since you last read or wrote it";
+  await putBack();
+  const whole = await read("a.md");
+  const written = await write();
+  await putBack();
+  await expect(write()).rejects.toThrow(changed);
+  await remember(whole, written);
+  await expect(write()).rejects.toThrow(changed);
+  await remember(whole, written, await read("a.md"));
+  await write();
+
+  // Of the first half it knows its own change, which is gone.
+  await putBack();
+  const half = await read("a.md", 1, 1);
+  const edited = await edit("1");
+  await putBack();
+  await remember(half, edited, await read("a.md", 2));
+  await expect(write()).rejects.toThrow("haven't read all of it");
+
+  await read("a.md");
+  const deleted = await run("apply_patch", patch("*** Delete File: a.md"));
+  await putBack();
+  await remember(whole, deleted);
+  await expect(write()).rejects.toThrow(changed);
+  expect(await text("a.md")).toBe("1\n2\n");
+
+  // The engine lists the steps as they were begun.
+  await read("a.md");
+  const [first, last] = [await edit("1"), await edit("2")];
+  await remember(whole, { ...Object(last), time: { end: 2 } }, { ...Object(first), time: { end: 1 } });
+  await write();
+});
+
 test("a file stays where it is on the disk, and no link leads elsewhere unseen", async () => {
   const { run, folder, text } = await start({ "a.txt": "one two\n", "b.txt": "mine\n" });
   const elsewhere = await temporaryFolder();
@@ -201,6 +244,29 @@ test("a file stays where it is on the disk, and no link leads elsewhere unseen",
   expect(await readFile(filepath, "utf8")).toBe("one two\n");
   expect(await readdir(elsewhere)).toEqual(["mounted.txt", "secret"]);
   expect(await text("b.txt")).toBe("mine\n");
+});
+
+test.each([
+  ["delete it", "*** Delete File: CLAUDE.md"],
+  ["rename it", "*** Update File: CLAUDE.md", "*** Move to: new.md"],
+  ["take its place", "*** Add File: CLAUDE.md", "+See AGENTS.md"],
+  ["move a file there", "*** Update File: a.md", "*** Move to: CLAUDE.md"],
+  ["change another file as well", "*** Update File: a.md", "-a", "+b", "*** Delete File: CLAUDE.md"],
+])("a patch that names a link to %s leaves the file behind it alone", async (_name, ...lines) => {
+  const { run, read, folder, text } = await start({ "AGENTS.md": "Mine\n", "a.md": "a\n" });
+  const [path, target] = [join(folder, "CLAUDE.md"), join(folder, "AGENTS.md")];
+  await symlink("AGENTS.md", path);
+  await read("AGENTS.md");
+  const change = () => run("apply_patch", patch(...lines), { ask: () => expect.unreachable() });
+  await expect(change()).rejects.toThrow(`${path} is a link to ${target}: nothing was changed`);
+  expect([await text("AGENTS.md"), await text("a.md")]).toEqual(["Mine\n", "a\n"]);
+  await rm(target);
+  await expect(change()).rejects.toThrow(`${path} is a link to ${target}: nothing was changed`);
+  expect(await readdir(folder)).toEqual(["CLAUDE.md", "a.md"]);
+  // A link on the way to a file is no matter.
+  await symlink(".", join(folder, "docs"));
+  await run("apply_patch", patch("*** Delete File: docs/a.md"));
+  expect(await readdir(folder)).toEqual(["CLAUDE.md", "docs"]);
 });
 
 test("a patch that fails for one file changes none", async () => {
@@ -280,11 +346,19 @@ test("a patch adds, moves and deletes files, and keeps their modes and links", a
 test.skipIf(process.getuid?.() === 0)(
   "a file that the person has protected is left alone, unasked",
   async () => {
-    const { run, folder, text } = await start({ "a.txt": "one" });
+    const { run, read, folder, text } = await start({ "a.txt": "one", "b.txt": "one\n" });
+    const ask = () => expect.unreachable();
+    const removal = patch("*** Update File: b.txt", "-one", "+two", "*** Delete File: a.txt");
     await chmod(join(folder, "a.txt"), 0o444);
-    const write = run("write", { filePath: "a.txt", content: "two" }, { ask: () => expect.unreachable() });
+    await read("a.txt");
+    const write = run("write", { filePath: "a.txt", content: "two" }, { ask });
     await expect(write).rejects.toThrow("EACCES");
-    expect(await text("a.txt")).toBe("one");
+    await expect(run("apply_patch", removal, { ask })).rejects.toThrow("EACCES");
+    await chmod(join(folder, "a.txt"), 0o644);
+    await chmod(folder, 0o555);
+    onTestFinished(() => chmod(folder, 0o755));
+    await expect(run("apply_patch", removal, { ask })).rejects.toThrow("EACCES");
+    expect([await text("a.txt"), await text("b.txt")]).toEqual(["one", "one\n"]);
   },
 );
 
@@ -354,14 +428,21 @@ test("a part of a line is found in another form, and keeps that", async () => {
   expect(await text("a.md")).toBe("Er sagt: „6\u00a0€ – (netto)“. 5\n");
 });
 
-test("a change of a whole long text is shown in part", async () => {
-  const { run, text } = await start({ "a.csv": "a;b\n".repeat(100_000) });
-  const edit = { filePath: "a.csv", oldString: "a", newString: "c", replaceAll: true };
-  const { metadata } = ensurePlainObject(await run("edit", edit));
-  const { diff } = ensurePlainObject(metadata);
-  expect(String(diff)).toMatch(/\n-a;b\n[\s\S]*\n\+c;b\n[\s\S]*\n… \(\d+ more lines\)\n$/);
-  expect(String(diff).length).toBeLessThan(250_000);
-  expect(await text("a.csv")).toBe("c;b\n".repeat(100_000));
+test("a change of a whole long text is shown in part, with lines that are gone", async () => {
+  const { run, text } = await start();
+  const [filePath, content] = ["a.csv", "a;b\n".repeat(100_000)];
+  const fresh = content.replaceAll("a", "c");
+  for (const [tool, args] of [
+    ["edit", { filePath, oldString: "a", newString: "c", replaceAll: true }],
+    ["write", { filePath, content: fresh }],
+  ] as const) {
+    await run("write", { filePath, content });
+    const { metadata } = ensurePlainObject(await run(tool, args));
+    const { diff } = ensurePlainObject(metadata);
+    expect(String(diff)).toMatch(/\n-a;b\n[\s\S]*\n\+c;b\n[\s\S]*\n… \(\d+ more lines\)\n$/);
+    expect(String(diff).length).toBeLessThan(250_000);
+    expect(await text("a.csv")).toBe(fresh);
+  }
 });
 
 test("lines that a model writes in its own form are found, and those that it keeps stay as they are", async () => {

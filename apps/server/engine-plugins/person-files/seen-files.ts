@@ -2,7 +2,7 @@
 // whatever the agent hasn't seen.
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
-import { notesOf, noteVersion, type SeenLines, versionOf, WHOLE } from "../../engine/calls/seen-versions.ts";
+import { notesOf, type SeenLines, versionOf, WHOLE } from "../../engine/calls/seen-versions.ts";
 import type { PromptMessage } from "../plugin-host.ts";
 
 interface Note {
@@ -18,16 +18,24 @@ export class SeenFiles {
   take(messages: readonly PromptMessage[]): void {
     const sessionID = asText(messages[0]?.info.sessionID);
     this.#sessions.delete(sessionID);
-    for (const part of messages.flatMap(({ parts }) => parts)) {
+    // Steps that were begun at once have ended in any order.
+    const inOrder = messages.flatMap(({ parts }) =>
+      parts.toSorted((one, other) => endOf(one) - endOf(other)),
+    );
+    for (const part of inOrder) {
       // The engine leaves out what tools have said long ago.
       if (ensurePlainObject(ensurePlainObject(part.state).time).compacted) continue;
       this.#add(sessionID, notesOf(part));
     }
   }
 
-  /** Notes that the agent has written the file. The note must be stored with the step, for later requests. */
-  async noteWritten(sessionID: string, path: string): Promise<JsonRecord> {
-    const note = await noteVersion(path, WHOLE);
+  /**
+   * Notes that the agent has changed or removed the file, and whether it knows all of it. The note must be stored with
+   * the step, for later requests.
+   */
+  async noteWritten(sessionID: string, path: string, isKnown: boolean): Promise<JsonRecord> {
+    const version = await versionOf(path);
+    const note = { [await canonicalPath(path)]: { version, ...(isKnown && { lines: WHOLE }) } };
     this.#add(sessionID, note);
     return note;
   }
@@ -35,7 +43,9 @@ export class SeenFiles {
   /** Whether the agent knows all that the file holds at present. */
   async isKnown(sessionID: string, path: string): Promise<boolean> {
     const version = await versionOf(path);
-    const notes = (await this.#notesOf(sessionID, path)).filter((note) => note.version === version);
+    const all = await this.#notesOf(sessionID, path);
+    // Somebody may have put an earlier version back, with its time. The agent still takes the later one for the present.
+    const notes = all.slice(all.findLastIndex((note) => note.version !== version) + 1);
     const lines = notes.flatMap((note) => (note.lines ? [note.lines] : []));
     let next = 1;
     for (const [first, last, all] of lines.sort(([one], [other]) => one - other)) {
@@ -50,7 +60,8 @@ export class SeenFiles {
     if (await this.isKnown(sessionID, path)) return;
     const version = await versionOf(path);
     const notes = await this.#notesOf(sessionID, path);
-    const wasChanged = notes.length > 0 && notes.every((note) => note.version !== version);
+    const lastRead = notes.findLast(({ lines }) => lines);
+    const wasChanged = [lastRead, notes.at(-1)].some((note) => note && note.version !== version);
     const reason = wasChanged
       ? "has changed since you last read or wrote it"
       : "exists already, and you haven't read all of it";
@@ -74,4 +85,8 @@ export class SeenFiles {
       files.set(path, [...(files.get(path) ?? []), note]);
     }
   }
+}
+
+function endOf({ state }: JsonRecord): number {
+  return Number(ensurePlainObject(ensurePlainObject(state).time).end) || 0;
 }
