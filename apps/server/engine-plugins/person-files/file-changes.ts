@@ -1,10 +1,11 @@
 // Changes a person's files for the agent, as the person's own programs would: in the file's encoding and with its line
 // ends, whole or not at all, and never over what somebody else has saved meanwhile.
 import { constants } from "node:fs";
-import { access, stat } from "node:fs/promises";
+import { access, rm, stat } from "node:fs/promises";
 import { dirname, relative } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { decodeText, type EncodedText, encodeText } from "@tidewell/base/encoded-text.ts";
+import { changedMeanwhile, isSameContent } from "@tidewell/base/files.ts";
 import { declaredEncoding } from "@tidewell/base/found-encoding.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
@@ -65,8 +66,9 @@ export async function makeChanges(
   const contents = changes.map(contentOf);
   for (const { path, before, text, movedTo } of changes) {
     if (!before) continue;
-    // To remove a file, its folder alone would have to allow it. But the person may have protected the file.
+    // A file can be removed, and another take its place, even if the person has protected it.
     await access(path, constants.W_OK);
+    // Files are removed last, when the others are written.
     if (text === undefined || movedTo) await access(dirname(path), constants.W_OK);
   }
   const shown = changes.map((change) => describeChange(change, call.root));
@@ -148,15 +150,20 @@ function compare(path: string, before: string, after: string): string {
 }
 
 async function writeTogether(changes: FileChange[], contents: (Buffer | undefined)[]): Promise<void> {
+  const leaving = changes.filter(({ text, movedTo }) => text === undefined || movedTo);
+  for (const { path, before } of leaving) await requireUnchanged(path, before);
   const writes: FileWrite[] = [];
   for (const [index, { path, before, movedTo }] of changes.entries()) {
     const content = contents[index];
+    if (!content) continue;
     // A moved file is a new one, as the new place may be on another drive.
-    if (movedTo) {
-      const mode = (await stat(path).catch(ifMissing))?.mode;
-      writes.push({ path: movedTo, before: undefined, content, mode });
-    }
-    writes.push({ path, before, content: movedTo ? undefined : content });
+    if (movedTo) writes.push({ path: movedTo, before: undefined, content, mode: (await stat(path)).mode });
+    else writes.push({ path, before, content });
   }
   await changeInPlace(writes);
+  for (const { path } of leaving) await rm(path);
+}
+
+async function requireUnchanged(path: string, before: Buffer | undefined): Promise<void> {
+  if (!isSameContent(before, await readFileNow(path))) throw changedMeanwhile(path);
 }

@@ -1,5 +1,5 @@
 import { readFileSync, writeFileSync } from "node:fs";
-import { mkdir, readdir, readFile, stat, utimes, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { unfinishedChangesDir } from "@tidewell/paths";
 import { expect, test } from "vitest";
@@ -12,7 +12,7 @@ test("what a crash has cut short is as before, and what somebody has saved since
   await mkdir(kept, { recursive: true });
   const time = Date.now();
   // The old text, the new one, what is there, what it becomes, and whether the old text comes to lie beside it.
-  const files: [string, string?, string?, string?, string?, boolean?][] = [
+  const files: [string, string | undefined, string, string | undefined, string | undefined, boolean?][] = [
     ["half", "one two three", "1 2 3 4 5 6 7 8 9", "1 2 3 4 three", "one two three"],
     ["longer", "one two", "one two three", "one two th", "one two"],
     ["done", "one two", "2", "2", "one two"],
@@ -22,12 +22,9 @@ test("what a crash has cut short is as before, and what somebody has saved since
     ["new", undefined, "one two", "one", undefined],
     ["new, and used", undefined, "one two", "one, and more", "one, and more"],
     ["never begun", undefined, "one two", undefined, undefined],
-    ["removed", "one two", undefined, undefined, undefined, true],
-    ["not yet removed", "one two", undefined, "one two", "one two"],
   ];
-  const size = (text: string | undefined) => text?.length ?? null;
-  const sizes = files.map(([name, old, text]) => [join(folder, name), size(old), size(text)]);
-  const texts = files.map(([, old = "", text = ""]) => old + text).join("");
+  const sizes = files.map(([name, old, text]) => [join(folder, name), old?.length ?? null, text.length]);
+  const texts = files.map(([, old = "", text]) => old + text).join("");
   // No process has an id as high as this.
   const dead = `${2 ** 30}-${time}`;
   await writeFile(join(kept, `${dead}-a`), `${JSON.stringify(sizes)}\n${texts}`);
@@ -64,12 +61,7 @@ test("if one of several files can't be written, the others are as before", async
   });
   const changes = [change("a", "old"), change("b", "something else"), change("sub/c")];
   await expect(changeInPlace(changes)).rejects.toThrow("b was changed meanwhile");
-  // What is removed comes last, so this one is gone when the next one fails.
-  const removals = ["d", "b"].map((name) => ({ ...change(name, "secret"), content: undefined }));
-  await writeFile(join(folder, "d"), "secret", { mode: 0o600 });
-  await expect(changeInPlace([...removals, change("a", "old")])).rejects.toThrow("b was changed meanwhile");
-  expect((await stat(join(folder, "d"))).mode & 0o777).toBe(0o600);
-  expect(await readdir(folder, { recursive: true })).toEqual(["a", "b", "d", "sub"]);
+  expect(await readdir(folder, { recursive: true })).toEqual(["a", "b", "sub"]);
   expect(await readFile(join(folder, "a"), "utf8")).toBe("old");
 
   // Somebody saves one of them before another one fails. The next start must not undo what was then done anew.

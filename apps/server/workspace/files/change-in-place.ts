@@ -2,7 +2,7 @@
 // that one: a container that has it mounted, its other names, colleagues with whom it is shared. Until all is written,
 // the old texts lie in the app's own folder, as a way back after a crash.
 import { constants } from "node:fs";
-import { type FileHandle, open, readdir, readFile, rename, rm, stat, unlink, utimes } from "node:fs/promises";
+import { type FileHandle, open, readdir, readFile, rename, rm, stat, utimes } from "node:fs/promises";
 import { dirname, join, parse } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { realTarget } from "@tidewell/base/contain.ts";
@@ -20,8 +20,7 @@ export interface FileWrite {
   path: string;
   /** The file as it was found. Undefined if there was none. */
   before: Buffer | undefined;
-  /** Undefined to remove the file. */
-  content: Buffer | undefined;
+  content: Buffer;
   /** The mode of a new file. */
   mode?: number;
 }
@@ -31,11 +30,10 @@ const KEPT = /^(\d+)-(\d+)-/;
 /** A file that was saved later than this after the time of a change was saved by somebody else. */
 const LONGEST_CHANGE_MS = 10_000;
 
-/** Writes and removes all files, or none if one fails or was changed meanwhile. */
+/** Writes all files, or none if one fails or was changed meanwhile. */
 export async function changeInPlace(writes: readonly FileWrite[]): Promise<void> {
-  // New files come first: they are the ones that may fail, and easy to take back. What is removed comes last.
-  const place = ({ before, content }: FileWrite) => (content ? Number(!!before) : 2);
-  const ordered = [...writes].sort((one, other) => place(one) - place(other));
+  // New files come first: they are the ones that may fail, and easy to take back.
+  const ordered = [...writes].sort((one, other) => Number(!!one.before) - Number(!!other.before));
   const kept = await keep(ordered);
   const begun: FileWrite[] = [];
   try {
@@ -83,7 +81,7 @@ async function undo(folder: string, name: string): Promise<void> {
 async function textNow({ path, before, content }: FileWrite): Promise<Buffer | undefined> {
   const folder = dirname(path);
   if ((await askFolder(folder)).realPath !== folder) throw changedMeanwhile(folder);
-  const maxBytes = Math.max(before?.length ?? 0, content?.length ?? 0);
+  const maxBytes = Math.max(before?.length ?? 0, content.length);
   return readBoundedRegularFile(path, { maxBytes }).catch(() => undefined);
 }
 
@@ -110,9 +108,8 @@ const nameOfKept = (time: number) => `${process.pid}-${time}-${crypto.randomUUID
 
 /** Saves all that is needed to take the writes back: a line with their paths and sizes, and then the texts. */
 async function keep(writes: readonly FileWrite[]): Promise<string> {
-  const size = (text: Buffer | undefined) => text?.length ?? null;
-  const sizes = writes.map(({ path, before, content }) => [path, size(before), size(content)]);
-  const texts = writes.flatMap(({ before, content }) => [before, content]).filter((text) => !!text);
+  const sizes = writes.map(({ path, before, content }) => [path, before?.length ?? null, content.length]);
+  const texts = writes.flatMap(({ before, content }) => (before ? [before, content] : [content]));
   const kept = join(unfinishedChangesDir(), nameOfKept(Date.now()));
   const all = Buffer.concat([Buffer.from(`${JSON.stringify(sizes)}\n`), ...texts]);
   await writeFileAtomic(kept, all, { mode: 0o600, dirMode: 0o700 });
@@ -135,18 +132,20 @@ async function syncNames(): Promise<void> {
 
 function readKept(bytes: Buffer): FileWrite[] {
   let place = bytes.indexOf("\n") + 1;
-  const take = (size: number | null) => {
-    if (size === null) return undefined;
+  const take = (size: number) => {
     place += size;
     return bytes.subarray(place - size, place);
   };
-  const sizes: [string, number | null, number | null][] = JSON.parse(bytes.subarray(0, place).toString());
-  return sizes.map(([path, before, content]) => ({ path, before: take(before), content: take(content) }));
+  const sizes: [string, number | null, number][] = JSON.parse(bytes.subarray(0, place).toString());
+  return sizes.map(([path, before, content]) => ({
+    path,
+    before: before === null ? undefined : take(before),
+    content: take(content),
+  }));
 }
 
 async function create(write: FileWrite, begun: FileWrite[]): Promise<void> {
   const { path, content, mode } = write;
-  if (!content) return;
   const folder = dirname(path);
   await ensureDir(folder);
   if ((await realTarget(folder)) !== folder) throw changedMeanwhile(path);
@@ -167,10 +166,8 @@ async function overwrite(write: FileWrite, begun: FileWrite[]): Promise<void> {
   const file = await openThere(path);
   try {
     if (!isSameContent(before, await file.readFile())) throw changedMeanwhile(path);
-    const { mode } = await file.stat();
-    if (!content) await unlink(path);
-    begun.push({ ...write, mode });
-    if (content) await writeWhole(file, content);
+    begun.push(write);
+    await writeWhole(file, content);
   } finally {
     await file.close();
   }
@@ -189,11 +186,7 @@ async function takeAllBack(writes: readonly FileWrite[]): Promise<FileWrite[]> {
 }
 
 /** Returns false for a file that holds anything else than a part of the change. That is left alone. */
-async function takeBack({ path, before, content, mode }: FileWrite): Promise<boolean> {
-  if (!content) {
-    await create({ path, before: undefined, content: before, mode }, []);
-    return true;
-  }
+async function takeBack({ path, before, content }: FileWrite): Promise<boolean> {
   const file = await openThere(path);
   try {
     const now = await file.readFile();
