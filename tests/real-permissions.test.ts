@@ -85,6 +85,11 @@ test("in each run mode the agent does what the window says", async () => {
   expect(done("asked")).toEqual(all);
   await click(page, "Reject");
   await until(() => page.evaluate(`!document.querySelector('[aria-label="Stop"], .requests .card')`));
+  await click(page, "New conversation");
+  await ask(page, "/run rm asked.md");
+  await card("rm asked.md");
+  await click(page, "Always allow");
+  await until(() => !existsSync(file("asked.md")));
 
   await click(page, "New conversation");
   await click(page, "Permissions …");
@@ -97,6 +102,14 @@ test("in each run mode the agent does what the window says", async () => {
   await ask(page, work("free"));
   await shows(page, "Beyond the folder");
   expect(done("free")).toEqual(all);
+
+  await click(page, "New conversation");
+  await click(page, "Ask before everything");
+  await shows(page, "Here the agent asks before it changes files or runs commands.");
+  // A new choice takes back what was always allowed.
+  await click(page, "/run rm asked.md");
+  await ask(page, "/run rm free.md");
+  await card("rm free.md");
 });
 
 test("narrower rules outlast a run mode, and a turn that has ended leaves nothing waiting", async () => {

@@ -144,6 +144,8 @@ test("what the person has forbidden stays so in a plain folder, in a repository 
     [`${folder}/private/a.md`, "Hidden words"],
     [`${folder}/private/open/a.md`, "Open words"],
     [`${folder}/a.md`, "Free words"],
+    [`${folder}/inner/a.md`, "Hidden words"],
+    [`${folder}/opencode.json`, { permission: { read: { "inner/*": "deny" }, edit: { "inner/*": "deny" } } }],
   ]);
   const permission = {
     external_directory: "allow",
@@ -169,6 +171,9 @@ test("what the person has forbidden stays so in a plain folder, in a repository 
     "/read a.md": "allow",
     "/write private/new.md text": "deny",
     "/write new.md text": "allow",
+    "/read inner/a.md": "deny",
+    '/tool grep {"pattern":"words","path":"inner"}': "allow",
+    "/write inner/new.md text": "deny",
   };
   for (const folder of folders) {
     turnTo(folder);

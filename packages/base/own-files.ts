@@ -1,5 +1,5 @@
 // Folders and files that the program keeps for itself.
-import { readFileSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { access, constants, mkdir, open, readFile, stat } from "node:fs/promises";
 import { dirname, sep } from "node:path";
 import type { Writable } from "node:stream";
@@ -80,10 +80,13 @@ export async function readJsonFile(path: string): Promise<unknown> {
   return value;
 }
 
-/** Reads a small file without giving way to other work. One that is missing or can't be read counts as empty. */
+/**
+ * Reads a small file without giving way to other work. One that is missing or can't be read counts as empty, and so does
+ * a pipe or a device, which may have no end.
+ */
 export function readTextAtOnce(path: string): string {
   try {
-    return readFileSync(path, "utf8");
+    return statSync(path).isFile() ? readFileSync(path, "utf8") : "";
   } catch {
     return "";
   }

@@ -1,8 +1,9 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { readTextAtOnce } from "./own-files.ts";
 import { readBoundedRegularTextFile, readFileEnd } from "./read-file.ts";
 
 let base: string;
@@ -53,4 +54,11 @@ it("fails with the reason of a deadline that has passed", async () => {
 it("reads the end of a file", async () => {
   expect((await readFileEnd(join(base, "secret"), { maxBytes: 3 })).toString()).toBe("ret");
   expect(await readFileEnd(join(base, "none"), { maxBytes: 3 })).toHaveLength(0);
+});
+
+it.skipIf(process.platform === "win32")("a pipe counts as an empty file where nothing else can go on", () => {
+  // Without this, a failure would hold up the test for good.
+  const writer = spawn("sh", ["-c", 'echo text > "$0"', join(folder, "pipe")]);
+  expect(readTextAtOnce(join(folder, "pipe"))).toBe("");
+  writer.kill();
 });

@@ -10,6 +10,7 @@ import { readOwnEngineSettings } from "../engine/configuration/own-settings.ts";
 import { withEngineDirectoryFence } from "../engine/process/engine-directory-fence.ts";
 import { enginePoolForConfig } from "../engine/process/pool/for-config.ts";
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
+import { forgetAllApprovals } from "../engine/sync/thread-approval-store.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { resolveOpencodeDirectory } from "../platform/model/engine-directory.ts";
 import type { ServerConfig, WorkspaceInfo } from "../platform/model/types.ts";
@@ -69,7 +70,12 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
       async act() {
         const changed = await withEngineDirectoryFence(config, workspace, async () => {
           // Check again, as a conversation may have begun while the approval was awaited.
-          await requireChangeable(config, workspace, services, mode);
+          const present = await requireChangeable(config, workspace, services, mode);
+          // A person who is to be asked again has no other way to say so. What the engine itself remembers goes as it reads
+          // the new mode.
+          if (present.mode !== mode) {
+            await forgetAllApprovals(config, globalEngineConfigEnabled() ? undefined : workspace.id);
+          }
           return setWorkspaceRunMode(workspace.path, mode);
         });
         if (changed || (await isRefreshPending(config, workspace, path))) unconfirmedFiles(config).add(path);

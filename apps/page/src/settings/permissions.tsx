@@ -30,7 +30,7 @@ const LIMITS = [
   'A command can do all that you can, also outside the folder. Where you always allow one, its redirects are allowed too: "ls > notes.md" then replaces that file.',
   "In plan mode the agent has no tools to change files, but it can run commands.",
   "An agent that you have written for all folders goes by the rules in its file.",
-  '"Always allow" holds in the whole workspace, but other conversations may ask again later.',
+  '"Always allow" holds in the whole workspace, but other conversations may ask again later. To take it back, choose another way above; then you can choose the old one again.',
 ];
 
 const SUBJECTS = new Map([

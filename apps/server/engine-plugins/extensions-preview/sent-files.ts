@@ -3,7 +3,7 @@ import { dirname, relative, resolve } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { type JsonRecord, nonBlank, textsIn } from "@tidewell/base/values.ts";
 import { winningRule } from "../../workspace/permissions/effective-permissions.ts";
-import { forbiddenFiles, refuseForbidden } from "../ground-rules/forbidden-files.ts";
+import { bansOnFiles, refuseForbidden } from "../ground-rules/forbidden-files.ts";
 import { pathAsThere } from "../ground-rules/spelled-paths.ts";
 import { askForFolders } from "../person-files/file-changes.ts";
 import type { EngineContext, ToolCall } from "../plugin-host.ts";
@@ -34,10 +34,10 @@ export async function ifFree(
     winningRule(rules, permission, pattern)?.action === "allow";
   const homes = worktree === "/" ? [directory] : [directory, worktree];
   const sent = await withRealPaths(args, directory);
-  const isForbidden = forbiddenFiles("read", engine, agent);
+  const banOn = bansOnFiles("read", engine, agent);
   const areFree = filesIn(sent).every(
     (file) =>
-      !isForbidden(file) &&
+      !banOn(file) &&
       isAllowed("read", relative(worktree, file)) &&
       (homes.some((home) => liesWithin(home, file)) || isAllowed("external_directory", `${dirname(file)}/*`)),
   );

@@ -15,12 +15,22 @@ async function useSettings(home: string, settings: object): Promise<void> {
   onTestFinished(() => void vi.unstubAllEnvs());
 }
 
-function isRefused(tool: string, args: object, folder: EngineFolder, agent = "build"): Promise<boolean> {
+/** Returns the pattern of the rule that the refusal names. */
+function banOn(
+  tool: string,
+  args: object,
+  folder: EngineFolder,
+  agent = "build",
+): Promise<string | undefined> {
   const read = async () => [{ info: { agent } }];
   return refuseForbiddenFile(tool, { ...args }, { ...folder, read }, "ses_1").then(
-    () => false,
-    ({ message }) => message.startsWith("The user has forbidden"),
+    () => undefined,
+    ({ message }) => /^The user has forbidden this file by the rule "(.*)": /.exec(message)?.[1],
   );
+}
+
+async function isRefused(...call: Parameters<typeof banOn>): Promise<boolean> {
+  return (await banOn(...call)) !== undefined;
 }
 
 test("a ban holds however it names the file, in a plain folder, in a repository and in a part of one", async () => {
@@ -93,3 +103,44 @@ test("a ban ends where the person's later rules, or those for one agent, allow t
   // A Mac writes such letters in another form.
   expect(await refused("read", "Büro/a".normalize("NFD"))).toBe(true);
 });
+
+const OWN = "opencode/opencode.json";
+const OF_PART = "site/part/opencode.json";
+
+test.each([
+  [OWN, "private/*", { "site/part/private/a": true, "site/private/a": true, "site/part/b/private/a": false }],
+  [OWN, "~/keys/*", { "keys/a": true, "site/part/keys/a": false }],
+  [OWN, "*test*", { "site/part/latest/a": true, "site/part/a": false }],
+  [OF_PART, "private/*", { "site/part/private/a": true, "site/private/a": true, "site/b/private/a": false }],
+  ["site/part/.opencode/opencode.jsonc", "private/*", { "site/part/private/a": true }],
+  [
+    "site/opencode.json",
+    "part/private/*",
+    { "site/part/private/a": true, "site/part/part/private/a": false },
+  ],
+  ["site/opencode.json", "private/*", { "site/private/a": true, "site/part/private/a": false }],
+])(
+  "a ban in %s on %s counts from that folder or the opened one, and from the top",
+  async (file, pattern, expected) => {
+    const home = await temporaryFolder();
+    await useSettings(home, {});
+    const directory = join(home, "site/part");
+    await Promise.all(
+      [".git", "part/.opencode"].map((one) => mkdir(join(home, "site", one), { recursive: true })),
+    );
+    await writeFile(
+      join(home, file),
+      JSON.stringify({ permission: { "*": "allow", read: { [pattern]: "deny" } } }),
+    );
+    // A choice for the opened folder lifts no ban.
+    await writeFile(join(directory, "opencode.jsonc"), '{ "permission": "allow" }');
+    // Of a repository that belongs to another user, the engine doesn't know the top.
+    for (const worktree of [join(home, "site"), "/"]) {
+      const bans = Object.keys(expected).map((name) =>
+        banOn("read", { filePath: join(home, name) }, { directory, worktree }),
+      );
+      const found = (await Promise.all(bans)).map((ban) => ban === pattern);
+      expect([worktree, found]).toEqual([worktree, Object.values(expected)]);
+    }
+  },
+);

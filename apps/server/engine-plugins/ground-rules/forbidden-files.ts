@@ -1,20 +1,22 @@
-// Keeps the agent's tools from the files that the person has forbidden. The engine compares a file's path from the top of
-// its repository, or from "/" without one. People write it from the folder that they have opened, from their home or in
-// full, so that is compared here. What they allow with a click later, such as all reading, lifts no such ban; a later
-// rule in their settings does, or one for the agent at work.
-import { join, resolve } from "node:path";
-import { canonicalPath } from "@tidewell/base/contain.ts";
+// Keeps the agent's tools from the files that are forbidden in the settings. The engine compares a file's path from the top
+// of its repository, or from "/" without one. Here, a name also counts from the folder of its settings, and the person's
+// own settings count as if they lay in the opened folder. What is allowed with a click later, such as all reading, lifts
+// no such ban; a later rule in the settings does, or one for the agent at work.
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import { canonicalPath, liesWithin, parentsOf } from "@tidewell/base/contain.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import { globalOpencodeConfigDir, opencodeDataDirs, workspaceConversationFilesDir } from "@tidewell/paths";
 import { readOwnEngineSettings } from "../../engine/configuration/own-settings.ts";
+import type { PermissionRule } from "../../platform/model/permissions.ts";
 import { agentsIn } from "../../workspace/permissions/agent-files.ts";
-import { winningRule } from "../../workspace/permissions/effective-permissions.ts";
-import { ofAgent, rulesForAll } from "../../workspace/permissions/held-rules.ts";
+import { ofAgent, rulesIn } from "../../workspace/permissions/held-rules.ts";
 import type { EngineContext } from "../plugin-host.ts";
 import { agentAtWork } from "../rules-of-call.ts";
 import { namedFiles } from "./endless-files.ts";
-import type { EngineFolder } from "./folder-settings.ts";
+import { type EngineFolder, settingsOfFolder } from "./folder-settings.ts";
 import { realPathOf } from "./kept-copies.ts";
 import { pathAsThere } from "./spelled-paths.ts";
 
@@ -41,43 +43,69 @@ export function refuseForbidden(
   folder: EngineFolder,
   agent: unknown,
 ): void {
-  const forbidden = files.find(forbiddenFiles(permission, folder, agent));
-  if (forbidden) throw new Error(`The user has forbidden this file: ${forbidden}`);
+  const banOn = bansOnFiles(permission, folder, agent);
+  const forbidden = files.find(banOn);
+  // A person who doesn't remember the rule finds it by its pattern in the settings.
+  if (forbidden)
+    throw new Error(`The user has forbidden this file by the rule "${banOn(forbidden)}": ${forbidden}`);
 }
 
-/** Returns a function that knows the person's bans as they are now, and takes real paths. */
-export function forbiddenFiles(
+/** Returns a function that finds the ban on a file, by the settings as they are now. It takes real paths. */
+export function bansOnFiles(
   permission: "read" | "edit",
-  { directory, worktree }: EngineFolder,
+  folder: EngineFolder,
   agent: unknown,
-): (file: string) => boolean {
-  const settings = readOwnEngineSettings();
-  const ofThisAgent = [...settings, ...agentsIn(globalOpencodeConfigDir())].flatMap(ofAgent(asText(agent)));
-  // A ban on all files needs no path, and the engine sees to it.
-  const rules = [...rulesForAll(settings), ...ofThisAgent].filter(
-    (rule) =>
-      !(rule.pattern === "*" && rule.action === "deny") &&
-      matchesPermissionPattern(permission, rule.permission),
+): (file: string) => string | undefined {
+  const { directory } = folder;
+  const top = topOf(folder);
+  const own = [...readOwnEngineSettings(), ...agentsIn(globalOpencodeConfigDir())];
+  const ofPerson = own.map((settings) => ({ path: join(directory, ".opencode/opencode.json"), settings }));
+  const lists = [ofPerson, settingsOfFolder(folder)].map((files) =>
+    [rulesOfTools, ofAgent(asText(agent))]
+      .flatMap((read) =>
+        files.flatMap(({ path, settings }) => read(settings).map((rule) => ({ ...rule, path }))),
+      )
+      // A ban on all files needs no path, and the engine sees to it.
+      .filter(({ pattern, action }) => pattern !== "*" || action !== "deny")
+      .filter((rule) => matchesPermissionPattern(permission, rule.permission))
+      .flatMap(({ path, pattern, action }) =>
+        [placeOf(path), top].map((from) => ({ from, whole: wholePattern(pattern, from), pattern, action })),
+      ),
   );
   // Attached files and long answers of tools are meant for the agent, even if it is kept from all hidden folders.
-  const answers = opencodeDataDirs().map((folder) => join(folder, "tool-output"));
-  for (const folder of [workspaceConversationFilesDir(directory), ...answers]) {
-    rules.push({ permission, pattern: `${folder}/*`, action: "allow" });
-  }
-  // What is allowed from the repository's top holds against an earlier ban, but not what is allowed from a part of it.
-  const lists = [[worktree], [directory, worktree]].map((tops) =>
-    rules.flatMap((rule) =>
-      tops.map((top) => ({ ...rule, pattern: wholePattern(rule.pattern, top).normalize() })),
-    ),
-  );
-  return (file) => lists.some((list) => winningRule(list, permission, file.normalize())?.action === "deny");
+  const answers = opencodeDataDirs().map((one) => join(one, "tool-output"));
+  const free = [workspaceConversationFilesDir(directory), ...answers].map(realPathOf);
+  return (file) => {
+    if (free.some((one) => liesWithin(one, file))) return undefined;
+    const deciding = lists.flatMap((rules) => {
+      const fitting = rules.filter(({ whole }) => matchesPermissionPattern(file.normalize(), whole));
+      // What is allowed from a part of the repository lifts no ban that counts from its top.
+      return [fitting.at(-1), fitting.findLast(({ from }) => from === top)];
+    });
+    return deciding.find((rule) => rule?.action === "deny")?.pattern.replace(`${homedir()}/`, "~/");
+  };
+}
+
+/** Leaves out a run mode, which is a rule for every tool and lifts no ban. */
+function rulesOfTools(settings: JsonRecord): PermissionRule[] {
+  return rulesIn(settings).filter((rule) => rule.permission !== "*" || rule.pattern !== "*");
+}
+
+/** Git refuses a repository that belongs to another user, and the engine then takes "/" for its top. */
+function topOf({ directory, worktree }: EngineFolder): string {
+  if (worktree !== "/") return worktree;
+  return [directory, ...parentsOf(directory)].find((one) => existsSync(join(one, ".git"))) ?? worktree;
+}
+
+/** Returns the folder to which a file of settings belongs. */
+function placeOf(path: string): string {
+  return dirname(path.replace(/[/\\]\.opencode(?=[/\\][^/\\]+$)/, ""));
 }
 
 function wholePattern(pattern: string, top: string): string {
-  if (pattern.startsWith("*")) return pattern;
+  if (pattern.startsWith("*")) return pattern.normalize();
   const path = resolve(top, pattern);
   const firstStar = path.search(/[/\\][^/\\]*[*?]/);
-  return firstStar < 0
-    ? realPathOf(path)
-    : join(realPathOf(path.slice(0, firstStar + 1)), path.slice(firstStar));
+  const end = firstStar < 0 ? path.length : firstStar + 1;
+  return join(realPathOf(path.slice(0, end)), path.slice(end)).normalize();
 }

@@ -2,7 +2,7 @@
 // question that the person wants to be asked.
 import { dirname, relative } from "node:path";
 import { winningRule } from "../../workspace/permissions/effective-permissions.ts";
-import { forbiddenFiles } from "../ground-rules/forbidden-files.ts";
+import { bansOnFiles } from "../ground-rules/forbidden-files.ts";
 import type { EngineContext, ToolCall } from "../plugin-host.ts";
 import { rulesOfCall } from "../rules-of-call.ts";
 
@@ -42,12 +42,12 @@ export async function searchLimits(
     const rule = winningRule(rulesByName, "read", relative(call.root, path));
     return rule !== null && rule.action !== "allow" && ofReading(path) > 0;
   };
-  const isForbidden = forbiddenFiles("read", engine, call.agent);
+  const banOn = bansOnFiles("read", engine, call.agent);
   const isPlaceHeld = !isOpenInParts && isHeldByName(search.place);
   return {
     isReadingStricter: isPlaceHeld || reading > strictness(search.permission, search.pattern),
     isProtected: (path) =>
-      isForbidden(path) || ofReading(path) > reading || (!isPlaceHeld && isHeldByName(path)),
+      banOn(path) !== undefined || ofReading(path) > reading || (!isPlaceHeld && isHeldByName(path)),
     isFarther: (path) => ofFolder(dirname(path)) > searched,
   };
 }

@@ -55,6 +55,14 @@ export async function forgetThreadApprovals(
   if (await store.has(config, id)) await store.set(config, id, []);
 }
 
+/** Forgets what was always allowed in all conversations of a workspace, or of all workspaces. */
+export async function forgetAllApprovals(config: ServerConfig, workspaceId?: string): Promise<void> {
+  const start = workspaceId === undefined ? "" : rowId(workspaceId, "").slice(0, -2);
+  await store.transact(config, (table) => {
+    for (const id of table.workspaceIds()) if (id.startsWith(start)) table.set(id, []);
+  });
+}
+
 export async function listThreadApprovals(
   config: ServerConfig,
   workspaceId: string,

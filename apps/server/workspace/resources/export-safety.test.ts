@@ -158,6 +158,13 @@ describe("a text for the agent", () => {
     '{ "apiKey": "9f8a7b6c5d4e3f2a1b0c" }',
     'api_key = "9f8a7b6c5d4e3f2a1b0c"',
     "API key: 9f8a7b6c5d4e3f2a1b0c",
+    "API key: `9f8a7b6c5d4e3f2a1b0c`",
+    "**Secret key**: `9f8a7b6c5d4e3f2a1b0c`",
+    "**API key:** 9f8a7b6c5d4e3f2a1b0c",
+    "- **Token**: `9f8a7b6c5d4e3f2a1b0c`",
+    "| Token | 9f8a7b6c5d4e3f2a1b0c |",
+    "curl -u admin:9f8a7b6c5d4e3f2a1b0c https://a.example",
+    "export HF_TOKEN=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",
     "git clone https://me:9f8a7b6c5d4e3f2a@git.example/x",
     "Use sk-proj-9f8a7b6c5d4e3f2a1b0c for this",
     "-----BEGIN PRIVATE KEY-----\nMIIEvQIBADANBgkqhkiG9w0BAQEF\n-----END PRIVATE KEY-----",
@@ -175,6 +182,8 @@ describe("a text for the agent", () => {
     "uses: actions/checkout@8f4b7f84864484a7bf31766abe9204da3cbe65b3",
     "The secrets src/modules/auth2/index.ts reads. Basic authentication-v2-flow. version: 2024-11-05T12:00:00Z",
     "token = process.env.GITHUB_TOKEN_V2_PROD; password = base64.b64decode(text)",
+    "The token `MultiplexedSessionPrecommitToken`, the secret `registry-credentials-v2`, | Token | `src/auth2.ts` |",
+    '**API key:** https://a.example/v2beta/keys/9f8a7b6c5d4e "integrity": "sha512-9f8a7b6c5d4e3f2a1b0c"',
     "Look for `-----BEGIN PRIVATE KEY-----` in the changes, and for keys such as `ghp_xxxxxxxxxxxxxxxxxxxx`.",
   ])("goes along if it only speaks of one: %s", (text) => {
     expect(holdsKey(text)).toBe(false);
@@ -187,6 +196,8 @@ describe("a text for the agent", () => {
     ["an endless value", "a", "token="],
     ["an endless key", "a1", "token=/"],
     ["dots", ".", "token=a1"],
+    ["signs of Markdown", "`| **"],
+    ["logins for curl", " -u a1"],
     ["logins without an end", "://a1"],
     ["open key blocks", "-----BEGIN PRIVATE KEY-----"],
   ])("is searched at once, if it has megabytes of %s", async (_name, piece, before = "") => {

@@ -71,14 +71,18 @@ export function stripSensitiveWorkspaceExportData<File extends ExportFile>(input
   };
 }
 
+/** What stands around words in Markdown: signs of code, of bold words and of a table's cells. */
+const BETWEEN_WORDS = /[`*| ]+/g;
 /** Words that announce a key, and signs before one: in a header, an entry of JSON or YAML, or after an option. */
-const ANNOUNCES_KEY = /\b(?:bearer|basic|api key:?) (?=[\w~+/.-]{16})/gi;
-const BEFORE_KEY = /(?:["'`]? ?[:=] ?["'`]?| )(?=[\w~+/.-]{16})/g;
+const ANNOUNCES_KEY =
+  /(?:\b(?:bearer|basic|(?:api|access|secret) key ?[:=]?) | (?:-u|--user) [^\s:]+:)(?=[\w~+/.-]{16})/gi;
+const BEFORE_KEY = /(?:["']? ?[:=] ?["']?| )(?=[\w~+/.-]{16})/g;
 /**
- * Matches a long word with digits between letters. Names and paths have theirs at the end of a part, as in "s3/v2". What
- * is cut short, as in "sk-api03-...", or called, is no key either.
+ * Matches a long word with digits between letters, or with small and capital letters in turn. Names and paths have their
+ * digits at the end of a part, as in "s3/v2". What is cut short, as in "sk-api03-...", or called, is no key either.
  */
-const KEY = /(?:^|[\s:="'`\\])(?![./~]|[\w~+/.-]*(?:\.\.|\())(?=[\w~+/.-]*[a-z]\d+[a-z])[\w~+/.-]{16}/i;
+const KEY =
+  /(?:^|[\s:="'\\])(?![./~]|[\w~+/.-]*(?:\.\.|\())(?=[\w~+/.-]*(?:[a-zA-Z]\d+[a-zA-Z]|[a-z][A-Z][a-z][A-Z]))[\w~+/.-]{16}/;
 
 /** Whether a text for the agent holds a key, and doesn't only speak of one or stand for it, as "$TOKEN" does. */
 export function holdsKey(text: string): boolean {
@@ -88,7 +92,8 @@ export function holdsKey(text: string): boolean {
     return false;
   };
   // Write every key like a variable's value, which the search knows.
-  const assigned = text.replace(ANNOUNCES_KEY, "token=").replace(BEFORE_KEY, "=");
+  const words = text.replace(BETWEEN_WORDS, " ");
+  const assigned = words.replace(ANNOUNCES_KEY, " token=").replace(BEFORE_KEY, "=");
   redactSecretShapes(assigned, "", note);
   return isFound;
 }

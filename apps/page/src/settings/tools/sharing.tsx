@@ -75,7 +75,7 @@ function Export({ needs: { server }, workspace, desktop }: DoorProps) {
   return (
     <Group
       title="Export"
-      hint="Puts this workspace's skills, commands, agents, plugins and tools into one file. Your documents, conversations and stored keys are no part of it. Look through your skills, commands and agents before you share it: only long keys are recognised in their text, a short password may go along."
+      hint="Puts this workspace's skills, commands, agents, plugins and tools into one file. Your documents, conversations and stored keys are no part of it. Look through your skills, commands and agents before you share it: not every key in their text is recognised, and no short password."
     >
       {typed === undefined ? (
         <div class="buttons">
