@@ -50,7 +50,10 @@ test("a run is done and reported, another is cancelled, and a refused credential
     status: "succeeded",
     resultSummary: expect.stringContaining("You wrote: Good morning"),
   });
-  await shows("Automation: Daily brief");
+  // Its other runs have the same title.
+  await until("the run's time is shown", async () =>
+    /Automation: Daily brief\n\d+:\d\d/.test(String(await page.evaluate("document.body.innerText"))),
+  );
 
   await shows("Running: Long one\nStop");
   cloud.control("set", { runs: { long: { cancelRequested: true } } });

@@ -115,6 +115,9 @@ it("keeps the agent out of the folder that the person has turned to meanwhile, a
   const send = '/tool tidewell_execute {"operation":"prompt.send","args":{"text":"Change this folder"}}';
   const read = '/tool tidewell_query {"id":"messages"}';
   for (const wish of [send, read]) expect(await answer(wish)).toContain('"ok":true');
+  // The system prompt sends it there.
+  const propose = '/tool tidewell_execute {"operation":"automation.propose","args":{"name":"Monday"}}';
+  expect(await answer(propose)).toContain("Automations are made on the organisation's own page");
 
   await click(page, "Velmora Chat");
   await click(page, "Open a folder");

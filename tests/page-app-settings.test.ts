@@ -37,7 +37,7 @@ const DESKTOP = `{
     organisationSessionRead: () => localStorage.kept || null,
     automationRunnerConfigure: { connected: false },
     appBuildInfo: { version: "1.0.0", tidewellDevMode: false },
-    automationRunnerActivity: { running: null, unbegun: null, needsSignIn: false },
+    automationRunnerActivity: { running: null, failed: [], needsSignIn: false },
   });
   let logins = { policyAllowed: true, configured: false, status: "not_configured", selectedSites: [] };
   let downloaded = null;

@@ -82,8 +82,10 @@ test("a model that the organisation replaces or withdraws gives way only to anot
 test("an Automation that is due at the sign-in runs with the model that comes along", async () => {
   const model = { providerId: PROVIDER, modelId: "claude-x" };
   const run = { runId: "due", automationName: "Morning", instructions: "Good morning", model };
-  const gone = { ...run, runId: "gone", automationName: "Evening", workspaceId: "ws_gone" };
-  const cloud = await startCloud({ state: { work: [run, gone] } });
+  const gone = ["Evening", "Night"].map((automationName) => {
+    return { ...run, runId: automationName, automationName, workspaceId: "ws_gone" };
+  });
+  const cloud = await startCloud({ state: { work: [run, ...gone] } });
   const { desktop, page } = await openApp();
   await openOrganisation(page);
   await enter(page, await handOverOf(cloud));
@@ -97,7 +99,10 @@ test("an Automation that is due at the sign-in runs with the model that comes al
   });
   const calls = await readRecords<EngineCall>(join(desktop.home, "engine/calls.jsonl"));
   expect(calls.filter(({ path }) => path.endsWith("/prompt_async"))).toHaveLength(1);
-  await shows(page, 'The Automation "Evening" could not begin. Its folder isn\'t in the list of workspaces');
+  for (const { automationName } of gone) {
+    const reason = "Its folder isn't in the list of workspaces";
+    await shows(page, `The Automation "${automationName}" could not be done. ${reason}`);
+  }
 });
 
 test("after an answer of its model has failed, the organisation's new key is there for the next one", async () => {
@@ -254,6 +259,7 @@ test("what came with a sign-in can be given back after a restart that has forgot
   await desktop.exit;
 
   const again = (await openApp({ home: desktop.home })).page;
+  await shows(again, "Automations don't run on this computer any more");
   await openOrganisation(again);
   await shows(again, "You are not signed in to Dev Organisation.");
   await shows(again, "Anthropic");
@@ -263,6 +269,9 @@ test("what came with a sign-in can be given back after a restart that has forgot
   await click(again, "Sign out everywhere here");
   await until("nothing of it is left", () =>
     again.evaluate(`!document.querySelector(".settings main").innerText.includes("Anthropic")`),
+  );
+  await until("no sign-in is missed any more", () =>
+    again.evaluate(`!document.body.innerText.includes("Automations don't run")`),
   );
 });
 

@@ -161,7 +161,7 @@ interface OrganisationCommands {
   setDesktopBootstrapConfig(config: Record<string, unknown>): DesktopBootstrapConfig;
   connectLinkVerify(link: string): ConnectLinkOffer;
   connectLinkAccept(link: string): ConnectLinkAcceptResult;
-  /** Returns the session that the page has stored, or null. */
+  /** Returns the session that the page has stored, null if there is none, or "" while it can't be decrypted. */
   organisationSessionRead(): string | null;
   /**
    * Stores the session, or deletes it for null. Returns false if the session can't be encrypted, and so isn't stored.

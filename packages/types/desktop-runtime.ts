@@ -133,11 +133,10 @@ export interface AutomationActivity {
   /** The Automation that runs now. */
   running: { sessionId: string; workspaceId: string; name: string } | null;
   /**
-   * The last run that could not even begin, so that no conversation tells of it. It stays until the same Automation
-   * begins.
+   * Runs that have failed for a reason that no conversation tells. Each stays until the same Automation begins again.
    */
-  unbegun: { runId: string; name: string; reason: string } | null;
-  /** The last credential is refused, by the control plane or by this app, and no other has come. */
+  failed: { runId: string; name: string; reason: string }[];
+  /** The last credential is refused or forgotten, and no other has come. */
   needsSignIn: boolean;
 }
 

@@ -107,6 +107,34 @@ it("reports what the agent has made of a run, however many reports get lost", as
   expect(blips).toBe(-1);
 });
 
+it("does nothing again whose end could not be reported, but reports it under the new attempt", async () => {
+  const world = createWorld();
+  const handOut = () => {
+    world.work.push({ runId: "r1" });
+    return pass(60_000);
+  };
+  world.rules["/complete"] = () => Promise.reject(new Error("fetch failed"));
+  const { connect } = startRunner(world);
+  connect();
+  await handOut();
+  // The runner may have been set up anew meanwhile.
+  connect({ m: "other" });
+  world.rules["/complete"] = {};
+  const again = { runId: "r1", attempt: 3, automationName: "Daily brief", instructions: "Sum up" };
+  world.rules["/claim"] = () => {
+    world.work.shift();
+    return { assignment: again };
+  };
+  await handOut();
+  expect(world.sent("/prompt_async")).toHaveLength(1);
+  expect(bodies(world, "/complete").at(-1)).toMatchObject({
+    ...{ status: "succeeded", resultSummary: "Done", sessionId: "ses", attempt: 3 },
+  });
+  // Once reported, a further attempt is meant.
+  await handOut();
+  expect(world.sent("/prompt_async")).toHaveLength(2);
+});
+
 it("begins no run that the control plane takes back at its start", async () => {
   const world = createWorld({ "/events": 409 });
   world.work.push({ runId: "r1" });

@@ -23,11 +23,13 @@ export interface RunOptions extends Omit<LocalExecutionOptions, "signal"> {
   log(line: string): void;
   /** Called with an Automation's thread, and with undefined once it is done. */
   onThread?: (thread: Thread | undefined) => void;
-  /** Called with the reason when there is no thread in which a person could find it. */
-  onUnbegun?: (reason: string) => void;
+  /** Called with the reason when the person can't find it in a thread. */
+  onFailure?: (reason: string) => void;
+  /** What an earlier attempt has done. If it is there, it is reported, and nothing is done again. */
+  done?: RunResult | undefined;
 }
 
-interface RunResult {
+export interface RunResult {
   status: "succeeded" | "failed" | "cancelled";
   sessionId: string | null;
   workspaceId: string | null;
@@ -39,13 +41,16 @@ interface RunResult {
 const TARGET = "desktop";
 const MAX_MESSAGE = 2000;
 
-/** Runs a claimed Automation and reports how it ended. Never fails. */
+/**
+ * Runs a claimed Automation and reports how it ended. Returns the result if the work is done, but the control plane may
+ * not know that. Never fails.
+ */
 export async function runAssignment(
   connection: Connection,
   assignment: AutomationAssignment,
   cancellation: AbortController,
   options: RunOptions,
-): Promise<void> {
+): Promise<RunResult | undefined> {
   const { attempt, instructions } = assignment;
   const timeoutMs = options.times.lifecycleRequestTimeoutMs;
   const path = `/v1/automation-runs/${encodeURIComponent(assignment.runId)}`;
@@ -62,8 +67,11 @@ export async function runAssignment(
     // The control plane refuses the first event if the run is not, or no longer, for this computer.
     if (isRefusal(failure)) throw failure;
     signal.throwIfAborted();
+    if (options.done) return options.done;
     const result = await executeDesktopAutomation(assignment, { ...options, signal }).catch((error) => {
-      if (!signal.aborted && !Object(error).sessionId) options.onUnbegun?.(serializedError(error));
+      // Failures with this code come from the thread, which shows them.
+      const isShown = Object(error).code === "execution_failed";
+      if (!isShown && !connection.signal.aborted) options.onFailure?.(serializedError(error));
       throw error;
     });
     return { status: "succeeded", ...result, error: null };
@@ -86,7 +94,8 @@ export async function runAssignment(
   const body = { ...result, attempt };
   const complete = () => connection.request(`${path}/complete`, { body, timeoutMs });
   // The report of the end matters most, so it gets a time limit of its own, whatever the events before it have used up.
-  await createDelivery(connection, options)("completion", complete);
+  const failure = await createDelivery(connection, options)("completion", complete);
+  return failure && status === "succeeded" ? result : undefined;
 }
 
 function describeFailure(failure: unknown, { aborted, reason }: AbortSignal): RunResult {

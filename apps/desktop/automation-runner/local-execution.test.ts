@@ -67,6 +67,12 @@ it("takes the work of tools for a result, and silence for none", async () => {
   });
 });
 
+it("takes no answer for a result that the model's limit has cut off", async () => {
+  const world = createWorld();
+  world.thread.messages = [answerOf("Half an", { finish: "length" })];
+  await expect(run(world)).rejects.toThrow("became too long and was cut off");
+});
+
 it("does not take a failed step for the end while the next one is on its way", async () => {
   const world = createWorld();
   const failed = { type: "tool", state: { status: "error", error: "No such file" } };

@@ -166,13 +166,15 @@ async function waitForResult(read: ThreadReader, timeoutMs: number | undefined, 
 }
 
 /**
- * Fails if a refused permission has ended the turn. The engine reports no error then: the failed tool is the last thing
- * in the turn.
+ * Fails if a refused permission or the model's limit has ended the turn. The engine reports no error then: the failed
+ * tool is the last thing in the turn, or the answer breaks off.
  */
 function assertNotCutShort({ messages }: ThreadSnapshot): void {
   const last = messages.at(-1);
-  const reason = last?.finish === "tool-calls" && last.parts.find(({ toolError }) => toolError)?.toolError;
-  if (reason) throw new Error(`Desktop Automation ended before its work was done: ${reason}`);
+  const refusal = last?.finish === "tool-calls" && last.parts.find(({ toolError }) => toolError)?.toolError;
+  const reason = last?.finish === "length" ? "the answer became too long and was cut off" : refusal;
+  const message = `Desktop Automation ended before its work was done: ${reason}`;
+  if (reason) throw errorOf({ code: "execution_failed", message });
 }
 
 const errorOf = ({ code, message }: RunFailure) => Object.assign(new Error(message), { code });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { CLOUD, createWorld, credential, startRunner } from "./world.fixture.ts";
+import { answerOf, CLOUD, createWorld, credential, startRunner } from "./world.fixture.ts";
 
 const WORK = "/v1/automation-runner/work";
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
@@ -101,11 +101,15 @@ describe("a credential", () => {
   });
 });
 
-it("tells of an Automation that could not begin until the same one does", async () => {
+it("tells of each Automation that nobody finds in its thread, until the same one begins", async () => {
+  const stopped = { error: { name: "MessageAbortedError", data: { message: "Aborted" } } };
   const assignments = [
     { runId: "r1", automationName: "Evening", workspaceId: "gone" },
-    { runId: "r2", automationName: "Morning" },
-    { runId: "r3", automationName: "Evening" },
+    { runId: "r2", automationName: "Night", workspaceId: "gone" },
+    { runId: "r3", automationName: "Morning" },
+    { runId: "r4", automationName: "Evening" },
+    { runId: "r5", automationName: "Slow", timeoutMs: 1 },
+    { runId: "r6", automationName: "Stopped by the person" },
   ].map((assignment) => ({ attempt: 1, instructions: "Sum up", timeoutMs: 60_000, ...assignment }));
   const world = createWorld({
     "/claim": () => {
@@ -117,11 +121,13 @@ it("tells of an Automation that could not begin until the same one does", async 
   connect();
   const told: unknown[] = [];
   for (const { runId } of [...assignments]) {
+    if (runId === "r5") world.thread.status = "busy";
+    if (runId === "r6") world.thread.messages = [answerOf("Half", stopped)];
     world.work.push({ runId });
-    await pass(60_000);
-    told.push(runner.activity().unbegun?.runId);
+    await pass(61_000);
+    told.push(runner.activity().failed.map((run) => run.runId));
   }
-  expect(told).toEqual(["r1", "r1", undefined]);
+  expect(told).toEqual([["r1"], ["r1", "r2"], ["r1", "r2"], ["r2"], ["r2", "r5"], ["r2", "r5"]]);
 });
 
 it("is woken to ask at once, but never beside what it does already", async () => {

@@ -5,7 +5,13 @@ import { errorMessage } from "@tidewell/base/errors.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 import { sanitizeDiagnosticString } from "@tidewell/server/platform/redaction/diagnostic-text.ts";
 import type { AutomationActivity } from "@tidewell/types";
-import { type RunOptions, type RunTimes, runAssignment, runRemoteSessionCommand } from "./assignment-run.ts";
+import {
+  type RunOptions,
+  type RunResult,
+  type RunTimes,
+  runAssignment,
+  runRemoteSessionCommand,
+} from "./assignment-run.ts";
 import {
   readAutomationAssignment,
   readRemoteSessionAssignment,
@@ -67,9 +73,14 @@ class Runner implements DesktopAutomationRunner {
   #current: Connection | undefined;
   /** The next configuration. It waits until the current item is done under the credential that claimed it. */
   #pending: RunnerConfiguration | undefined;
+  /**
+   * Results whose report did not arrive, by address and run. The control plane takes such a run for lost and hands it
+   * out again, perhaps under another credential.
+   */
+  readonly #unreported = new Map<string, RunResult>();
   #isStopped = false;
   #running: AutomationActivity["running"] = null;
-  #unbegun: AutomationActivity["unbegun"] = null;
+  #failed: AutomationActivity["failed"] = [];
   #needsSignIn = false;
 
   constructor(options: RunnerOptions) {
@@ -135,7 +146,7 @@ class Runner implements DesktopAutomationRunner {
   }
 
   activity(): AutomationActivity {
-    return { running: this.#running, unbegun: this.#unbegun, needsSignIn: this.#needsSignIn };
+    return { running: this.#running, failed: this.#failed, needsSignIn: this.#needsSignIn };
   }
 
   #tellNeed(needsSignIn: boolean): void {
@@ -261,15 +272,21 @@ class Runner implements DesktopAutomationRunner {
       if (!thread && this.#running !== own) return;
       own = thread ? { ...thread, name } : null;
       this.#running = own;
-      if (thread && this.#unbegun?.name === name) this.#unbegun = null;
+      if (thread) this.#failed = this.#failed.filter((one) => one.name !== name);
       this.#options.onActivity?.();
     };
-    const onUnbegun = (reason: string) => {
-      this.#unbegun = { runId, name, reason };
+    const onFailure = (reason: string) => {
+      this.#failed = [...this.#failed.filter((one) => one.name !== name), { runId, name, reason }];
       this.#options.onActivity?.();
     };
-    return (cancellation: AbortController) =>
-      runAssignment(connection, assignment, cancellation, { ...options, onThread, onUnbegun });
+    const key = `${connection.configuration.baseUrl}\n${runId}`;
+    return async (cancellation: AbortController) => {
+      const done = this.#unreported.get(key);
+      const told = { ...options, onThread, onFailure, done };
+      const result = await runAssignment(connection, assignment, cancellation, told);
+      if (result) this.#unreported.set(key, result);
+      else this.#unreported.delete(key);
+    };
   }
 
   /** Switches to the next credential once no item is running. */

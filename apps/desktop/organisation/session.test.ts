@@ -14,6 +14,8 @@ it("lasts until the app ends where nothing can be sealed, and no longer than the
   };
   const open = () => createOrganisationSession(path, () => storage);
   await writeFile(path, "the one before");
+  // The store may only be closed.
+  expect(await open().read()).toBe("");
   const session = open();
   expect(await session.keep("the session")).toBe(false);
   expect(await session.read()).toBe("the session");

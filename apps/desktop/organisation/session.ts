@@ -7,6 +7,7 @@ import type { SecureStorage } from "../shell/index.ts";
 const MAX_FILE_BYTES = 256 * 1024;
 
 export interface OrganisationSession {
+  /** Returns null if there is none, and an empty text while the password store can't be read. */
   read(): Promise<string | null>;
   /** Stores the sign-in. Returns false if nothing can be encrypted here; the sign-in then lasts until the app ends. */
   keep(session: string | null): Promise<boolean>;
@@ -23,7 +24,8 @@ export function createOrganisationSession(
       if (kept !== undefined) return kept;
       const sealed = await readBoundedRegularFile(filePath, { maxBytes: MAX_FILE_BYTES }).catch(ifMissing);
       // Reach for the password store only if there is something to decrypt: the store may ask for its password.
-      if (!sealed || !(await storage().available())) return null;
+      if (!sealed) return null;
+      if (!(await storage().available())) return "";
       return storage()
         .decrypt(sealed)
         .catch(() => null);

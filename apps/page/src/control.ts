@@ -107,6 +107,16 @@ export function createControlSurface(
       },
     ],
     ["run.stop", { title: "Stop the agent", args: {}, run: () => workbench.conversations.stop() }],
+    // The system prompt names this operation to members of an organisation who have no Automations.
+    [
+      "automation.propose",
+      {
+        title: "Learn how the user gets an Automation",
+        args: {},
+        run: () =>
+          "Nothing is set up yet: Automations are made on the organisation's own page, not in this app. Tell the user what to enter there: a name, the instructions, and when it runs.",
+      },
+    ],
     ...(automations ? automationActions(automations) : []),
   ]);
 

@@ -1,5 +1,5 @@
 // Shows the state of the organisation's Automations.
-import type { ComponentChildren } from "preact";
+import { type ComponentChildren, Fragment } from "preact";
 import type { State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { serverText } from "../server/words.ts";
@@ -25,20 +25,26 @@ export function RunningAutomation({ state, workbench }: { state: State; workbenc
 
 /** Tells what keeps Automations from running here. */
 export function AutomationProblems({ state: { automations }, store }: { state: State; store: Store }) {
-  const { unbegun, needsSignIn } = automations;
+  const { failed, needsSignIn } = automations;
   const dismiss = (seen: Partial<State["automations"]>) => () =>
     store.set({ automations: { ...automations, ...seen } });
   return (
     <>
       {needsSignIn && (
         <Problem dismiss={dismiss({ needsSignIn: false })}>
-          Automations don't run on this computer any more, because their sign-in isn't accepted. Ask your
-          organisation for a new document, and sign in with that.
+          Automations don't run on this computer any more, because their sign-in isn't accepted or was
+          forgotten. Sign in again under "Organisation" in the settings. If this notice stays, ask your
+          organisation for a new document.
         </Problem>
       )}
-      {unbegun && (
-        <Problem dismiss={dismiss({ unbegun: null })}>
-          The Automation "{plainText(unbegun.name)}" could not begin. {serverText("", unbegun.reason)}
+      {failed.length > 0 && (
+        <Problem dismiss={dismiss({ failed: [] })}>
+          {failed.map(({ runId, name, reason }) => (
+            <Fragment key={runId}>
+              The Automation "{plainText(name)}" could not be done. {serverText("", reason)}
+              <br />
+            </Fragment>
+          ))}
         </Problem>
       )}
     </>

@@ -8,7 +8,7 @@ test("programs can connect Automations of this computer alone, and only to an ap
   const automationRunner = { onCredentialRejected: () => () => {} };
   // biome-ignore lint/suspicious/noExplicitAny: a stand-in for all commands
   const invokeDesktop = async (...call: unknown[]): Promise<any> =>
-    call[0] === "appBuildInfo" ? build : { unbegun: null, calls: calls.push(call) };
+    call[0] === "appBuildInfo" ? build : { failed: [], calls: calls.push(call) };
   const desktop = { invokeDesktop, automationRunner, meta: { distribution: null } };
   const automations = new Automations(desktop, createStore());
   const connect = (baseUrl: string) => automations.connect({ baseUrl, token: "t", runnerId: "r" });
@@ -35,7 +35,7 @@ test("what the person has dismissed doesn't come back with the next news of othe
   vi.stubGlobal("window", new EventTarget());
   const activity = {
     running: null,
-    unbegun: { runId: "r1", name: "Evening", reason: "" },
+    failed: [{ runId: "r1", name: "Evening", reason: "" }],
     needsSignIn: false,
   };
   const automationRunner = { onCredentialRejected: () => () => {} };
@@ -43,17 +43,19 @@ test("what the person has dismissed doesn't come back with the next news of othe
   const invokeDesktop = async (): Promise<any> => structuredClone(activity);
   const store = createStore();
   new Automations({ invokeDesktop, automationRunner }, store).watch();
-  const shown = () => store.get().automations.unbegun?.runId;
-  await expect.poll(shown).toBe("r1");
-  store.set({ automations: { ...store.get().automations, unbegun: null } });
+  const shown = () => store.get().automations.failed.map(({ runId }) => runId);
+  await expect.poll(shown).toEqual(["r1"]);
+  store.set({ automations: { ...store.get().automations, failed: [] } });
   const news = async () => {
     window.dispatchEvent(new Event("tidewell:automation-runner:activity"));
     await new Promise((done) => setTimeout(done));
   };
   await news();
-  expect(shown()).toBeUndefined();
-  activity.unbegun.runId = "r2";
-  await news();
-  expect(shown()).toBe("r2");
+  expect(shown()).toEqual([]);
+  for (const runId of ["r2", "r3"]) {
+    activity.failed.push({ runId, name: runId, reason: "" });
+    await news();
+  }
+  expect(shown()).toEqual(["r2", "r3"]);
   vi.unstubAllGlobals();
 });

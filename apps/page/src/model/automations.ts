@@ -15,8 +15,8 @@ type AutomationBridge = Pick<DesktopBridge, "invokeDesktop" | "automationRunner"
 export class Automations {
   readonly #desktop: AutomationBridge;
   readonly #store: Store;
-  /** The run of which the person was told last. They may have dismissed the notice since. */
-  #toldOf: string | undefined;
+  /** Ids of the failed runs of which the person was told. They may have dismissed the notice since. */
+  readonly #told = new Set<string>();
 
   constructor(desktop: AutomationBridge, store: Store) {
     this.#desktop = desktop;
@@ -54,9 +54,9 @@ export class Automations {
 
   async #read(): Promise<void> {
     const found = await this.#desktop.invokeDesktop("automationRunnerActivity");
-    const isTold = found.unbegun !== null && found.unbegun.runId === this.#toldOf;
-    const unbegun = isTold ? this.#store.get().automations.unbegun : found.unbegun;
-    this.#toldOf = found.unbegun?.runId;
-    this.#store.set({ automations: { ...found, unbegun } });
+    const shown = new Set(this.#store.get().automations.failed.map(({ runId }) => runId));
+    const failed = found.failed.filter(({ runId }) => shown.has(runId) || !this.#told.has(runId));
+    for (const { runId } of failed) this.#told.add(runId);
+    this.#store.set({ automations: { ...found, failed } });
   }
 }

@@ -143,7 +143,7 @@ export function overlookedText(lastMessage: number): string {
 }
 
 /** Returns the time, with the date unless that is today's. */
-function clockTime(ms: number): string {
+export function clockTime(ms: number): string {
   const isToday = new Date(ms).toDateString() === new Date().toDateString();
   return new Date(ms).toLocaleString([], { timeStyle: "short", ...(!isToday && { dateStyle: "medium" }) });
 }

@@ -171,7 +171,7 @@ export function createStore(): Store {
     changedDrafts: 0,
     approvals: [],
     offers: [],
-    automations: { running: null, unbegun: null, needsSignIn: false },
+    automations: { running: null, failed: [], needsSignIn: false },
     elsewhere: new Map(),
     signIn: "fine",
     isLinked: false,

@@ -38,7 +38,7 @@ test("nothing of a conversation goes into the browser's cache", async () => {
 test("a conversation knows from whom it has its work", async () => {
   const { engine } = engineThatAnswers([{ id: "part", title: "", parentID: "main", time: { created: 1 } }]);
   expect((await engine.conversations(5)).items).toEqual([
-    { id: "part", title: "", updated: 1, parentId: "main" },
+    { id: "part", title: "", created: 1, updated: 1, parentId: "main" },
   ]);
 });
 

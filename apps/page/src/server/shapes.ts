@@ -19,6 +19,7 @@ export interface Workspace {
 export interface Conversation {
   id: string;
   title: string;
+  created?: number;
   updated: number;
   /** Id of the conversation that has begun this one for a part of its work. */
   parentId?: string;
@@ -191,6 +192,7 @@ export function readConversation(value: unknown): Conversation[] {
     {
       id: text(id),
       title: text(title),
+      created: number(created),
       updated: number(updated) || number(created),
       ...(text(parentID) && { parentId: text(parentID) }),
       ...(text(modelID) && { model: { providerID: text(providerID), modelID: text(modelID) } }),

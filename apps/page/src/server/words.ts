@@ -20,6 +20,12 @@ const SERVER = new Map([
     "The Automation's pinned workspace is not available on this desktop",
     "Its folder isn't in the list of workspaces any more.",
   ],
+  ["Desktop Automation finished without an assistant result", "The agent gave no answer."],
+  ["Desktop Automation execution timed out", "Its time was up, perhaps while it waited for your answer."],
+  [
+    "Automation run cancelled or lease lost",
+    "Your organisation has called it off, or given it to another computer.",
+  ],
   ["The signed-in account changed. Retry the action.", "Another account is signed in now. Try again."],
 ]);
 
@@ -43,6 +49,8 @@ export function serverText(code: string, message: string, details?: unknown): st
   }
   if (code === "tidewell_workspace_not_found")
     return "The other computer doesn't have this folder in its list.";
+  if (message.startsWith("Automation run heartbeat failed"))
+    return "Your organisation's cloud could not be reached for too long.";
   if (/ENOSPC|no space left/i.test(message)) return "The disk is full. Make room, and it goes on.";
   // Remove the id, which the engine adds to this message.
   return SERVER.get(message.replace(/^(Session not found): \S+$/, "$1")) ?? readable(message);

@@ -5,6 +5,8 @@ import { RunningAutomation } from "../cards/automations.tsx";
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { SureButton } from "../cards/sure-button.tsx";
+import { isOfAutomation } from "../model/automations.ts";
+import { clockTime } from "../model/failure-words.ts";
 import { withoutSubtasks } from "../model/list-order.ts";
 import { openRequests, waitingFor } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
@@ -57,11 +59,13 @@ function Content({ state, atWork, workbench, openConversation, openSettings }: C
   const byId = new Map(listed.map((conversation) => [conversation.id, conversation]));
   const row = (id: string) => {
     const conversation = byId.get(id);
+    const { title, created } = conversation ?? {};
     return (
       conversation && (
         <Row
           key={id}
           conversation={conversation}
+          time={created && isOfAutomation(title) ? clockTime(created) : ""}
           isOpen={id === conversationId}
           badge={waiting.has(id) ? "waiting" : atWork.has(id) ? "working" : undefined}
           isStop={id === stop}
@@ -155,6 +159,8 @@ function leadThroughRows(event: KeyboardEvent & { currentTarget: Element }): voi
 
 interface RowProps {
   conversation: Conversation;
+  /** Tells the runs of an Automation apart, as they all have its title. */
+  time: string;
   isOpen: boolean;
   /** Tab leads here. */
   isStop: boolean;
@@ -169,7 +175,7 @@ interface RowProps {
 }
 
 function Row(props: RowProps) {
-  const { conversation, isOpen, isStop, setInHand, badge, isNamed, setNamed, workbench, open } = props;
+  const { conversation, time, isOpen, isStop, setInHand, badge, isNamed, setNamed, workbench, open } = props;
   const { id, title } = conversation;
   const rename = (title: string) => {
     setNamed("");
@@ -193,13 +199,14 @@ function Row(props: RowProps) {
                 {title || "Untitled"}
               </span>
               <Badge kind={badge} />
+              {time && <span class="time">{time}</span>}
             </button>
             <ConversationMenu conversation={conversation} workbench={workbench} rename={() => setNamed(id)} />
           </>
         )}
       </li>
     ),
-    [conversation, isOpen, isStop, badge, isNamed],
+    [conversation, time, isOpen, isStop, badge, isNamed],
   );
 }
 

@@ -57,6 +57,8 @@ export interface KnownOrganisation {
   address: string;
   /** Whether it has handed out tools for the agent. */
   hasTools: boolean;
+  /** Whether it has handed out a credential for Automations. */
+  hasAutomations: boolean;
   /** Number of sign-outs that the server knew before this sign-in. */
   signOuts: number;
 }
@@ -66,13 +68,14 @@ const OFFERS = "organisation-plugins";
 
 export function keepHandOver(
   memory: Memory,
-  { session, cloud, resources, plugins }: HandOver,
+  { session, cloud, runner, resources, plugins }: HandOver,
   signOuts: number,
 ): void {
   const { baseUrl, orgId } = session;
   const name = organisationIn({ session, cloud });
   const address = new URL(baseUrl).origin;
-  const organisation: KnownOrganisation = { id: orgId, name, address, hasTools: isRecord(cloud), signOuts };
+  const brought = { hasTools: isRecord(cloud), hasAutomations: isRecord(runner) };
+  const organisation: KnownOrganisation = { id: orgId, name, address, ...brought, signOuts };
   memory.keep(ORGANISATION, JSON.stringify(organisation));
   const offered = offeredIds(resources);
   const current = plugins.filter((plugin) => !offered || offered.has(readOffer(plugin).id));
@@ -89,11 +92,11 @@ export function forgetHandOver(memory: Memory): void {
 }
 
 export function recallOrganisation(memory: Memory): KnownOrganisation | undefined {
-  const { id, name, address, hasTools, signOuts } = record(recallJson(memory, ORGANISATION));
+  const { id, name, address, hasTools, hasAutomations, signOuts } = record(recallJson(memory, ORGANISATION));
   if (!text(id)) return undefined;
   return {
     ...{ id: text(id), name: text(name), address: text(address) },
-    ...{ hasTools: hasTools === true, signOuts: number(signOuts) },
+    ...{ hasTools: hasTools === true, hasAutomations: hasAutomations === true, signOuts: number(signOuts) },
   };
 }
 

@@ -8,7 +8,7 @@ import { checkNewSession, keepSignedIn, requireSignIn } from "./required-sign-in
 const SESSION = { baseUrl: "https://cloud.example/api", token: "t", orgId: "o" };
 const LINKED = { baseUrl: "https://cloud.example", requireSignin: true, fromFile: true };
 
-function needs(kept: object | null, verdict: string, config: ReadBootstrapConfig = LINKED) {
+function needs(kept: object | string | null, verdict: string, config: ReadBootstrapConfig = LINKED) {
   const answers: Record<string, unknown> = {
     getDesktopBootstrapConfig: config,
     organisationSessionRead: kept && JSON.stringify(kept),
@@ -74,6 +74,28 @@ it("one failed request shuts nobody out", async () => {
   store.set({ phase: { name: "ready" } });
   await expect.poll(() => store.get().signIn).toBe("fine");
   expect(asHost).toHaveBeenCalledTimes(2);
+});
+
+const RUNNER = { token: "r" };
+const FREE = { ...LINKED, requireSignin: false };
+
+it.each([
+  ["begin although the workspace on screen stays away", { ...SESSION, runner: RUNNER }, [RUNNER], [RUNNER]],
+  ["are missed when the computer has forgotten the sign-in", null, [RUNNER], [{}]],
+  ["are not missed while the password store is closed", "", [RUNNER], []],
+  ["are not missed where there were none", null, [undefined], []],
+  ["are not missed after a sign-out", null, [], []],
+])("Automations %s", async (_, kept, handedOver, configured) => {
+  const { store, read, invokeDesktop, memory, needs: all } = needs(kept, "accepted", FREE);
+  read.mockResolvedValue({ hasSession: false, signOuts: 1 });
+  for (const runner of handedOver) keepHandOver(memory, { session: SESSION, runner, plugins: [] }, 1);
+  const signing = new Set<unknown>();
+  store.subscribe(() => signing.add(store.get().signing));
+  keepSignedIn(all);
+  store.set({ phase: { name: "lost", reason: "", isElsewhere: true } });
+  await expect.poll(() => signing.has("in") && !store.get().signing).toBe(true);
+  const calls = invokeDesktop.mock.calls.filter(([command]) => command === "automationRunnerConfigure");
+  expect(calls.map(([, configuration]) => configuration)).toEqual(configured);
 });
 
 it("who is removed while the app is open is kept out, and let in again without a restart", async () => {

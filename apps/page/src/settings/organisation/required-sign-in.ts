@@ -70,20 +70,21 @@ export function keepSignedIn(needs: SettingsNeeds): void {
   const { store, desktop } = needs;
   if (desktop?.meta.desktopBootstrap?.requireSignin) store.set({ signIn: "unchecked" });
   const check = () => followSignOut(needs).then(() => requireSignIn(needs));
-  let isReady = false;
+  let phase: State["phase"]["name"] = "starting";
+  // The workspace on screen may stay away or broken, but the sign-in is for all of them.
+  const isConnected = () => phase === "ready" || phase === "lost" || phase === "failed";
   let latest = 0;
-  const look = ({ phase }: State) => {
-    const wasReady = isReady;
-    isReady = phase.name === "ready";
-    if (!isReady || wasReady) return;
+  const look = ({ phase: { name } }: State) => {
+    if (name === phase) return;
+    phase = name;
     const turn = ++latest;
-    const isWanted = () => isReady && turn === latest;
+    const isWanted = () => isConnected() && turn === latest;
     void untilDone(check, isWanted).then(
       () => desktop && untilDone(() => renewSession(needs, desktop), isWanted),
     );
   };
   store.subscribe(() => look(store.get()));
-  setInterval(() => void (isReady && check().catch(() => {})), AGAIN_MS);
+  setInterval(() => void (isConnected() && check().catch(() => {})), AGAIN_MS);
 }
 
 /** Repeats `act` until it succeeds: one failed request must not shut anybody out until the next start. */
@@ -109,16 +110,22 @@ async function followSignOut(needs: SettingsNeeds): Promise<void> {
   await whileSigning(needs.store, "out", () => forgetSignIn(needs));
 }
 
-async function renewSession({ server, store }: SettingsNeeds, desktop: DesktopBridge): Promise<void> {
-  if (await hasSession(server)) return;
+async function renewSession(needs: SettingsNeeds, desktop: DesktopBridge): Promise<void> {
+  if (await hasSession(needs.server)) return;
   // Show that a sign-in is under way. It may take a while, as the password store asks for its password.
-  await whileSigning(store, "in", () => handSessionOver(server, desktop));
+  await whileSigning(needs.store, "in", () => handSessionOver(needs, desktop));
 }
 
-async function handSessionOver(server: SettingsClient, desktop: DesktopBridge): Promise<void> {
+async function handSessionOver({ server, memory }: SettingsNeeds, desktop: DesktopBridge): Promise<void> {
+  const organisation = recallOrganisation(memory);
   // Read the session for each attempt, as the person may have signed out since the last one.
   const kept = await readKept(desktop);
-  if (!kept) return;
+  if (!kept) {
+    // Without a password store, the sign-in has ended with the app. An unusable credential makes the window say so.
+    if (kept === null && organisation?.hasAutomations)
+      await desktop.invokeDesktop("automationRunnerConfigure", {});
+    return;
+  }
   await server.asHost("PUT", "/orvik-session", kept.session);
   // Start the Automations afterwards: they wait for the models that come with a session. Read again, as somebody may
   // have signed out meanwhile.
@@ -212,9 +219,10 @@ function parseAddress(url: unknown): URL | undefined {
   return URL.canParse(text(url)) ? new URL(text(url)) : undefined;
 }
 
-async function readKept(desktop: DesktopBridge): Promise<KeptSession | undefined> {
+/** Returns null if there is no session, and undefined while it can't be decrypted. */
+async function readKept(desktop: DesktopBridge): Promise<KeptSession | null | undefined> {
   const kept = await desktop.invokeDesktop("organisationSessionRead");
-  if (!kept) return undefined;
+  if (!kept) return kept === null ? null : undefined;
   const { baseUrl, token, orgId, runner, isConfirmed, refusal } = record(JSON.parse(kept));
   const session = { baseUrl: text(baseUrl), token: text(token), orgId: text(orgId) };
   return { session, runner, isConfirmed: isConfirmed === true, refusal: text(refusal) };
