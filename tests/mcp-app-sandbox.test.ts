@@ -152,3 +152,43 @@ test("an App outlives its own links, and gets no other policy by framing the san
   await page.click(200, 150);
   await until(async () => (await notices()).includes("still here #below"));
 });
+
+test("an App hears of its forms, outlives those that it doesn't stop, and leaves the keys where the person writes", async () => {
+  const { page, read } = await showApp(`<!doctype html>
+<form action="SERVER/health"><input name="target"><button>Send</button></form>
+<form method="post"><button formaction="SERVER/health" formtarget="_self">Send</button></form>
+<dialog open><form method="dialog"><button>Close</button></form></dialog>
+<form action="SERVER/health"></form>
+<script>
+  const tell = (method) => parent.postMessage({ jsonrpc: "2.0", method }, "*");
+  addEventListener("submit", ({ defaultPrevented }) => tell("submitted, prevented: " + defaultPrevented));
+  // Soon after it has refused to send a form, the browser replaces the App by an error.
+  addEventListener("securitypolicyviolation", () => tell("submitted and refused"));
+  addEventListener("message", ({ data: step }) => {
+    const form = document.forms[step];
+    if (step === 0) form[0].focus(), form[0].select();
+    if (step < 3) form.querySelector("button").click();
+    if (step === 3) form.submit();
+    // The browser loads this frame after it has decided about the form.
+    const frame = document.createElement("iframe");
+    frame.src = "SERVER/mcp-apps/sandbox.css";
+    frame.onload = () => tell("done " + step);
+    document.body.append(frame);
+  });
+</script>`);
+  const notices = () => read("globalThis.notices ?? []");
+  await until(async () => (await notices()).includes("resource-loaded"));
+  await page.evaluate(`{
+    const field = document.createElement("input");
+    document.body.append(field);
+    field.focus();
+  }`);
+  for (const step of [0, 1, 2, 3, 4]) {
+    await page.evaluate(`document.querySelector("iframe").contentWindow.postMessage(${step}, "*")`);
+    await until(async () => (await notices()).includes(`done ${step}`));
+  }
+  const heard = (await notices()).filter((notice: string) => notice.startsWith("submitted"));
+  expect(heard).toEqual(Array(3).fill("submitted, prevented: false"));
+  await page.type("Tulips");
+  expect(await page.evaluate(`document.querySelector("input").value`)).toBe("Tulips");
+});

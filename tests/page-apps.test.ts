@@ -91,3 +91,48 @@ test("an App hears nothing of what the app's own tools have answered, whatever i
   await until("the other App hears of its tool", () => heard().includes("The tool show was called"));
   expect(heard()).not.toContain("queries");
 });
+
+test("an App stays under the person's hands while the agent goes on, and its question comes into sight", async () => {
+  const cloud = await startCloud();
+  const app = `<!doctype html>
+<button style="position:fixed;inset:0">Write</button>
+<script>
+  const tell = (message) => parent.postMessage({ jsonrpc: "2.0", ...message }, "*");
+  const call = { id: "write", method: "tools/call", params: { name: "write" } };
+  document.querySelector("button").onclick = () => tell(call);
+  tell({ method: "ui/notifications/size-changed", params: { height: 600 } });
+</script>`;
+  cloud.control("set", { apps: { resources: { "ui://dev/show": { text: app } } } });
+  const env = { TIDEWELL_WEB_ROOT: resolve("apps/page/dist"), TIDEWELL_DEV_MODE: "1" };
+  const program = await startProgram({ env, args: ["--workspace", ".", "--approval", "auto"] });
+  const workspace = `/workspace/${program.ids[0]}`;
+  const config = { type: "remote", url: `${cloud.origin}/apps/mcp` };
+  await program.call("POST", `${workspace}/mcp`, { body: { name: "apps", config } });
+  const page = await openPage(program.url);
+  await isReady(page);
+  await ask(page, "/tool apps_show {}");
+  await until("the App is tall", () =>
+    page.evaluate(`document.querySelector(".app iframe")?.offsetHeight > 599`),
+  );
+  await clickApp(page, "wants to use write");
+  const bottomOf = async (selector: string) =>
+    Number(await page.evaluate(`document.querySelector("${selector}").getBoundingClientRect().bottom`));
+  await until(
+    "the question is in sight",
+    async () => (await bottomOf(".app .card")) < (await bottomOf(".transcript")) + 1,
+  );
+  // At the end of the conversation, the view follows what is new.
+  const isAway = () => page.evaluate(`document.querySelector(".to-end") !== null`);
+  await page.evaluate(`document.querySelector(".transcript").scrollTo({ top: 9999 })`);
+  await until("the end is in sight", async () => !(await isAway()));
+  const before = await bottomOf(".app iframe");
+  const { conversationId } = Object(await page.evaluate("__tidewellControl.context()"));
+  const parts = [{ type: "text", text: "/talk 1000" }];
+  await program.call("POST", `${workspace}/opencode/session/${conversationId}/prompt_async`, {
+    body: { parts },
+  });
+  await shows(page, "That is all.");
+  await until("the end is out of sight", isAway);
+  // The button that leads to the end takes some room itself.
+  expect(await bottomOf(".app iframe")).toBeGreaterThan(before - 50);
+});

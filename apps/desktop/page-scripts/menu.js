@@ -32,6 +32,8 @@
     sheet.replaceSync(style);
     root.adoptedStyleSheets = [sheet];
     const focused = document.activeElement;
+    // A frame, such as an App, keeps the keys: they would not come back to its field, on which the menu acts.
+    const isInFrame = focused instanceof HTMLIFrameElement;
     /** The open menus, from the first to the innermost submenu. */
     const menus = [];
 
@@ -41,7 +43,7 @@
       window.removeEventListener("keydown", onKey, true);
       window.removeEventListener("blur", onBlur);
       close = () => {};
-      focused?.focus?.({ preventScroll: true });
+      if (!isInFrame) focused?.focus?.({ preventScroll: true });
       ended(id);
     };
     const choose = (row) => {
@@ -128,7 +130,8 @@
     document.documentElement.append(host);
     // Take the focus: otherwise a tab in the window would receive the keys.
     host.tabIndex = -1;
-    host.focus({ preventScroll: true });
+    if (isInFrame) host.addEventListener("mousedown", (event) => event.preventDefault());
+    else host.focus({ preventScroll: true });
     close = () => end(null);
     show(items, x, y);
   };
@@ -138,7 +141,13 @@
     return clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
   };
 
-  shell.on("menu", ({ token, ...menu }) => open(menu, (id) => shell.send("menu-closed", { token, id })));
+  shell.on("menu", ({ token, items, x, y }) => {
+    // A right click in a frame of another site is told as seen from there.
+    const frame = document.activeElement;
+    const isTold = !(frame instanceof HTMLIFrameElement) || frame.contentDocument;
+    const from = isTold ? { x: 0, y: 0 } : frame.getBoundingClientRect();
+    open({ items, x: from.x + x, y: from.y + y }, (id) => shell.send("menu-closed", { token, id }));
+  });
   shell.on("menu-close", () => close());
   /** Opens a menu for the menu bar. Returns the function that closes it. */
   shell.openMenu = (...menu) => {

@@ -161,6 +161,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
       if (name === "menu-chosen" && frame === page.mainFrame) this.emit("menu", String(value));
       if (name === "shortcut") this.emit("shortcut", String(value));
       if (name === "key") this.emit("key", String(value));
+      // An open menu doesn't hear the keys of a frame.
+      if (name === "key" && frame !== page.mainFrame)
+        void page.tell(SHELL_WORLD, "menu-close").catch(() => {});
       if (name === "focus") this.#setFocused(value === true);
       if (name === "ratio") void this.#readScale().catch(() => {});
     });

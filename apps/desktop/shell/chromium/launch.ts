@@ -57,8 +57,9 @@ export async function launchChromium(
     // Without this, Chromium starts a spare page process, which slows down the process of the first window.
     add("disable-features", "SpareRendererForSitePerProcess");
     // Run the network in the main process: this partition loads little but the app's own page. An extension that
-    // filters requests would cut off all of them here.
-    add("enable-features", "NetworkServiceInProcess2");
+    // filters requests would cut off all of them here. And let no frame take the keys by itself: what the person is
+    // writing elsewhere, such as a password, would go on in an App.
+    add("enable-features", "NetworkServiceInProcess2,BlockingFocusWithoutUserActivation");
   } else {
     switches.set("allowlisted-extension-id", REQUEST_GATE_ID);
     // The print preview needs a window. Without one, the document that is to be printed crashes.

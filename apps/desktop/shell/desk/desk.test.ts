@@ -307,6 +307,38 @@ describe("without a display", () => {
       ]);
     }
   });
+
+  it("a menu for another site's frame opens there, and leaves the keys to the frame's field", async () => {
+    await window.page.run(`new Promise((onload) => {
+      const frame = document.createElement("iframe");
+      frame.style = "position:fixed;left:200px;top:100px;border:0";
+      const src = "data:text/html,<textarea style='position:fixed;inset:0'></textarea>";
+      document.body.append(Object.assign(frame, { onload: () => onload(), src }));
+    })`);
+    const frame = window.page.frames.find(({ url }) => url.startsWith("data:"));
+    const click = async (x: number, y: number) => {
+      for (const type of ["mousePressed", "mouseReleased"] as const)
+        await window.page.input.mouse({ type, x, y, button: "left", clickCount: 1 });
+    };
+    const open = async () => {
+      const menu = desk.popupMenu(window, items, { x: 20, y: 20 });
+      const isOpen = "document.querySelector('tidewell-menu') !== null";
+      await expect.poll(() => window.page.run(isOpen)).toBe(true);
+      return menu;
+    };
+    await desk.clipboard.writeText("Tulips");
+    await click(210, 110);
+    const menu = await open();
+    await click(240, 135);
+    expect(await menu.chosen).toBe("open");
+    await window.page.input.edit("paste");
+    await expect
+      .poll(() => frame && window.page.runInFrame(frame, "document.querySelector('textarea').value"))
+      .toBe("Tulips");
+    const left = await open();
+    await press("Escape");
+    expect(await left.chosen).toBeNull();
+  });
 });
 
 const SHIFT = 8;

@@ -1,7 +1,6 @@
 // Shows an App. It runs isolated, on a page of the local server, and all its requests come here first.
-import { useEffect, useRef, useState } from "preact/hooks";
+import { useEffect, useMemo, useRef, useState } from "preact/hooks";
 import { Card } from "../cards/card.tsx";
-import { Refusal } from "../server/request.ts";
 import { isRecord, number, reason, record } from "../server/values.ts";
 import { Consent, type Question } from "./consent.ts";
 import {
@@ -9,6 +8,7 @@ import {
   type AppPlace,
   answerApp,
   darkScheme,
+  isStale,
   type McpApp,
   sandboxUrl,
   theme,
@@ -51,7 +51,8 @@ export function AppFrame({ app, owner, run, place, openLink, reopen }: FrameProp
   const [height, setHeight] = useState(FIRST_HEIGHT);
   const [question, setQuestion] = useState<OpenQuestion>();
   const [isOver, setOver] = useState(false);
-  const sandbox = sandboxUrl(place, app);
+  // Stay with the first address: after a restart the server has another one, and a new document would be empty.
+  const sandbox = useMemo(() => sandboxUrl(place, app), [app]);
   const send = (message: object) => frame.current?.contentWindow?.postMessage(message, sandbox.origin);
   const tellRun = () => {
     const { input, result } = latestRun.current;
@@ -82,10 +83,15 @@ export function AppFrame({ app, owner, run, place, openLink, reopen }: FrameProp
     };
     window.addEventListener("message", onMessage);
     return () => window.removeEventListener("message", onMessage);
-  }, [app]);
+  }, [app, place]);
   useEffect(() => {
     if (isListening.current) tellRun();
   }, [run]);
+  useEffect(() => {
+    // Only whoever is at the App wants to be taken to its question.
+    if (question && document.activeElement === frame.current)
+      frame.current?.nextElementSibling?.scrollIntoView({ block: "nearest" });
+  }, [question]);
   useEffect(() => {
     const scheme = darkScheme();
     const tell = () => send(notification("host-context-changed", { theme: theme() }));
@@ -148,7 +154,7 @@ async function receive(message: Record<string, unknown>, conversation: Conversat
     const answer = await answerApp({ method, params }, conversation).then(
       (result) => ({ result }),
       (error: unknown) => {
-        if (error instanceof Refusal && error.code === "stale_launch_context") end();
+        if (isStale(error)) end();
         return { error: { code: FAILED, message: reason(error) } };
       },
     );

@@ -70,7 +70,7 @@ export function AppOfTool({ part }: { part: ToolPart }) {
     );
     return () => {
       isGone = true;
-      void opening.then((found) => found && releaseApp(shown.place, found)).catch(() => {});
+      void opening.then((found) => found && releaseApp(found)).catch(() => {});
     };
   }, [isInSight, openings]);
   if (!shown || !mayHaveApp || app === null) return null;

@@ -4,10 +4,14 @@ import { isRecord, type JsonRecord, record, text } from "../server/values.ts";
 import type { Consent } from "./consent.ts";
 
 export interface McpApp {
+  reference: AppReference;
   serverName: string;
   toolName: string;
   resourceUri: string;
+  /** Names this opening of the App. */
   launchId: string;
+  /** By which the server lets the App act. Replaced when it has run out. */
+  lease: { id: string; place: AppPlace; endsAt: number };
   html: string;
   csp: unknown;
   /** Digest of the document. Present only if the tool may be called again to show what is new. */
@@ -44,6 +48,9 @@ interface ToolCall {
  */
 const TOOL_LIMIT_MS = 5 * 60_000;
 
+/** How long the server lets an App act after its opening. */
+const LEASE_MS = 30 * 60_000;
+
 const post = ({ address, workspaceId }: AppPlace, action: string, body: unknown, limitMs?: number) =>
   ask(address, "POST", `/workspace/${encodeURIComponent(workspaceId)}/mcp-apps/${action}`, {
     body,
@@ -52,29 +59,58 @@ const post = ({ address, workspaceId }: AppPlace, action: string, body: unknown,
 
 /** Opens the App of a tool. Returns undefined if the tool shows none. */
 export async function openApp(place: AppPlace, reference: AppReference): Promise<McpApp | undefined> {
+  const endsAt = Date.now() + LEASE_MS;
   const context = { sessionId: place.conversationId, readOnly: false };
   const { app } = record(await post(place, "resolve", { ...reference, context }));
   if (!isRecord(app)) return undefined;
   const { resourceDigest } = record(app.refresh);
+  const launchId = text(app.launchId);
   return {
+    reference,
     serverName: text(app.serverName),
     toolName: text(app.toolName),
     resourceUri: text(app.resourceUri),
-    launchId: text(app.launchId),
+    launchId,
+    lease: { id: launchId, place, endsAt },
     html: text(app.html),
     csp: app.csp,
     ...(typeof resourceDigest === "string" && { resourceDigest }),
   };
 }
 
-export async function releaseApp(place: AppPlace, { launchId }: McpApp): Promise<void> {
-  await post(place, "release", { launchId });
+export async function releaseApp({ lease }: McpApp): Promise<void> {
+  await post(lease.place, "release", { launchId: lease.id });
 }
 
-export function callTool(place: AppPlace, app: McpApp, call: ToolCall): Promise<unknown> {
-  const { serverName, resourceUri, launchId } = app;
+export async function callTool(place: AppPlace, app: McpApp, call: ToolCall): Promise<unknown> {
+  const { serverName, resourceUri, lease } = app;
   const { conversationId: sessionId } = place;
-  return post(place, "call", { serverName, resourceUri, launchId, sessionId, ...call }, TOOL_LIMIT_MS);
+  const send = () => {
+    const body = { serverName, resourceUri, launchId: app.lease.id, sessionId, ...call };
+    return post(place, "call", body, TOOL_LIMIT_MS);
+  };
+  try {
+    return await send();
+  } catch (error) {
+    // Another call may have renewed the lease meanwhile.
+    if (!isStale(error) || (lease === app.lease && !(await renewLease(place, app)))) throw error;
+    return send();
+  }
+}
+
+export const isStale = (error: unknown) => error instanceof Refusal && error.code === "stale_launch_context";
+
+/**
+ * Renews a lease whose time is over, or whose server of ours was restarted: otherwise the person could not send what
+ * they have written in the App. An App that is another one by now has to be opened again, as after any other change.
+ */
+async function renewLease(place: AppPlace, app: McpApp): Promise<boolean> {
+  if (Date.now() < app.lease.endsAt && place === app.lease.place) return false;
+  const now = await openApp(place, app.reference);
+  const content = (of?: McpApp) => JSON.stringify([of?.serverName, of?.resourceUri, of?.html, of?.csp]);
+  if (!now || content(now) !== content(app)) return false;
+  app.lease = now.lease;
+  return true;
 }
 
 /**

@@ -39,8 +39,10 @@ export class Conversations {
   /** Opens a conversation. An empty id begins a new one. */
   async open(id: string, hasBegunHere = false): Promise<void> {
     const { attempt, memory, prompts, store } = this.#needs;
+    const { workspaceId, conversationId, messages, sending } = store.get();
+    // Leave what is on screen as it is, with all that was written in its Apps.
+    if (id && id === conversationId && messages.length > 0) return;
     prompts.turnAway();
-    const { workspaceId, sending } = store.get();
     memory.keep(`conversation:${workspaceId}`, id);
     store.set({
       conversationId: id,

@@ -133,7 +133,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
     const watcher = new ResizeObserver(() => {
       // The event of a movement may still be to come.
       if (hasScrolledUp(seen.current, sightOf(shown))) isFollowing.current = false;
-      if (isFollowing.current) toEnd();
+      if (isFollowing.current && !isInApp()) toEnd();
       else keepPlace(shown);
       look(shown);
       fill.current();
@@ -185,7 +185,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
     const hasComeDown = before.below >= AT_END_PX || (!isLed.current && now.above > before.above);
     if (isAtEnd && hasComeDown) isFollowing.current = true;
     place.current = isFollowing.current ? undefined : placeIn(shown);
-    setAway(!isFollowing.current && !isAtEnd);
+    setAway((!isFollowing.current || isInApp()) && !isAtEnd);
   };
   const onScroll = () => {
     if (!scroller.current) return;
@@ -199,6 +199,9 @@ export function useReadingPlace(options: Options): ReadingPlace {
   };
   return { scroller, content, isAway, isSeeking, toEnd: follow, stay, onScroll, onWheel };
 }
+
+/** Whether the person writes in an App. New text must not take it away under their hands. */
+export const isInApp = () => document.activeElement?.matches(".transcript iframe") === true;
 
 /**
  * Whether the person has scrolled up. The view is also moved by text that goes away at the end, and by another size of

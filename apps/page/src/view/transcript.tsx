@@ -15,7 +15,7 @@ import { FindBar } from "./find-bar.tsx";
 import { MessageView } from "./message.tsx";
 import { usePartWindow } from "./part-window.ts";
 import { copyWithoutColours } from "./plain-copy.ts";
-import { useReadingPlace } from "./reading-place.ts";
+import { isInApp, useReadingPlace } from "./reading-place.ts";
 import { Spoken } from "./spoken.tsx";
 
 interface Props {
@@ -30,7 +30,7 @@ export function Transcript({ state, workbench, openModels }: Props) {
   const messages = useMemo(() => forPeople(state.messages), [state.messages]);
   const isFollowing = useRef(true);
   const sending = state.sending.filter((one) => one.conversationId === conversationId);
-  const { shown, isCut, grow, include } = usePartWindow(messages, isFollowing.current);
+  const { shown, isCut, grow, include } = usePartWindow(messages, isFollowing.current && !isInApp());
   const showEarlier = () => {
     if (isCut) grow();
     else void workbench.conversations.showEarlierMessages();

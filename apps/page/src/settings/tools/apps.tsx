@@ -86,8 +86,8 @@ function Apps({ needs, base, workspace }: EntryProps) {
   const [opened, setOpened] = useState<OpenedApp>();
   useEffect(() => {
     if (!opened) return;
-    const { place, app } = opened;
-    return () => void releaseApp(place, app).catch(() => {});
+    const { app } = opened;
+    return () => void releaseApp(app).catch(() => {});
   }, [opened?.app]);
   // Scroll to the top, where the App or the failure appears: the list may be longer than the window.
   const top = useRef<HTMLDivElement>(null);
@@ -104,7 +104,7 @@ function Apps({ needs, base, workspace }: EntryProps) {
       // If the tool may change something, the person has agreed to that by opening the App.
       const call = { name: app.toolName, approved: listed.requiresApproval };
       const result = await callTool(place, app, call).catch((error) => {
-        void releaseApp(place, app).catch(() => {});
+        void releaseApp(app).catch(() => {});
         throw error;
       });
       setOpened({ app, place, listed, run: { input: {}, result } });

@@ -72,6 +72,33 @@ function interactionBootstrap() {
     if (address.startsWith("#")) window.location.hash = address;
     else if (/^https?:\/\//i.test(address)) window.parent.postMessage({ method: "tidewell/link", url: address }, "*");
   });
+  /** Has `mayRun` decide about each call of an element's method. */
+  const guard = (type, name, mayRun) => {
+    const { prototype } = window[type] ?? {};
+    if (!prototype) return;
+    const run = detached(prototype[name]);
+    prototype[name] = function (...options) {
+      if (mayRun(this)) run(this, ...options);
+    };
+  };
+  // No form can be sent from here, and browsers would replace the App by an error. If the answer belongs into a new
+  // window, nothing happens, as the frame can't open any. The App's own listeners find the event as usual.
+  const keepHere = (form, button) => {
+    button?.removeAttribute("formtarget");
+    form.setAttribute("target", "_blank");
+    return true;
+  };
+  listen(window, "submit", ({ target, submitter }) => keepHere(target, submitter), true);
+  guard("HTMLFormElement", "submit", (form) => keepHere(form));
+  // What the person is writing elsewhere, such as a password, must not go on here. So the App moves the keys only while
+  // it has them, or after a press on it: some take the keys before the browser gives them.
+  let isPressed = false;
+  const mayMoveKeys = () => isPressed || hasFocus(page);
+  listen(window, "pointerdown", ({ isTrusted }) => (isPressed ||= isTrusted), true);
+  listen(window, "blur", () => (isPressed = false));
+  guard("HTMLElement", "focus", mayMoveKeys);
+  guard("HTMLInputElement", "select", mayMoveKeys);
+  guard("HTMLTextAreaElement", "select", mayMoveKeys);
   startPort(ownPort);
   window.parent.postMessage({ method: "tidewell/interaction-ready" }, "*", [proxyPort]);
 }

@@ -1,5 +1,6 @@
-// The script of the sandbox page. It shows the App in a frame that may only run scripts. It passes messages between the
-// App and the page around the sandbox, and adds to each tool call whether the user has just clicked.
+// The script of the sandbox page. It shows the App in a frame that may only run scripts and hear of its forms. It passes
+// messages between the App and the page around the sandbox, and adds to each tool call whether the user has just
+// clicked.
 (() => {
   "use strict";
   const PROOF_LIMIT_MS = 1000;
@@ -108,7 +109,8 @@
   function createInner() {
     const frame = document.createElement("iframe");
     frame.title = "MCP App view";
-    frame.setAttribute("sandbox", "allow-scripts");
+    // Without "allow-forms", the App would not even hear that a form was submitted. The page's policy lets none be sent.
+    frame.setAttribute("sandbox", "allow-scripts allow-forms");
     frame.style.cssText = "display:block;width:100%;height:100%;border:0;background:transparent";
     const isCurrent = () => frame === inner && resourceAssigned;
     frame.addEventListener("load", () => {
