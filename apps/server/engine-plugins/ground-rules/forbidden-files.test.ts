@@ -119,6 +119,7 @@ test.each([
     { "site/part/private/a": true, "site/part/part/private/a": false },
   ],
   ["site/opencode.json", "private/*", { "site/private/a": true, "site/part/private/a": false }],
+  ["site/opencode.json", "*site*", { "site/part/website/a": true, "site/part/a": false }],
 ])(
   "a ban in %s on %s counts from that folder or the opened one, and from the top",
   async (file, pattern, expected) => {

@@ -69,7 +69,12 @@ export function bansOnFiles(
       .filter(({ pattern, action }) => pattern !== "*" || action !== "deny")
       .filter((rule) => matchesPermissionPattern(permission, rule.permission))
       .flatMap(({ path, pattern, action }) =>
-        [placeOf(path), top].map((from) => ({ from, whole: wholePattern(pattern, from), pattern, action })),
+        [placeOf(path), top].map((from) => {
+          // A folder's own "*test*" would otherwise forbid all files in it where it lies below a folder "tests".
+          const isForWholePath = files === ofPerson && pattern.startsWith("*");
+          const whole = isForWholePath ? pattern.normalize() : wholePattern(pattern, from);
+          return { from, whole, pattern, action };
+        }),
       ),
   );
   // Attached files and long answers of tools are meant for the agent, even if it is kept from all hidden folders.
@@ -103,7 +108,6 @@ function placeOf(path: string): string {
 }
 
 function wholePattern(pattern: string, top: string): string {
-  if (pattern.startsWith("*")) return pattern.normalize();
   const path = resolve(top, pattern);
   const firstStar = path.search(/[/\\][^/\\]*[*?]/);
   const end = firstStar < 0 ? path.length : firstStar + 1;
