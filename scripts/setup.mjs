@@ -1,6 +1,6 @@
 // Prepares a checkout, so that everything in it can run: installs and builds. If nothing is to be done, this takes next
 // to no time.
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   accessSync,
@@ -30,6 +30,7 @@ const notSources = new Set(["dist", "node_modules"]);
 
 export async function setUp() {
   checkNode();
+  leaveToOwner();
   const wanted = hash(readFileSync(join(root, "package-lock.json")));
   if (isInstalled(wanted) && isBuilt()) return;
   // Use another user's installation, such as one for everybody, as it is.
@@ -46,6 +47,22 @@ export async function setUp() {
   } finally {
     rmSync(lock, { force: true });
   }
+}
+
+/**
+ * Gives what is made here as root, as with `sudo`, to the folder's owner, who could otherwise neither build again nor
+ * work in the agent's folder.
+ */
+export function leaveToOwner(folder = root) {
+  const { uid, gid } = statSync(folder);
+  if (process.getuid?.() !== 0 || uid === 0) return;
+  // Once for what an earlier start may have left, and once when this process has ended: even if it is killed, the shell
+  // then finds the end of its input. Of a link, this changes the owner of the link itself.
+  const line = 'set -- chown -Rh --from=0 "$@"; "$@"; read -r _; "$@"';
+  spawn("sh", ["-c", line, "sh", `${uid}:${gid}`, folder], {
+    detached: true,
+    stdio: ["pipe", "ignore", "ignore"],
+  }).unref();
 }
 
 function checkNode() {

@@ -79,7 +79,8 @@ function showExample({ host, port, token, tokenSource, readOnly, workspaces }) {
   const paste = isShown ? "paste this" : "put your client token into this and paste it";
   const here = workspaces.find(({ workspaceType }) => workspaceType !== "remote") ?? workspaces[0];
   const sessions = `${here ? `/workspace/${encodeURIComponent(here.id)}` : ""}/opencode/session`;
-  const call = `curl -s -H "Authorization: Bearer ${shown}"`;
+  // Keep the token out of curl's options, which every user of the computer can read. The shell runs `echo` itself.
+  const call = `echo 'header = "Authorization: Bearer ${shown}"' | curl -sK-`;
   if (readOnly) {
     console.log(`\nTo see the conversations, ${paste}:\n${call} ${address}${sessions}\n`);
     return;

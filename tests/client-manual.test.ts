@@ -19,6 +19,8 @@ test("the example holds a conversation, and each route of the tables is there", 
     until ask $here/permission | grep ${other}; do :; done >&2`;
 
   const [, example = ""] = /```sh\n([\s\S]*?)```/.exec(manual) ?? [];
+  // Every user of the computer can read a program's options.
+  expect(example).not.toMatch(/curl.*\$token/);
   const script = example
     .replace("http://127.0.0.1:8787", program.url)
     .replace("token=…", "token=client-token")

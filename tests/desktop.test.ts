@@ -8,6 +8,7 @@ import { startSite } from "../apps/desktop/shell/shell.fixture.ts";
 import { workspaceIdForPath } from "../apps/server/platform/model/workspace-records.ts";
 import { type Desktop, invoke, startDesktop } from "./support/desktop.ts";
 import { ask, click, clickElement, shows } from "./support/page.ts";
+import { readEngines } from "./support/program.ts";
 import { call, temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
@@ -345,6 +346,8 @@ test("a throw-away profile leaves nothing behind, and nothing of it in the home"
   );
   await until(() => readdir(join(desktop.home, profile, "home/Velmora Chat")).catch(() => undefined));
   await until(async () => (await desktop.engines()).length > 0);
+  const [engine] = await readEngines(join(desktop.home, "engine"));
+  expect(engine?.env.TMPDIR).toContain(profile);
   desktop.kill("SIGTERM");
   expect(await desktop.exit).toBe(0);
   await until(async () => !(await readdir(desktop.home)).includes(profile));

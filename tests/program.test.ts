@@ -1,10 +1,11 @@
 // The program as its users start and end it, and what it leaves behind.
-import { execFileSync, spawn } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { closeSync, openSync } from "node:fs";
-import { readFile, writeFile } from "node:fs/promises";
+import { chown, lstat, readFile, writeFile } from "node:fs/promises";
 import { request } from "node:http";
 import { dirname, join, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
 import { expect, onTestFinished, test } from "vitest";
 import { connect, isAlive, type Program, spawnProgram, startProgram } from "./support/program.ts";
 import { temporaryFolder, until } from "./support/server.ts";
@@ -251,6 +252,25 @@ test("`npm start` ends with npm, but outlives its terminal if it doesn't read fr
   process.kill(kept.server, "SIGTERM");
   await until("it has ended in order", () => !isAlive(kept.server));
 });
+
+test.runIf(process.getuid?.() === 0)(
+  "what a killed start with `sudo` has made belongs to the folder's owner, but not what a link there leads to",
+  async () => {
+    const [folder, elsewhere] = [await temporaryFolder(), await temporaryFolder()];
+    await chown(folder, 12345, 12345);
+    const script = `
+      import { mkdirSync, symlinkSync } from "node:fs";
+      import { leaveToOwner } from ${JSON.stringify(pathToFileURL(resolve("scripts/setup.mjs")))};
+      leaveToOwner(${JSON.stringify(folder)});
+      mkdirSync(${JSON.stringify(join(folder, "workspace"))});
+      symlinkSync(${JSON.stringify(elsewhere)}, ${JSON.stringify(join(folder, "workspace/link"))});
+      process.kill(process.pid, "SIGKILL");`;
+    spawnSync(process.execPath, ["--input-type=module", "-e", script]);
+    for (const name of ["workspace", "workspace/link"])
+      await until(async () => (await lstat(join(folder, name))).uid === 12345);
+    expect((await lstat(elsewhere)).uid).toBe(0);
+  },
+);
 
 test("a start whose engine fails leaves nothing and says why", async () => {
   const failure = { print: [["err", "no room for packages\n"]], exit: 3 };

@@ -1,5 +1,5 @@
 // The life of the real engine's process: what it inherits, when it is replaced, and how it ends.
-import { readdir, readFile, rm } from "node:fs/promises";
+import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -44,7 +44,13 @@ it("keeps its own variables from what it starts, takes up a mended folder, and l
   const newSession = async () =>
     `/opencode/session/${(await server.request(0, "POST", "/opencode/session", {})).body.id}`;
 
-  await server.request(0, "POST", `${await newSession()}/message`, prompt("/run env > ~/in-shell"));
+  // The system clears away old temporary files. The engine's own folder for them needs no permission.
+  const temporary = join(tmpdir(), "opencode");
+  await rm(temporary, { recursive: true });
+  const steps = `/run env > ~/in-shell\n/write ${temporary}/own.txt Hello`;
+  await server.request(0, "POST", `${await newSession()}/message`, prompt(steps));
+  expect(await readdir(temporary)).toEqual(["own.txt"]);
+  expect((await stat(temporary)).mode & 0o777).toBe(0o700);
   expect(
     (await read("in-shell")).match(/^(OPENCODE_SERVER_|npm_config_(fetch|audit|offline))\w*=.+/gm),
   ).toEqual(["npm_config_offline=true"]);

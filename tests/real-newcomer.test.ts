@@ -26,9 +26,14 @@ test("`npm start` prints an example that is answered here, until a key lies in t
     output += text;
   });
   const [example, token, url] = await until(() =>
-    /^curl .*?Bearer (\S+)".*? (http:\S+?)\/opencode.*\n/m.exec(output),
+    /^echo .*?Bearer (\S+)".*? (http:\S+?)\/opencode.*\n/m.exec(output),
   );
-  const { stdout } = await promisify(execFile)("sh", ["-c", example], { env });
+  // Every user of the computer can read a program's options.
+  const noteOptions = `#!/bin/sh\necho "$@" >> ~/options\nPATH=\${PATH#*:} exec curl "$@"\n`;
+  await writeFile(join(home, "curl"), noteOptions, { mode: 0o755 });
+  const noting = { ...env, PATH: [home, env.PATH].join(delimiter) };
+  const { stdout } = await promisify(execFile)("sh", ["-c", example], { env: noting });
+  expect(await readFile(join(home, "options"), "utf8")).not.toContain(token);
   expect(stdout).toContain("I am not a language model");
   expect(stdout).toContain("You wrote: Hello");
 

@@ -43,6 +43,26 @@ async function shareInTeam(path: string): Promise<void> {
   }
 }
 
+/**
+ * Makes a folder that only this user can enter, also where everybody may write. One that is there is closed to others.
+ * Returns false if that is another user's, or no folder but a link or a file.
+ */
+export async function makeClosedFolder(path: string): Promise<boolean> {
+  await mkdir(path, { mode: 0o700 }).catch(() => {});
+  // Hold the folder: its name could lead elsewhere a moment later.
+  const folder = await open(path, constants.O_DIRECTORY | constants.O_NOFOLLOW).catch(() => undefined);
+  try {
+    const found = await folder?.stat();
+    if (!found || found.uid !== process.getuid?.()) return false;
+    if (found.mode & 0o077) await folder?.chmod(0o700);
+    return true;
+  } catch {
+    return false;
+  } finally {
+    await folder?.close();
+  }
+}
+
 function ifFolder(path: string): (failure: unknown) => Promise<void> {
   return async (failure) => {
     const found = await stat(path).catch(() => undefined);

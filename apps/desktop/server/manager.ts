@@ -32,6 +32,7 @@ import {
   type DesktopEngineInfo,
   type DesktopServerInfo,
 } from "@tidewell/types";
+import { processBlankSlateProfile } from "../app/blank-slate-profile.ts";
 import type { RuntimeManager, VaultKeyProvider } from "../app/components.ts";
 import type { FolderConsent } from "../workspaces/folder-consent.ts";
 import { DamagedFile } from "./damaged-file.ts";
@@ -287,6 +288,8 @@ class InProcessRuntime implements RuntimeManager {
       // With the search path, which changes when a slow shell has told it.
       engineVariables: async () => ({
         PATH: process.env.PATH ?? "",
+        // The agent's temporary files go with a throw-away profile.
+        ...(processBlankSlateProfile && { TMPDIR: processBlankSlateProfile.homePath }),
         ...(await EnvService.readForInjection()),
       }),
       resumeInterruptedTasks: true,

@@ -1,10 +1,11 @@
 // One instance for each profile. The first instance listens; later ones hand over their command line and end.
 import { hash, randomUUID } from "node:crypto";
 import { constants } from "node:fs";
-import { access, chmod, link, lstat, mkdir, realpath, rename, rm } from "node:fs/promises";
+import { access, chmod, link, mkdir, realpath, rename, rm } from "node:fs/promises";
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { dirname, join } from "node:path";
 import { errorCode } from "@tidewell/base/errors.ts";
+import { makeClosedFolder } from "@tidewell/base/own-files.ts";
 import { isRecord, parseJsonOrNothing, textsIn } from "@tidewell/base/values.ts";
 
 export interface Launch {
@@ -67,14 +68,9 @@ async function socketPath(folder: string): Promise<string> {
   if (process.platform === "win32") return `\\\\.\\pipe\\tidewell-${hash("sha256", folder).slice(0, 32)}`;
   const path = join(folder, "instance.sock");
   if (Buffer.byteLength(path) <= MAX_SOCKET_PATH) return path;
-  const uid = process.getuid?.() ?? 0;
-  const shared = `/tmp/tidewell-${uid}`;
-  await mkdir(shared, { mode: 0o700 }).catch(() => {});
+  const shared = `/tmp/tidewell-${process.getuid?.()}`;
   // Refuse another user's folder: anyone may write to /tmp, and that user would receive our command lines.
-  const facts = await lstat(shared);
-  if (!facts.isDirectory() || facts.uid !== uid || (facts.mode & 0o077) !== 0) {
-    throw new Error(`${shared} is not a private folder`);
-  }
+  if (!(await makeClosedFolder(shared))) throw new Error(`${shared} is not a private folder`);
   return join(shared, `${hash("sha256", folder).slice(0, 32)}.sock`);
 }
 

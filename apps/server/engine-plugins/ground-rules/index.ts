@@ -2,6 +2,7 @@
 // so the plugin with the manual includes these corrections.
 import { resolve } from "node:path";
 import { asText } from "@tidewell/base/values.ts";
+import { keepTemporaryFolder } from "../../engine/process/temporary-folder.ts";
 import { holdBackServers } from "../../engine/sync/mcp/held-back-servers.ts";
 import { personFiles } from "../person-files/index.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
@@ -54,6 +55,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
     onIdle: (sessionId) => turns.onIdle(sessionId),
     commandEnvironment: () => ({ ...commandEnvironment(), ...shell.environment() }),
     async beforeTool(tool, args, sessionId) {
+      await keepTemporaryFolder(process.env);
       if (tool === "bash") {
         shell.requirePlace();
         markUnusualLine(args);

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { hostname, tmpdir } from "node:os";
 import { delimiter, dirname, join, relative } from "node:path";
@@ -91,12 +91,15 @@ describe("a started engine", () => {
     expect(await home.log<ReceivedSignal>("signals")).toMatchObject([{ signal: "SIGTERM" }]);
   });
 
-  it("keeps conversations in a folder that is closed to other users", async () => {
+  it("keeps conversations and temporary files in folders that are closed to other users", async () => {
     const [fresh, used] = [await temporaryFolder(), await temporaryFolder()];
     await mkdir(join(used, "opencode"), { mode: 0o755 });
     for (const data of [fresh, used]) {
-      await start([], { env: { XDG_DATA_HOME: data } });
-      expect((await stat(join(data, "opencode"))).mode & 0o777).toBe(0o700);
+      await chmod(data, 0o755);
+      await start([], { env: { XDG_DATA_HOME: data, TMPDIR: data } });
+      const [started] = await home.log<StartedProcess>("processes");
+      for (const folder of [join(data, "opencode"), started?.env.TMPDIR ?? ""])
+        expect((await stat(folder)).mode & 0o777).toBe(0o700);
     }
   });
 

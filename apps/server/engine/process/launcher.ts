@@ -19,6 +19,7 @@ import {
   ManagedOpencodeExitError,
   ManagedOpencodeTimeoutError,
 } from "./startup.ts";
+import { temporaryFolder } from "./temporary-folder.ts";
 import { windDown } from "./wind-down.ts";
 
 export const WARM_START_TIMEOUT_MS = 30_000;
@@ -144,6 +145,7 @@ async function startManagedOpencodeServer(
   const authHeader = buildEngineAuthProbeHeader(username, password);
   await removeLeftLocks(env);
   await closeDataToOthers(env);
+  env.TMPDIR = await temporaryFolder(env);
   const engine = new EngineProcess({
     command,
     args,

@@ -6,6 +6,7 @@ import { createServerLogger, type ServerLogger } from "../../platform/log/logger
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
 import type { SilenceLimits } from "../process/silence.ts";
+import { keepTemporaryFolder } from "../process/temporary-folder.ts";
 import type { EngineV2Connection } from "./address.ts";
 import {
   type CloudNativeSkillSync,
@@ -175,9 +176,14 @@ export class EngineV2Preview {
     if (connection) await endTurnsIn(connection, directory).catch(() => {});
   }
 
-  /** Resolves when the engine has the workspace's MCP connections, as far as it can use them. */
+  /**
+   * Resolves when the engine has a place for temporary files, and the workspace's MCP connections, as far as it can use
+   * them.
+   */
   async syncWorkspaceMcp(workspaceId: string, directory: string): Promise<void> {
-    await this.#engine().mcp.sync(workspaceId, directory);
+    const { handle, mcp } = this.#engine();
+    await keepTemporaryFolder(handle.env);
+    await mcp.sync(workspaceId, directory);
   }
 
   /**

@@ -54,7 +54,13 @@ describe("a started engine", () => {
     vi.stubEnv("TIDEWELL_TOKEN", "client");
     vi.stubEnv("OPENAI_API_KEY", "provider");
     vi.stubEnv("OPENCODE_CONFIG", "/server/config.json");
-    const given = { OPENCODE_MODELS_URL: "https://models.example//", TIDEWELL_SERVER_TOKEN: "client" };
+    storage = await createEngineV2Storage();
+    const given = {
+      OPENCODE_MODELS_URL: "https://models.example//",
+      TIDEWELL_SERVER_TOKEN: "client",
+      // Others can enter this folder.
+      TMPDIR: join(storage.rootDir, "dev-engine"),
+    };
     const { url, password, username, childPid } = await start([], { env: given });
     expect(url).toMatch(/^http:\/\/127\.0\.0\.1:\d+$/);
     expect([username, password]).toEqual(["opencode", expect.stringMatching(/^[\w-]{32}$/)]);
@@ -69,6 +75,7 @@ describe("a started engine", () => {
       "OPENCODE_PASSWORD",
     ]);
     expect(env.OPENCODE_MODELS_URL).toBe("https://models.example");
+    expect(env.TMPDIR).toMatch(/dev-engine\/tidewell-\d+$/);
   });
 
   it("is told only what holds now, in private files", async () => {

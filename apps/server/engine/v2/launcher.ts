@@ -14,6 +14,7 @@ import { tidewellGatewayQuotaV2PluginPath } from "../configuration/plugin-paths.
 import { EngineProcess, type EngineProcessOptions } from "../process/engine-process.ts";
 import type { EngineRecord } from "../process/engine-record.ts";
 import { buildEngineAuthProbeHeader } from "../process/registry.ts";
+import { temporaryFolder } from "../process/temporary-folder.ts";
 import { ENGINE_V2_ANSWER_BYTES, engineV2Address } from "./address.ts";
 import { makePrivateDirectory } from "./binary.ts";
 import { EngineV2ConfigFile, type EngineV2PermissionSource } from "./config-file.ts";
@@ -81,11 +82,13 @@ export async function createManagedOpencodeV2Server(
   const password = randomBytes(24).toString("base64url");
   const configFile = await prepareStateFolder(rootDir, configDirectory, options.permissions);
   signal?.throwIfAborted();
+  const given = childEnvironment(env);
   const process = {
     command,
     args: ["serve", "--hostname", hostname, "--port", String(port)],
     env: {
-      ...childEnvironment(env),
+      ...given,
+      TMPDIR: await temporaryFolder(given),
       OPENCODE_PASSWORD: password,
       OPENCODE_DB: join(rootDir, "opencode.db"),
       OPENCODE_CONFIG_DIR: configDirectory,

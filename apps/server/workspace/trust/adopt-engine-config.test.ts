@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chownSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
@@ -22,7 +30,10 @@ function start() {
   return { root, global: join(folder, "engine/opencode.jsonc") };
 }
 
-afterEach(() => vi.unstubAllEnvs());
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
 
 it("brings what still means the same for all, and tells what that changes for them and what is left out", async () => {
   const { root, global } = start();
@@ -244,25 +255,32 @@ it.each(["use", "drop", "wait"] as const)(
   },
 );
 
-it.each(["work/.git", ".git", ".hg", "work/.svn", ".jj"])("leaves a checkout as it is: %s", async (mark) => {
-  const { root, global } = start();
-  // A worktree and a submodule have a file there.
-  writeFileSync(join(root, "..", mark), "gitdir: elsewhere");
-  const path = join(root, "opencode.json");
-  writeFileSync(path, '{ "model": "acme/large" }');
-  symlinkSync("package.json", join(root, "opencode.jsonc"));
-  const decide = vi.fn<DecideOnSettings>(() => "use");
-  expect([await hasNewSettings(root), await adoptWorkspaceEngineConfig(root, decide)]).toEqual([
-    false,
-    false,
-  ]);
-  expect([await effectsForAll(root), decide.mock.calls]).toEqual([[], []]);
-  expect(readdirSync(root).filter((name) => /^opencode/.test(name))).toEqual([
-    "opencode.json",
-    "opencode.jsonc",
-  ]);
-  expect([readFileSync(path, "utf8"), existsSync(global)]).toEqual(['{ "model": "acme/large" }', false]);
-});
+const CHECKOUTS = ["work/.git", ".git", ".hg", "work/.svn", ".jj"];
+
+it.each([...CHECKOUTS, ""])(
+  "leaves a checkout as it is, and what another user has made: %s",
+  async (mark) => {
+    const { root, global } = start();
+    // A worktree and a submodule have a file there.
+    if (mark) writeFileSync(join(root, "..", mark), "gitdir: elsewhere");
+    const path = join(root, "opencode.json");
+    writeFileSync(path, '{ "model": "acme/large" }');
+    if (!mark && process.getuid?.() === 0) chownSync(path, 12345, 12345);
+    else if (!mark) vi.spyOn(process, "getuid").mockReturnValue(12345);
+    symlinkSync("package.json", join(root, "opencode.jsonc"));
+    const decide = vi.fn<DecideOnSettings>(() => "use");
+    expect([await hasNewSettings(root), await adoptWorkspaceEngineConfig(root, decide)]).toEqual([
+      false,
+      false,
+    ]);
+    expect([await effectsForAll(root), decide.mock.calls]).toEqual([[], []]);
+    expect(readdirSync(root).filter((name) => /^opencode/.test(name))).toEqual([
+      "opencode.json",
+      "opencode.jsonc",
+    ]);
+    expect([readFileSync(path, "utf8"), existsSync(global)]).toEqual(['{ "model": "acme/large" }', false]);
+  },
+);
 
 it("says so when a file is a link to one of another name, and isn't used", async () => {
   const { root } = start();
