@@ -113,8 +113,13 @@ test("a second start hands its link to the first, whose window comes forward", a
   expect(await page.evaluate("links")).toEqual([link]);
 });
 
-test("everything is gone in time although the engine ignores signals and the browser hangs", async () => {
-  const desktop = await startDesktop({ engineStarts: [{ ignoreSigterm: true }] });
+test("everything is gone in time although the engine ignores signals, and browser and shell hang", async () => {
+  const desktop = await startDesktop({
+    engineStarts: [{ ignoreSigterm: true }],
+    // A later start, which doesn't wait for the shell.
+    files: { ".bashrc": 'tail -f "$HOME/.bashrc"', "profile/shell-path": "" },
+    env: { SHELL: "/bin/bash" },
+  });
   const page = await readyPage(desktop);
   const start = performance.now();
   desktop.kill("SIGTERM");
@@ -127,6 +132,25 @@ test("everything is gone in time although the engine ignores signals and the bro
   expect(await desktop.exit).toBe(0);
   await until(async () => (await desktop.processes()).length === 0);
   expect(performance.now() - start).toBeLessThan(21_000);
+});
+
+test("the agent gets the programs behind a slow shell, and a turn that runs meanwhile goes on", async () => {
+  const wait = (file: string) => `until [ -e "$HOME/${file}" ]; do sleep 0.1; done`;
+  const desktop = await startDesktop({
+    files: { ".bashrc": `${wait("late")}; PATH="$HOME/own/bin:$PATH"`, "profile/shell-path": "" },
+    env: { SHELL: "/bin/bash" },
+  });
+  const page = await readyPage(desktop);
+  await ask(page, `/run touch "$HOME/begun"; ${wait("end")}; echo done > "$HOME/result"`);
+  const read = (file: string) => readFile(join(desktop.home, file), "utf8").catch(() => undefined);
+  await until("the turn runs", async () => (await read("begun")) !== undefined);
+  await writeFile(join(desktop.home, "late"), "");
+  await until("the engine is renewed", async () => (await desktop.engines()).length === 2);
+  await writeFile(join(desktop.home, "end"), "");
+  expect(await until(() => read("result"))).toBe("done\n");
+  await until(() => page.evaluate("!__tidewellControl.snapshot().isWorking"));
+  await ask(page, `/run echo "$PATH" > "$HOME/path"`);
+  expect(await until(() => read("path"))).toContain(`${desktop.home}/own/bin:`);
 });
 
 test("a page that crashes comes back once; after that the person is told", async () => {

@@ -401,6 +401,8 @@ export class BrowserPanel {
 
   #changed(): void {
     this.#placement.refresh();
+    for (const tab of this.tabs.live)
+      tab.page?.setInUse(this.#placement.isOnScreen(tab) || tab.working !== null);
     if (this.#telling) return;
     const wait = Math.max(TELL_MS, this.#toldAt + TELL_AGAIN_MS - performance.now());
     this.#telling = setTimeout(() => {

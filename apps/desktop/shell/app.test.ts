@@ -9,6 +9,7 @@ import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { until } from "../../../tests/support/until.ts";
 import { createApp } from "./app.ts";
 import { closePartitions } from "./open-partitions.ts";
 
@@ -136,6 +137,30 @@ describe("without a Chromium that works", () => {
     const script = `#!/bin/sh\n[ "$1" = --version ] && exit\necho '[1:2:FATAL:a.cc(1)] No usable sandbox!' >&2; exit 1`;
     await writeFile(join(folder, "chromium"), script, { mode: 0o755 });
     await expect(app.ready()).rejects.toThrow(/^Chromium could not start: No usable sandbox!$/);
+    vi.unstubAllEnvs();
+  });
+
+  it("gives a slow one its time, and names one that hangs", async () => {
+    const bin = join(folder, "slow");
+    const go = join(bin, "go");
+    await mkdir(bin);
+    const script = `#!/bin/sh\n[ "$1" != --version ] && until [ -e '${go}' ]; do sleep 0.1; done\nPATH="\${PATH#*:}"\nexec chromium "$@"`;
+    await writeFile(join(bin, "chromium"), script, { mode: 0o755 });
+    vi.stubEnv("PATH", `${bin}:${process.env.PATH}`);
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+    const startFor = async (ms: number) => {
+      const app = createApp({ name: "Slow", version: "1", isPackaged: false, appPath: folder, env: {} });
+      app.setPath("userData", join(folder, `slow-${ms}`));
+      const ready = app.ready().finally(() => closePartitions(app));
+      await until("the start has its limit", () => vi.getTimerCount() > 0);
+      vi.advanceTimersByTime(ms);
+      return { ready };
+    };
+    await expect((await startFor(200_000)).ready).rejects.toThrow("was not ready after 3 minutes");
+    const { ready } = await startFor(100_000);
+    await writeFile(go, "");
+    await ready;
+    vi.useRealTimers();
     vi.unstubAllEnvs();
   });
 

@@ -225,6 +225,11 @@ export interface Page extends Notices<PageEvents> {
   /** Sets the page's size. `scale` is the number of device pixels for a CSS pixel; the display's own when absent. */
   setSize(width: number, height: number, scale?: number): Promise<void>;
   /**
+   * Sets whether somebody is at the page, a person or the agent. To the browser, a page and those that it has opened
+   * are tabs of one window: it draws only the one in front, and gives the keyboard to no other.
+   */
+  setInUse(isInUse: boolean): void;
+  /**
    * Starts a screencast, or changes the kind of a running one. Exact pictures have every pixel of the display, quick
    * ones one for each CSS pixel at most.
    */

@@ -121,7 +121,7 @@ function newsFor(path: string, finds: readonly FolderFind[], opened: ReadonlyMap
       liesWithin(repository.folder, folder) &&
       opened.get(repository.folder)?.isTrusted === true);
   return async ({ kind, name, folder, isProgram }: FolderFind): Promise<boolean> => {
-    if (entry && !entry.known) return false;
+    if (entry && !entry.known && liesWithin(path, folder)) return false;
     // The person's own programs load what lies there, which may have been unpacked in a trusted repository.
     if (kind === "started") return !entry;
     if (kind === "repository") return !entry && !opened.has(folder) && !isTrusted(folder);

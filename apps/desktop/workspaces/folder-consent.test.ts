@@ -1,4 +1,4 @@
-import { chown, mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { chmod, chown, mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../../tests/support/server.ts";
@@ -317,6 +317,19 @@ it.each<[string, (consent: FolderConsent) => Promise<unknown>]>([
   expect(await objection(consent())).toBeUndefined();
   await put(".opencode/agent/tidewell.md");
   expect(await objection(consent())).toBeDefined();
+});
+
+it("asks about what lies around a throw-away home, among the temporary files of all users", async () => {
+  const place = dirname(folder);
+  await chmod(place, 0o1777);
+  vi.stubEnv("HOME", join(place, "profile/home"));
+  folder = ownFolder = join(place, "profile/home/own");
+  await put("AGENTS.md", "../../../.opencode/plugins/a.js");
+  await consent().noteOwnFolder();
+  messageBox.mockResolvedValueOnce(CANCEL).mockResolvedValueOnce(OPEN);
+  for (const isOpen of [false, true, true]) expect(await consent().mayOpen(folder)).toBe(isOpen);
+  expect(lines()).toEqual([`• Plugins: ${place}/.opencode/plugins/a.js`]);
+  expect(messageBox).toHaveBeenCalledTimes(2);
 });
 
 it("shows in the same box what settings would do in all workspaces, first what runs, and nothing unread", async () => {

@@ -143,8 +143,9 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
     async noteOwnFolder(): Promise<void> {
       for (const path of await agreed.unnoted()) {
         if ((await askFolder(path)).realPath === undefined) continue;
-        const { finds } = await lookAt(path);
-        await agreed.add(path, finds, false);
+        const { finds, news } = await lookAt(path);
+        const own = finds.filter((find) => !news.includes(find));
+        await agreed.add(path, own, false);
       }
     },
 

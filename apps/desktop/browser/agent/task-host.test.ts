@@ -108,6 +108,7 @@ class HangingPage extends Emitter<PageEvents> implements Page {
   findElements = never;
   setZoom = never;
   setSize = never;
+  setInUse = () => {};
   startScreencast = never;
   stopScreencast = never;
   resource = never;

@@ -68,6 +68,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   /** Number of loads that this process asked for and that don't show yet. Such a load needs no permission. */
   #ownLoads = 0;
   #hasNavigated = false;
+  #isInUse = false;
   /** True if the next document was requested by sending a form. */
   #isFormSent = false;
   #devTools: string | undefined;
@@ -278,6 +279,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       if (this.#size === size)
         await this.session.send("Emulation.setDeviceMetricsOverride", { ...size, mobile: false });
     });
+  }
+
+  setInUse(isInUse: boolean): void {
+    if (isInUse === this.#isInUse) return;
+    this.#isInUse = isInUse;
+    void this.session.send("Emulation.setFocusEmulationEnabled", { enabled: isInUse });
   }
 
   async startScreencast(kind: "exact" | "quick"): Promise<void> {

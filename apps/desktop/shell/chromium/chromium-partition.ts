@@ -20,7 +20,7 @@ import type {
   ShellHost,
 } from "../partition.ts";
 import { applyBlockedPorts, applyProxy } from "./browser-settings.ts";
-import type { Chromium, Session } from "./chromium.ts";
+import { type Chromium, type Session, withinStart } from "./chromium.ts";
 import { ChromiumPage, SHELL_WORLD } from "./chromium-page.ts";
 import { Documents } from "./documents.ts";
 import { followDownloads } from "./downloads.ts";
@@ -112,7 +112,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
     const first = this.#firstPage;
     this.#firstPage = undefined;
     if (first) {
-      const page = await withDeadline(PAGE_MS, () => first);
+      const page = await withinStart(() => first);
       for (const [key, script] of Object.entries(options.scripts ?? {})) page.setScript(key, script);
       return page;
     }

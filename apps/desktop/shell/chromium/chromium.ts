@@ -51,7 +51,8 @@ export class ChromiumMissing extends Error {
 
 export class DevToolsPortTaken extends Error {}
 
-const START_MS = 30_000;
+/** Long enough for an old disk that is busy after the login. A Chromium that ends is noticed at once. */
+const START_MS = 180_000;
 /** The wait before SIGTERM, and again before SIGKILL. Both together are shorter than a quitting app waits. */
 const CLOSE_MS = 1_500;
 const LISTEN_MS = 5_000;
@@ -65,7 +66,7 @@ const CONSOLE_EVENTS = ["consoleAPICalled", "exceptionThrown"].map((name) =>
   Buffer.from(`{"method":"Runtime.${name}"`),
 );
 
-/** Chromium ended before it answered. */
+/** Chromium ended before it answered, or took too long. */
 export class ChromiumFailed extends Error {
   /**
    * True if another Chromium runs with the same data folder. The new process hands its work over to that one and ends.
@@ -74,7 +75,8 @@ export class ChromiumFailed extends Error {
   /** True if the process ended by a crash, or by a signal from outside. */
   readonly wasKilled: boolean;
 
-  constructor(status: number | null, log: string) {
+  /** `status` is undefined if the process still runs. */
+  constructor(status: number | null | undefined, log: string) {
     const lines = log.trim().split("\n");
     const reason = lines.findLast((line) => /FATAL|Missing X server/.test(line)) ?? lines.at(-1) ?? "";
     super(
@@ -106,6 +108,13 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
   }
 }
 
+/** Waits for what Chromium does at its start. */
+export function withinStart<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  const onTimeout = () =>
+    new ChromiumFailed(undefined, `it was not ready after ${START_MS / 60_000} minutes`);
+  return withDeadline(START_MS, work, { onTimeout });
+}
+
 async function startOnce(options: ChromiumOptions): Promise<Chromium> {
   const switches = allSwitches(options);
   // Crash reports hold what was in a page's memory. Nobody reads them, and elsewhere they would outlast the profile.
@@ -120,7 +129,7 @@ async function startOnce(options: ChromiumOptions): Promise<Chromium> {
   await started(child);
   const chromium = new ChromiumProcess(child, options);
   try {
-    await withDeadline(START_MS, () => chromium.send("Browser.getVersion"));
+    await withinStart(() => chromium.send("Browser.getVersion"));
     if (switches.has("remote-debugging-port")) checkListener(await chromium.listensOn());
   } catch (error) {
     const hasFailed = child.exitCode !== null || child.signalCode !== null;

@@ -1,10 +1,9 @@
 // A tiny extension inside a Chromium process. It does what Chromium allows extensions alone.
-import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
+import { sleep } from "@tidewell/base/deadline.ts";
 import { pageScriptPath } from "../page-scripts.ts";
-import type { Chromium, Session } from "./chromium.ts";
+import { type Chromium, type Session, withinStart } from "./chromium.ts";
 import { evaluate } from "./evaluation.ts";
 
-const START_MS = 10_000;
 const LOOK_AGAIN_MS = 20;
 
 /** The extension, loaded when first needed. */
@@ -47,12 +46,13 @@ export class HelperExtension {
   }
 
   async #load(): Promise<Session> {
-    return withDeadline(START_MS, async (signal) => {
+    return withinStart(async (signal) => {
       const attached = new Promise<Session>((resolve) => {
         this.#found = resolve;
       });
       await this.#chromium.send("Extensions.loadUnpacked", { path: pageScriptPath(this.#folder) });
-      const worker = await attached;
+      const worker = await Promise.race([attached, this.#chromium.exited]);
+      if (!worker) throw new Error("Chromium has ended");
       // The worker starts a little before the browser's functions are there, and no notice tells when they come.
       while (!signal.aborted && !(await evaluate(worker, "Boolean(self.chrome?.tabs)")))
         await sleep(LOOK_AGAIN_MS, signal);

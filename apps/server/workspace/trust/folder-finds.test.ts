@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdir, rm, symlink, writeFile } from "node:fs/promises";
+import { chmod, mkdir, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
@@ -69,9 +69,18 @@ it("finds whatever the engine reads, and tells what runs by itself", async () =>
     "tool .opencode/tools/b.ts!",
     "unknown .opencode/hooks",
   ]);
-  // Files in the person's own home folder, or above it, are the person's.
-  vi.stubEnv("HOME", dirname(folder));
-  expect(await finds()).not.toContain("text ../CLAUDE.md");
+  // Files in the person's own home folder, or above it, are the person's, unless everybody may write above it.
+  const around = dirname(folder);
+  for (const [home, mode, isStrange] of [
+    [around, 0o755, false],
+    [around, 0o777, false],
+    [join(around, "home"), 0o755, false],
+    [join(around, "home"), 0o1777, true],
+  ] as const) {
+    vi.stubEnv("HOME", home);
+    await chmod(around, mode);
+    expect([home, mode, (await finds()).includes("text ../CLAUDE.md")]).toEqual([home, mode, isStrange]);
+  }
   vi.stubEnv("HOME", folder);
   expect(await finds()).toEqual([]);
 });

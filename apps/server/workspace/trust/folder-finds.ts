@@ -116,10 +116,20 @@ async function isForeign(path: string): Promise<boolean> {
 
 /**
  * Removes the person's home and the folders around it. The engine reads there too, but those files are no stranger's.
+ * Folders in which everybody may write stay: a throw-away home lies among the temporary files of all users. The home
+ * itself is always the person's, as some drives show everything as writable.
  */
 export async function withoutHome(folders: readonly string[]): Promise<string[]> {
   const home = await canonicalPath(homedir());
-  return folders.filter((folder) => !liesWithin(folder, home));
+  const areStrange = await Promise.all(
+    folders.map(async (folder) => !liesWithin(folder, home) || (folder !== home && (await isForAll(folder)))),
+  );
+  return folders.filter((_, index) => areStrange[index]);
+}
+
+async function isForAll(folder: string): Promise<boolean> {
+  const { mode = 0 } = (await lstat(folder).catch(() => undefined)) ?? {};
+  return (mode & 0o002) !== 0;
 }
 
 /**
