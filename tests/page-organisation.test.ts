@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { BrowserPage } from "./support/browser.ts";
 import { type DevCloud, startCloud } from "./support/cloud.ts";
-import { type DesktopOptions, startDesktop } from "./support/desktop.ts";
+import { type DesktopOptions, invoke, startDesktop } from "./support/desktop.ts";
 import { click, clickElement, fill, isReady, shows, startClock, stopClock } from "./support/page.ts";
 import { type EngineCall, readRecords } from "./support/program.ts";
 import { temporaryFolder } from "./support/server.ts";
@@ -234,9 +234,13 @@ test("only the linked organisation's control plane lets anybody in, and whom it 
   await enter(page, JSON.stringify({ ...session, token: "dev-session" }));
   await shows(page, "What shall we do in");
 
+  await invoke(page, "automationRunnerConfigure", "{}");
+  await shows(page, 'Sign in again under "Organisation" in the settings.');
   cloud.control("set", { tokens: { "dev-session": "revoked" } });
   await page.reload();
   await shows(page, "Your organisation says that you are not its member.");
+  // The settings can't be opened now.
+  expect(await page.evaluate(`document.body.innerText.includes("in the settings")`)).toBe(false);
   cloud.control("set", { tokens: { "dev-session": "active" } });
   await page.reload();
   await shows(page, "What shall we do in");

@@ -69,9 +69,11 @@ export async function runAssignment(
     signal.throwIfAborted();
     if (options.done) return options.done;
     const result = await executeDesktopAutomation(assignment, { ...options, signal }).catch((error) => {
-      // Failures with this code come from the thread, which shows them.
-      const isShown = Object(error).code === "execution_failed";
-      if (!isShown && !connection.signal.aborted) options.onFailure?.(serializedError(error));
+      const { code, status } = Object(error);
+      // Failures with this code come from the thread, which shows them. A missing thread was deleted by the person.
+      const isKnown = code === "execution_failed" || status === 404;
+      const isFailure = describeFailure(error, signal).status === "failed";
+      if (isFailure && !isKnown && !connection.signal.aborted) options.onFailure?.(serializedError(error));
       throw error;
     });
     return { status: "succeeded", ...result, error: null };

@@ -110,6 +110,8 @@ it("tells of each Automation that nobody finds in its thread, until the same one
     { runId: "r4", automationName: "Evening" },
     { runId: "r5", automationName: "Slow", timeoutMs: 1 },
     { runId: "r6", automationName: "Stopped by the person" },
+    { runId: "r7", automationName: "Deleted by the person" },
+    { runId: "r8", automationName: "Called off" },
   ].map((assignment) => ({ attempt: 1, instructions: "Sum up", timeoutMs: 60_000, ...assignment }));
   const world = createWorld({
     "/claim": () => {
@@ -123,11 +125,19 @@ it("tells of each Automation that nobody finds in its thread, until the same one
   for (const { runId } of [...assignments]) {
     if (runId === "r5") world.thread.status = "busy";
     if (runId === "r6") world.thread.messages = [answerOf("Half", stopped)];
+    if (runId === "r7") world.rules["/session/ses"] = 404;
+    if (runId === "r8") {
+      world.thread.messages = [];
+      world.rules["/session/ses"] = {};
+      world.rules["/heartbeat"] = { leaseValid: true, cancelRequested: true };
+    }
     world.work.push({ runId });
-    await pass(61_000);
+    await pass(75_000);
     told.push(runner.activity().failed.map((run) => run.runId));
   }
-  expect(told).toEqual([["r1"], ["r1", "r2"], ["r1", "r2"], ["r2"], ["r2", "r5"], ["r2", "r5"]]);
+  const last = ["r2", "r5"];
+  expect(told).toEqual([["r1"], ["r1", "r2"], ["r1", "r2"], ["r2"], last, last, last, last]);
+  expect(world.sent("/r8/complete")[0]?.body.status).toBe("cancelled");
 });
 
 it("is woken to ask at once, but never beside what it does already", async () => {

@@ -111,7 +111,7 @@ export function createControlSurface(
     [
       "automation.propose",
       {
-        title: "Learn how the user gets an Automation",
+        title: "Learn how a member of an organisation gets an Automation",
         args: {},
         run: () =>
           "Nothing is set up yet: Automations are made on the organisation's own page, not in this app. Tell the user what to enter there: a name, the instructions, and when it runs.",

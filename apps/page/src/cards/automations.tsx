@@ -24,13 +24,15 @@ export function RunningAutomation({ state, workbench }: { state: State; workbenc
 }
 
 /** Tells what keeps Automations from running here. */
-export function AutomationProblems({ state: { automations }, store }: { state: State; store: Store }) {
+export function AutomationProblems({ state, store }: { state: State; store: Store }) {
+  const { automations, signIn } = state;
   const { failed, needsSignIn } = automations;
   const dismiss = (seen: Partial<State["automations"]>) => () =>
     store.set({ automations: { ...automations, ...seen } });
   return (
     <>
-      {needsSignIn && (
+      {/* Not where the page itself asks for a sign-in: no settings can be opened there. */}
+      {needsSignIn && signIn !== "needed" && (
         <Problem dismiss={dismiss({ needsSignIn: false })}>
           Automations don't run on this computer any more, because their sign-in isn't accepted or was
           forgotten. Sign in again under "Organisation" in the settings. If this notice stays, ask your

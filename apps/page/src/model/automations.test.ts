@@ -57,5 +57,12 @@ test("what the person has dismissed doesn't come back with the next news of othe
     await news();
   }
   expect(shown()).toEqual(["r2", "r3"]);
+  // The next attempt of a run has the same id.
+  const attempt = activity.failed.pop();
+  await news();
+  expect(shown()).toEqual(["r2"]);
+  if (attempt) activity.failed.push(attempt);
+  await news();
+  expect(shown()).toEqual(["r2", "r3"]);
   vi.unstubAllGlobals();
 });

@@ -15,8 +15,11 @@ type AutomationBridge = Pick<DesktopBridge, "invokeDesktop" | "automationRunner"
 export class Automations {
   readonly #desktop: AutomationBridge;
   readonly #store: Store;
-  /** Ids of the failed runs of which the person was told. They may have dismissed the notice since. */
-  readonly #told = new Set<string>();
+  /**
+   * Ids of the failed runs of which the person was told. They may have dismissed the notice since. One that has begun
+   * again is no longer here, as it may fail again.
+   */
+  #told = new Set<string>();
 
   constructor(desktop: AutomationBridge, store: Store) {
     this.#desktop = desktop;
@@ -56,7 +59,7 @@ export class Automations {
     const found = await this.#desktop.invokeDesktop("automationRunnerActivity");
     const shown = new Set(this.#store.get().automations.failed.map(({ runId }) => runId));
     const failed = found.failed.filter(({ runId }) => shown.has(runId) || !this.#told.has(runId));
-    for (const { runId } of failed) this.#told.add(runId);
+    this.#told = new Set(found.failed.map(({ runId }) => runId));
     this.#store.set({ automations: { ...found, failed } });
   }
 }

@@ -22,10 +22,6 @@ const SERVER = new Map([
   ],
   ["Desktop Automation finished without an assistant result", "The agent gave no answer."],
   ["Desktop Automation execution timed out", "Its time was up, perhaps while it waited for your answer."],
-  [
-    "Automation run cancelled or lease lost",
-    "Your organisation has called it off, or given it to another computer.",
-  ],
   ["The signed-in account changed. Retry the action.", "Another account is signed in now. Try again."],
 ]);
 
