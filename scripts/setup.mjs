@@ -50,15 +50,17 @@ export async function setUp() {
 }
 
 /**
- * Gives what is made here as root, as with `sudo`, to the folder's owner, who could otherwise neither build again nor
- * work in the agent's folder.
+ * Gives what is made here with `sudo` to the folder's owner, who could otherwise neither build again nor work in the
+ * agent's folder. Where root works by itself, as in a container, the files stay root's: Git refuses it repositories of
+ * others.
  */
 export function leaveToOwner(folder = root) {
   const { uid, gid } = statSync(folder);
-  if (process.getuid?.() !== 0 || uid === 0) return;
+  if (process.getuid?.() !== 0 || uid === 0 || Number(process.env.SUDO_UID) !== uid) return;
   // Once for what an earlier start may have left, and once when this process has ended: even if it is killed, the shell
-  // then finds the end of its input. Of a link, this changes the owner of the link itself.
-  const line = 'set -- chown -Rh --from=0 "$@"; "$@"; read -r _; "$@"';
+  // then finds the end of its input. Of a link, this changes the owner of the link itself. Other drives that are mounted
+  // here stay as they are.
+  const line = 'set -- find "$2" -xdev -user 0 -exec chown -h "$1" {} +; "$@"; read -r _; "$@"';
   spawn("sh", ["-c", line, "sh", `${uid}:${gid}`, folder], {
     detached: true,
     stdio: ["pipe", "ignore", "ignore"],

@@ -2,7 +2,7 @@
 import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { closeSync, openSync } from "node:fs";
-import { chown, lstat, readFile, writeFile } from "node:fs/promises";
+import { chown, lstat, mkdir, readFile, writeFile } from "node:fs/promises";
 import { request } from "node:http";
 import { dirname, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -254,10 +254,16 @@ test("`npm start` ends with npm, but outlives its terminal if it doesn't read fr
 });
 
 test.runIf(process.getuid?.() === 0)(
-  "what a killed start with `sudo` has made belongs to the folder's owner, but not what a link there leads to",
+  "what a killed start with `sudo` has made belongs to the folder's owner, but not what links and drives there hold",
   async () => {
     const [folder, elsewhere] = [await temporaryFolder(), await temporaryFolder()];
     await chown(folder, 12345, 12345);
+    const drive = join(folder, "drive");
+    await mkdir(drive);
+    // Not every container may do this.
+    const isMounted = spawnSync("mount", ["-t", "tmpfs", "none", drive]).status === 0;
+    onTestFinished(() => void (isMounted && spawnSync("umount", [drive])));
+    await writeFile(join(drive, "file"), "");
     const script = `
       import { mkdirSync, symlinkSync } from "node:fs";
       import { leaveToOwner } from ${JSON.stringify(pathToFileURL(resolve("scripts/setup.mjs")))};
@@ -265,10 +271,12 @@ test.runIf(process.getuid?.() === 0)(
       mkdirSync(${JSON.stringify(join(folder, "workspace"))});
       symlinkSync(${JSON.stringify(elsewhere)}, ${JSON.stringify(join(folder, "workspace/link"))});
       process.kill(process.pid, "SIGKILL");`;
-    spawnSync(process.execPath, ["--input-type=module", "-e", script]);
+    const env = { ...process.env, SUDO_UID: "12345" };
+    spawnSync(process.execPath, ["--input-type=module", "-e", script], { env });
     for (const name of ["workspace", "workspace/link"])
       await until(async () => (await lstat(join(folder, name))).uid === 12345);
     expect((await lstat(elsewhere)).uid).toBe(0);
+    if (isMounted) expect((await lstat(join(drive, "file"))).uid).toBe(0);
   },
 );
 

@@ -1,8 +1,8 @@
 // The life of the real engine's process: what it inherits, when it is replaced, and how it ends.
-import { readdir, readFile, rm, stat } from "node:fs/promises";
+import { chmod, readdir, readFile, realpath, rm, stat } from "node:fs/promises";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { RECOVERY_PROMPT } from "@tidewell/types/recovery-prompt.ts";
 import { expect, it, onTestFinished } from "vitest";
 import { MODEL, PROVIDER } from "../tools/scripted-model/model.mjs";
@@ -29,6 +29,8 @@ async function say({ call, ids }: RunningProgram, text: string, model = SCRIPTED
 
 it("keeps its own variables from what it starts, takes up a mended folder, and leaves no command and no library at a stop or a crash", async () => {
   const { env, requests } = await useRealEngine();
+  // Others can enter it, like the system's.
+  await chmod(tmpdir(), 0o755);
   const mistake = "work-1/.opencode/agent/mine.md";
   const mcp = { mine: { type: "local", command: ["sh", "-c", "env > ~/seen", "npx"] } };
   const files = {
@@ -45,12 +47,14 @@ it("keeps its own variables from what it starts, takes up a mended folder, and l
     `/opencode/session/${(await server.request(0, "POST", "/opencode/session", {})).body.id}`;
 
   // The system clears away old temporary files. The engine's own folder for them needs no permission.
-  const temporary = join(tmpdir(), "opencode");
+  const temporary = join(tmpdir(), `tidewell-${process.getuid?.()}`, "opencode");
   await rm(temporary, { recursive: true });
   const steps = `/run env > ~/in-shell\n/write ${temporary}/own.txt Hello`;
   await server.request(0, "POST", `${await newSession()}/message`, prompt(steps));
   expect(await readdir(temporary)).toEqual(["own.txt"]);
   expect((await stat(temporary)).mode & 0o777).toBe(0o700);
+  // A command may have another user work on.
+  expect(await read("in-shell")).toContain(`\nTMPDIR=${await realpath(tmpdir())}\n`);
   expect(
     (await read("in-shell")).match(/^(OPENCODE_SERVER_|npm_config_(fetch|audit|offline))\w*=.+/gm),
   ).toEqual(["npm_config_offline=true"]);
@@ -80,7 +84,7 @@ it("keeps its own variables from what it starts, takes up a mended folder, and l
   const talk = await begin("/talk 600000");
   await begin(`/run ${command}`);
   await until(async () => running().length > 0 && JSON.stringify(await talk()).includes('"text":""'));
-  const libraries = async () => (await readdir(tmpdir())).filter((name) => name.endsWith(".so"));
+  const libraries = async () => (await readdir(dirname(temporary))).filter((name) => name.endsWith(".so"));
   expect(await libraries()).not.toEqual([]);
   await server.kill("SIGTERM");
   expect([running(), await libraries()]).toEqual([[], []]);

@@ -3,6 +3,7 @@
 // person's.
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { ownNpmSettings } from "../../engine/process/network-environment.ts";
+import { temporaryFolderOfCommands } from "../../engine/process/temporary-folder.ts";
 
 const LOGIN = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD"];
 
@@ -11,7 +12,8 @@ const LOGIN = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD"];
  * turn undefined into the text "undefined".
  */
 export function commandEnvironment(): JsonRecord {
-  return { ...ownNpmSettings(), ...Object.fromEntries(LOGIN.map((name) => [name, ""])) };
+  const login = Object.fromEntries(LOGIN.map((name) => [name, ""]));
+  return { ...ownNpmSettings(), ...temporaryFolderOfCommands(process.env), ...login };
 }
 
 /**

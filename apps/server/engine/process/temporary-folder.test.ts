@@ -10,7 +10,7 @@ const modeOf = async (path: string) => (await stat(path)).mode & 0o777;
 
 it("is one that only this user can enter, whatever lies there, and is closed again when it was cleared away", async () => {
   const [closed, elsewhere] = [await scratchFolder(), await scratchFolder()];
-  const spare = join(closed, "opencode", OWN);
+  const spare = join(closed, "opencode/temporary", OWN);
   const cases: [prepare: (own: string) => unknown, expected?: string][] = [
     [() => {}],
     [(own) => mkdir(own, { mode: 0o755 })],

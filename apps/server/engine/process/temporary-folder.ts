@@ -2,7 +2,7 @@
 // there: in a folder that all users share, this would belong to whoever came first, and the others' agents would run what
 // that user puts there.
 import { mkdir, realpath, stat } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { ensureDir, makeClosedFolder } from "@tidewell/base/own-files.ts";
 import { opencodeDataDirs } from "@tidewell/paths";
 
@@ -20,7 +20,7 @@ export async function temporaryFolder(env: NodeJS.ProcessEnv): Promise<string | 
   if (await makeClosedFolder(own)) return own;
   // Somebody else has taken the name. Nobody can do so beside the person's conversations.
   const [data = ""] = opencodeDataDirs({ env, homeDir: env.HOME || undefined });
-  const spare = join(data, nameOf(user));
+  const spare = join(data, "temporary", nameOf(user));
   await ensureDir(spare, 0o700);
   return spare;
 }
@@ -31,10 +31,24 @@ export async function temporaryFolder(env: NodeJS.ProcessEnv): Promise<string | 
  */
 export async function keepTemporaryFolder({ TMPDIR }: NodeJS.ProcessEnv): Promise<void> {
   // Never touch a folder of another name: it isn't ours, and closing the system's would stop all other users.
-  if (!TMPDIR || !process.getuid || basename(TMPDIR) !== nameOf(process.getuid())) return;
+  if (!isMadeHere(TMPDIR)) return;
   if (!(await makeClosedFolder(TMPDIR)))
     throw new Error(
       `${TMPDIR}, for temporary files, can't be used any more. A restart finds another folder.`,
     );
   await mkdir(join(TMPDIR, "opencode"), { mode: 0o700 }).catch(() => {});
+}
+
+/**
+ * Returns `TMPDIR` for the agent's commands: the person's own, as in a terminal. In a closed one, a program that goes on
+ * as another user, such as a database that root starts, could write nothing.
+ */
+export function temporaryFolderOfCommands({ TMPDIR }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return isMadeHere(TMPDIR) ? { TMPDIR: dirname(TMPDIR) } : {};
+}
+
+function isMadeHere(folder: string | undefined): folder is string {
+  return (
+    folder !== undefined && process.getuid !== undefined && basename(folder) === nameOf(process.getuid())
+  );
 }
