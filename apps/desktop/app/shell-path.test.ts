@@ -47,6 +47,8 @@ test("a shell that needs a minute is heard, though the first start has gone on w
   vi.advanceTimersByTime(5_000);
   const { asked } = await starting;
   expect(env.PATH).toBe(PATH);
+  // The next start doesn't wait either, though this one may end before the shell has answered.
+  expect(await readFile(join(home, "shell-path"), "utf8")).toBe("");
   vi.advanceTimersByTime(60_000);
   await writeFile(join(home, "gate"), "open\n");
   await asked;

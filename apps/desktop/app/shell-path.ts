@@ -38,6 +38,8 @@ export async function addShellPath(
   const last = await readBoundedRegularTextFile(file, { maxBytes: KEPT_LENGTH }).catch(() => undefined);
   // Without an answer, too: if none comes, the path must stay as it is now, or the engine would be renewed for nothing.
   add(last ?? "");
+  // At once, as the app may end before a shell that needs long has answered.
+  if (last === undefined) await writeFileAtomic(file, "", { mode: 0o600 }).catch(() => {});
   const asked = answer.then(async (ofShell = last ?? "") => {
     add(ofShell);
     if (ofShell !== last) await writeFileAtomic(file, ofShell, { mode: 0o600 }).catch(() => {});
