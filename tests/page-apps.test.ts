@@ -127,12 +127,33 @@ test("an App stays under the person's hands while the agent goes on, and its que
   await until("the end is in sight", async () => !(await isAway()));
   const before = await bottomOf(".app iframe");
   const { conversationId } = Object(await page.evaluate("__tidewellControl.context()"));
-  const parts = [{ type: "text", text: "/talk 1000" }];
-  await program.call("POST", `${workspace}/opencode/session/${conversationId}/prompt_async`, {
-    body: { parts },
-  });
+  const talk = async (length: number) => {
+    const parts = [{ type: "text", text: `/talk ${length}` }];
+    await program.call("POST", `${workspace}/opencode/session/${conversationId}/prompt_async`, {
+      body: { parts },
+    });
+    await shows(page, `/talk ${length}`);
+    await until("the answer is there", () => page.evaluate("!__tidewellControl.snapshot().isWorking"));
+  };
+  await talk(1000);
   await shows(page, "That is all.");
   await until("the end is out of sight", isAway);
   // The button that leads to the end takes some room itself.
   expect(await bottomOf(".app iframe")).toBeGreaterThan(before - 50);
+
+  // Whoever reads on past the App stays there, and follows again from the end, even without a click elsewhere.
+  await talk(9000);
+  const fromEnd = (pixels: number) =>
+    page.evaluate(`{
+      const shown = document.querySelector(".transcript");
+      shown.scrollTo({ top: shown.scrollHeight - shown.clientHeight - ${pixels} });
+    }`);
+  await fromEnd(300);
+  await talk(1001);
+  expect(await isAway()).toBe(true);
+  await fromEnd(0);
+  await until("the end is in sight again", async () => !(await isAway()));
+  await talk(3000);
+  expect(await page.evaluate("document.activeElement.tagName")).toBe("IFRAME");
+  expect(await isAway()).toBe(false);
 });

@@ -133,7 +133,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
     const watcher = new ResizeObserver(() => {
       // The event of a movement may still be to come.
       if (hasScrolledUp(seen.current, sightOf(shown))) isFollowing.current = false;
-      if (isFollowing.current && !isInApp()) toEnd();
+      if (isFollowing.current && !isAtApp(shown)) toEnd();
       else keepPlace(shown);
       look(shown);
       fill.current();
@@ -180,12 +180,14 @@ export function useReadingPlace(options: Options): ReadingPlace {
     seen.current = now;
     if (settling.current > 0 || performance.now() < seeksUntil.current) return;
     const isAtEnd = now.below < AT_END_PX;
-    if (hasScrolledUp(before, now)) isFollowing.current = false;
+    // From an App, which new text doesn't take away, the person may also come down to read.
+    const isReading = isInApp() && now.above > before.above && !isAtEnd;
+    if (hasScrolledUp(before, now) || isReading) isFollowing.current = false;
     // Follow only who has come down to the end: a search begins there, and must not be led back.
     const hasComeDown = before.below >= AT_END_PX || (!isLed.current && now.above > before.above);
     if (isAtEnd && hasComeDown) isFollowing.current = true;
     place.current = isFollowing.current ? undefined : placeIn(shown);
-    setAway((!isFollowing.current || isInApp()) && !isAtEnd);
+    setAway((!isFollowing.current || isAtApp(shown)) && !isAtEnd);
   };
   const onScroll = () => {
     if (!scroller.current) return;
@@ -200,8 +202,13 @@ export function useReadingPlace(options: Options): ReadingPlace {
   return { scroller, content, isAway, isSeeking, toEnd: follow, stay, onScroll, onWheel };
 }
 
-/** Whether the person writes in an App. New text must not take it away under their hands. */
+/** Whether the person writes in an App, or has done so last. */
 export const isInApp = () => document.activeElement?.matches(".transcript iframe") === true;
+
+/** Whether new text would take away an App under the person's hands. Whoever has read on past it follows again. */
+const isAtApp = (scroller: HTMLElement) =>
+  isInApp() &&
+  Number(document.activeElement?.getBoundingClientRect().bottom) > scroller.getBoundingClientRect().top;
 
 /**
  * Whether the person has scrolled up. The view is also moved by text that goes away at the end, and by another size of
