@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { readMissingTools } from "@tidewell/types/missing-servers.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { offeredTools } from "./support/agent.ts";
-import { endProcessesOf, processesWith } from "./support/processes.ts";
+import { endProcessesOf, kill, processesWith } from "./support/processes.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
 import { temporaryFolder } from "./support/server.ts";
@@ -121,10 +121,13 @@ test("a good server's tools are there beside two that hang, and no server or com
       await rm(join(home, "offline"));
       await until(async () => (await offeredTools(program)).includes("law_find"));
     },
-    "the end of its program": async () => {
-      for (const pid of processesWith("cmdline", join(home, "law.mjs"))) process.kill(pid);
-      await until(async () => (await call("GET", `${base}/opencode/mcp`)).body.law.status === "failed");
-    },
+    "the end of its program": () =>
+      until(async () => {
+        // An instance that was idle too long just before has ended, and the next one is still starting it.
+        const { law } = (await call("GET", `${base}/opencode/mcp`)).body;
+        if (law?.status === "connected") processesWith("cmdline", join(home, "law.mjs")).forEach(kill);
+        return law?.status === "failed";
+      }),
     "a crash": () => untilReplaced(program, (engine) => process.kill(engine, "SIGKILL")),
   };
   for (const [name, change] of Object.entries(changes)) {

@@ -28,7 +28,7 @@ export async function endProcessesOf(variable: string): Promise<void> {
   });
 }
 
-function kill(pid: number): void {
+export function kill(pid: number): void {
   try {
     process.kill(pid, "SIGKILL");
   } catch {
