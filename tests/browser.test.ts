@@ -329,6 +329,46 @@ test("whatever opens, the person goes on writing, and the site covers nothing", 
   }
 });
 
+test("whatever covers the conversation in a small window, answers are heard and questions seen", async () => {
+  const { site, desktop, page } = await openApp();
+  // As with a large zoom.
+  const size = { width: 640, height: 350, deviceScaleFactor: 0, mobile: false };
+  await page.command("Emulation.setDeviceMetricsOverride", size);
+  await page.type("Good morning");
+  await page.press("Enter");
+  await shows(page, "You wrote: Good morning");
+  /** Screen readers read all that is new to them, also what was only hidden. */
+  const isHeard = async () => {
+    const { nodes } = await page.command("Accessibility.getFullAXTree", {});
+    return nodes.some((one: { role?: { value: string } }) => one.role?.value === "log");
+  };
+  await page.press("Ctrl+,");
+  await until(() => page.evaluate(`Boolean(document.querySelector(".settings"))`));
+  expect(await isHeard()).toBe(true);
+  await page.press("Escape");
+  await click(page, "Show or hide the sidebar");
+  await until(() => page.evaluate(`document.querySelector(".composer").closest("[inert]") !== null`));
+  expect(await isHeard()).toBe(true);
+  await click(page, "Show or hide the sidebar");
+
+  const sessionId = await until(() => page.evaluate("__tidewellControl.snapshot().conversation?.id"));
+  const ask = await agentOf(desktop, sessionId);
+  await ask("open", { url: site });
+  const { observation, text } = await ask("navigate", { url: `${site}order` });
+  const ref = /textbox ".*?" \[(e\d+)\]/.exec(text)?.[1];
+  const typing = ask("type", { observation, ref, text: "Ada" });
+  await until("the question and the message field are seen", () =>
+    page.evaluate(`(() => {
+      const box = (selector) => document.querySelector(selector)?.getBoundingClientRect();
+      const [card, name, panel, field] = [".browser-card h2", ".browser-card bdi", ".browser", ".composer"].map(box);
+      return name && card.top >= panel.top && name.bottom <= panel.bottom && field.bottom <= innerHeight;
+    })()`),
+  );
+  expect(await isHeard()).toBe(true);
+  await click(page, "Allow once");
+  expect(await typing).toMatchObject({ ok: true });
+});
+
 test("what is typed in the browser reaches neither the agent nor another page when its tab goes", async () => {
   const { site, desktop, page } = await openApp();
   await page.type("Good morning");

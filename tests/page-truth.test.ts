@@ -73,11 +73,17 @@ test("an engine that lets the page wait is starting, and one that refuses is in 
   expect(await page.evaluate("told.join()")).toMatch(/The engine is starting.*The engine doesn't answer/s);
 });
 
-test("a conversation that waits for an answer is announced in a narrow window, too", async () => {
+test("each conversation that waits for an answer is announced, in a narrow window, too", async () => {
   const { page } = await openServedPage();
-  await ask(page, "/ask Which one?");
-  await shows(page, "Needs you");
-  await click(page, "New conversation");
+  const told = `[...document.querySelectorAll("[aria-live] p")].map((one) => one.textContent)
+    .filter((text) => text === "Another conversation needs you").length`;
+  const marks = `document.querySelectorAll(".conversations .waiting-badge").length`;
+  for (const count of [1, 2]) {
+    await ask(page, "/ask Which one?");
+    await until("the list tells", async () => (await page.evaluate(marks)) === count);
+    await click(page, "New conversation");
+    await until("it is told", async () => (await page.evaluate(told)) === count);
+  }
   const size = { width: 600, height: 600, deviceScaleFactor: 0, mobile: false };
   await page.command("Emulation.setDeviceMetricsOverride", size);
   await until("the button calls", () =>

@@ -46,3 +46,16 @@ export function requestsHere<R extends Request>(
 ): R[] {
   return requests.filter((request) => waitingFor(request, conversations).has(conversationId));
 }
+
+/** Returns the ids of the other conversations that wait for the person, and of other workspaces with such ones. */
+export function needingElsewhere(state: State): string[] {
+  const { conversations, elsewhere } = state;
+  const requests = openRequests(state);
+  const here = new Set(requestsHere(requests, state));
+  const ids = requests
+    // One that isn't listed yet may have been given work by the open conversation.
+    .filter((one) => !here.has(one) && conversations.some(({ id }) => id === one.conversationId))
+    .flatMap((one) => [...waitingFor(one, conversations)].slice(-1));
+  const workspaces = [...elsewhere].flatMap(([id, activity]) => (activity === "waiting" ? [id] : []));
+  return [...new Set([...ids, ...workspaces])];
+}

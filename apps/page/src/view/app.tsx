@@ -27,6 +27,7 @@ import { BrowserPanel } from "./browser-panel.tsx";
 import { Composer } from "./composer.tsx";
 import { Sidebar } from "./sidebar.tsx";
 import { SidebarButton } from "./sidebar-button.tsx";
+import { Spoken, SpokenCalls } from "./spoken.tsx";
 import { Transcript } from "./transcript.tsx";
 import { Welcome } from "./welcome.tsx";
 
@@ -54,6 +55,9 @@ export function App({ state, ...props }: AppProps & { state: State }) {
         <Main state={state} {...props} />
       </div>
       {isInSettings && <SettingsPage state={state} needs={props.settings} />}
+      {/* Never hidden: screen readers read all of it again when it comes back. */}
+      <Spoken key={state.conversationId} messages={state.messages} isNew={state.hasBegunHere} />
+      <SpokenCalls state={state} />
     </>
   );
 }

@@ -1,6 +1,6 @@
 // Shows and hides the sidebar. While the sidebar is hidden, the button tells of conversations that wait for the person.
 import { Icon } from "../cards/icons.tsx";
-import { openRequests, requestsHere } from "../model/requests.ts";
+import { needingElsewhere } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
 import { Badge } from "./badge.tsx";
 
@@ -11,11 +11,7 @@ interface Props {
 }
 
 export function SidebarButton({ state, isHidden, toggle }: Props) {
-  const requests = openRequests(state);
-  const waitsElsewhere =
-    requests.length > requestsHere(requests, state).length ||
-    [...state.elsewhere.values()].includes("waiting");
-  const isNeeded = isHidden && waitsElsewhere;
+  const isNeeded = isHidden && needingElsewhere(state).length > 0;
   return (
     <button
       type="button"

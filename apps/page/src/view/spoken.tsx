@@ -1,7 +1,10 @@
 // Gives screen readers each new sentence of the agent, once. The conversation itself is no live region: all of it would
 // be read out when it is opened, and a paragraph again with each word.
-import { useRef } from "preact/hooks";
+import { useMemo, useRef } from "preact/hooks";
 import { failureText } from "../model/failure-words.ts";
+import { needingElsewhere } from "../model/requests.ts";
+import type { State } from "../model/state.ts";
+import { forPeople } from "../model/transcript.ts";
 import type { Message } from "../server/shapes.ts";
 import { withoutMarks } from "./without-marks.ts";
 
@@ -16,7 +19,8 @@ interface Props {
 }
 
 /** Speaks for one conversation. Each needs a component of its own. */
-export function Spoken({ messages, isNew }: Props) {
+export function Spoken({ messages: all, isNew }: Props) {
+  const messages = useMemo(() => forPeople(all), [all]);
   /** Length of the text already spoken, by message. Undefined until the conversation has been read. */
   const said = useRef<Map<string, number>>(undefined);
   const lines = useRef<{ key: string; text: string }[]>([]);
@@ -45,6 +49,17 @@ export function Spoken({ messages, isNew }: Props) {
     <div class="unseen" role="log" aria-label="New from the agent">
       {lines.current.map(({ key, text }) => (
         <p key={key}>{text}</p>
+      ))}
+    </div>
+  );
+}
+
+/** Tells once of each other conversation that needs the person. Others see its mark. */
+export function SpokenCalls({ state }: { state: State }) {
+  return (
+    <div class="unseen" aria-live="polite">
+      {needingElsewhere(state).map((id) => (
+        <p key={id}>Another conversation needs you</p>
       ))}
     </div>
   );

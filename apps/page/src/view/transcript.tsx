@@ -16,7 +16,6 @@ import { MessageView } from "./message.tsx";
 import { usePartWindow } from "./part-window.ts";
 import { copyWithoutColours } from "./plain-copy.ts";
 import { isInApp, useReadingPlace } from "./reading-place.ts";
-import { Spoken } from "./spoken.tsx";
 
 interface Props {
   state: State;
@@ -136,7 +135,6 @@ export function Transcript({ state, workbench, openModels }: Props) {
           />
         )}
       </section>
-      <Spoken messages={messages} isNew={state.hasBegunHere} />
       {place.isAway && (
         <button type="button" class="to-end" aria-label="Go to the newest message" onClick={place.toEnd}>
           <Icon name="down" />
