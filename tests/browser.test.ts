@@ -356,17 +356,23 @@ test("whatever covers the conversation in a small window, answers are heard and 
   await ask("open", { url: site });
   const { observation, text } = await ask("navigate", { url: `${site}order` });
   const ref = /textbox ".*?" \[(e\d+)\]/.exec(text)?.[1];
-  const typing = ask("type", { observation, ref, text: "Ada" });
-  await until("the question and the message field are seen", () =>
-    page.evaluate(`(() => {
-      const box = (selector) => document.querySelector(selector)?.getBoundingClientRect();
-      const [card, name, panel, field] = [".browser-card h2", ".browser-card bdi", ".browser", ".composer"].map(box);
-      return name && card.top >= panel.top && name.bottom <= panel.bottom && field.bottom <= innerHeight;
-    })()`),
-  );
-  expect(await isHeard()).toBe(true);
-  await click(page, "Allow once");
-  expect(await typing).toMatchObject({ ok: true });
+  let seen = observation;
+  // The click on an answer scrolls to it, and the next question has to show its beginning again.
+  for (const text of ["Ada", "Bob"]) {
+    const typing = ask("type", { observation: seen, ref, text });
+    await until("the question and the message field are seen", () =>
+      page.evaluate(`(() => {
+        const box = (selector) => document.querySelector(selector)?.getBoundingClientRect();
+        const [card, name, panel, field] = [".browser-card h2", ".browser-card bdi", ".browser", ".composer"].map(box);
+        return name && card.top >= panel.top && name.bottom <= panel.bottom && field.bottom <= innerHeight;
+      })()`),
+    );
+    expect(await isHeard()).toBe(true);
+    await click(page, "Allow once");
+    const typed = await typing;
+    expect(typed).toMatchObject({ ok: true });
+    seen = typed.observation;
+  }
 });
 
 test("what is typed in the browser reaches neither the agent nor another page when its tab goes", async () => {

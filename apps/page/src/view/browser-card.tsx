@@ -1,6 +1,6 @@
 // A question about the tab, shown in the tab's place. A site can neither draw over it nor answer it.
 import type { BrowserApproval, BrowserTabState } from "@tidewell/types";
-import { useRef, useState } from "preact/hooks";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Announcement } from "../cards/announcement.tsx";
 import { keepFocus } from "../cards/focus.ts";
 import { plainText } from "../cards/plain-text.ts";
@@ -18,6 +18,8 @@ export function BrowserCard({ tab, card, browser }: Props) {
   const { id, title, message, calledBySite, besideIt, detail, approveLabel, denyLabel = "Deny" } = card;
   const { defaultText, wantsLogin } = card;
   const place = useRef<HTMLElement>(null);
+  // In a low window, the panel would still be scrolled to the buttons of the question before.
+  useLayoutEffect(() => place.current?.parentElement?.scrollIntoView(), []);
   useFocusOfTab(place);
   useReadingTime(place);
   const [text, setText] = useState(defaultText ?? "");
