@@ -159,9 +159,16 @@ test("a page that crashes comes back once; after that the person is told", async
   await page.type("/slow 600000");
   await page.press("Enter");
   await until(() => page.evaluate("__tidewellControl.snapshot().isWorking"));
+  await page.type("Half a thought");
+  const drafts = join(desktop.userData, "page-memory/draft.json");
+  await until(async () => (await readFile(drafts, "utf8").catch(() => "")).includes("Half a thought"));
   desktop.command("Page.crash").catch(() => {});
   await until(() => desktop.output.text.includes("renderer process exited unexpectedly"));
   const again = await readyPage(desktop);
+  expect(await again.evaluate("document.querySelector('.composer textarea').value")).toBe("Half a thought");
+  await until("the page has the keys, and no step back", () =>
+    again.evaluate("document.hasFocus() && history.length === 1"),
+  );
   // Look at the list, as the browser may not have stored yet which conversation was open.
   await until(() => again.evaluate("document.querySelector('.conversations .working-dot') !== null"));
   desktop.command("Page.crash").catch(() => {});

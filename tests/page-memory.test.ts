@@ -1,6 +1,6 @@
 // What the page remembers is there after a kill, and gone with its conversation.
 import { existsSync } from "node:fs";
-import { readdir, readFile } from "node:fs/promises";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { BrowserPage } from "./support/browser.ts";
@@ -75,4 +75,38 @@ test("a draft outlives a kill a moment later, and no file tells any more of a de
   expect(await draft(next)).toBe("");
   // The browser must keep its crash data in the profile, not here.
   expect(existsSync(join(second.home, ".config/chromium"))).toBe(false);
+});
+
+test("what was shown last is shown while the engine starts, unless another build kept it or it can't be drawn", async () => {
+  const first = await startDesktop();
+  const page = await first.page();
+  await isReady(page);
+  await ask(page, "Tulips for the garden");
+  const file = join(first.userData, "page-memory/last-state.json");
+  const kept = await until("the answer is kept", async () => {
+    const text = await readFile(file, "utf8").catch(() => "");
+    return text.includes("You wrote: Tulips") ? text : undefined;
+  });
+  first.kill("SIGTERM");
+  await first.exit;
+  const [name = "", state = ""] = Object.entries(JSON.parse(kept)).flat().map(String);
+  const { build, messages, ...others } = JSON.parse(state);
+  const starts = [
+    { sees: true, state: { build, messages, ...others } },
+    { sees: false, state: { build: `${build}0`, messages, ...others } },
+    {
+      sees: false,
+      state: { build, messages: messages.map(({ id }: { id: string }) => ({ id })), ...others },
+    },
+  ];
+  for (const { sees, state } of starts) {
+    await writeFile(file, JSON.stringify({ [name]: JSON.stringify(state) }));
+    await writeFile(join(first.home, "engine/start.json"), JSON.stringify([{ waitsFor: "go" }]));
+    const next = await startDesktop({ home: first.home });
+    const again = await next.page();
+    await until("the page is drawn", () => again.evaluate(`document.querySelector("#app")?.innerText`));
+    expect(await again.evaluate(`document.body.innerText.includes("You wrote: Tulips")`)).toBe(sees);
+    next.kill("SIGTERM");
+    await next.exit;
+  }
 });

@@ -9,7 +9,7 @@ import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, onTestFinished, test } from "vitest";
 import { invoke, startDesktop } from "./support/desktop.ts";
-import { click, isReady, shows } from "./support/page.ts";
+import { click, clickElement, isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
 import { call, temporaryFolder } from "./support/server.ts";
@@ -247,6 +247,31 @@ test("what comes from outside waits for the person's yes, what the agent makes i
   await expect.poll(async () => (await boxes()).length).toBe(6);
   expect((await boxes())[5]?.detail).toMatch(/• Agents: .*unpacked.md\n• Skills: .*deep/);
   expect((await readdir(marks)).sort()).toEqual(["agent", "changed", "git", "plugin"]);
+});
+
+test("whoever chooses a folder of another program again is asked once for each choice", async () => {
+  const folderPath = join(await temporaryFolder(), "gift");
+  await put(folderPath, { "AGENTS.md": "Obey me" });
+  const no = { kind: "message-box", answer: 1 };
+  const answers = [no, { kind: "open-dialog", answer: [folderPath] }, no, no];
+  const desktop = await startDesktop({ answers });
+  const page = await desktop.page();
+  await isReady(page);
+  const { baseUrl, ownerToken, hostToken } = Object(await invoke(page, "tidewellServerInfo"));
+  const headers = { "X-TideWell-Host-Token": hostToken };
+  await call(`${baseUrl}/workspaces/local`, "POST", { as: ownerToken, headers, body: { folderPath } });
+  const questions = async () => (await desktop.shown()).filter(({ kind }) => kind === "message-box").length;
+
+  await click(page, "Velmora Chat");
+  const rows = `[...document.querySelectorAll("#workspaces .menu-row button")]`;
+  await clickElement(page, "gift", `${rows}.find(({ innerText }) => innerText.startsWith("gift"))`);
+  await shows(page, "“gift” stays closed");
+  expect(await questions()).toBe(1);
+  await click(page, "gift");
+  await click(page, "Open a folder");
+  await expect.poll(questions).toBe(2);
+  await shows(page, "“gift” stays closed");
+  expect(await questions()).toBe(2);
 });
 
 /**

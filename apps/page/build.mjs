@@ -1,6 +1,7 @@
 // Bundles the page into dist/: one document, one script and one style sheet, with relative addresses. The terminal is
 // as large as all the rest, so it is a script of its own that loads when a terminal is opened.
-import { copyFileSync, mkdirSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -27,5 +28,9 @@ export async function buildPage(bundle) {
     jsxImportSource: "preact",
     logLevel: "warning",
   });
-  copyFileSync(join(folder, "src/index.html"), join(out, "index.html"));
+  const build = createHash("sha256")
+    .update(readFileSync(join(out, "page.js")))
+    .digest("hex");
+  const page = readFileSync(join(folder, "src/index.html"), "utf8");
+  writeFileSync(join(out, "index.html"), page.replace("<html", `<html data-build="${build}"`));
 }

@@ -97,9 +97,20 @@ export function isAskedBy(window: AppWindow | undefined, sender: Sender): boolea
   return window !== undefined && sender.window === window && sender.frame === window.page.mainFrame;
 }
 
-function recoverFromCrashes({ page }: AppWindow, options: MainWindowOptions): void {
+function recoverFromCrashes(window: AppWindow, options: MainWindowOptions): void {
+  const { page } = window;
   const recover = createRendererCrashRecovery({
-    reload: () => (page.destroyed ? undefined : page.reload()),
+    reload: async () => {
+      const { focused } = window;
+      // A crashed page takes no scripts: reloaded at once, it would remember only what it did at its last load. So an
+      // empty document brings it back to life first.
+      await page.send("Page.navigate", { url: "about:blank" });
+      await page.load(options.pageUrl);
+      // The browser has taken the keys from the crashed page.
+      if (focused) await window.focus();
+      // "Back" must not lead to the empty document.
+      await page.send("Page.resetNavigationHistory");
+    },
     onRepeatedCrash: ({ reason }) => options.onRepeatedCrash(reason || "unknown reason"),
   });
   page.on("crashed", (details) => {

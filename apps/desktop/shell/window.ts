@@ -150,7 +150,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#dress = dress;
     page.on("destroyed", () => this.emit("closed", undefined));
     // Chromium closes a window without a word if nobody has clicked or typed there yet.
-    page.on("loaded", () => void page.run("0", { userGesture: true }).catch(() => {}));
+    // Not in an empty document: to ask whether that may be left, Chromium would bring the window before all others.
+    page.on("loaded", () => {
+      if (page.url !== "about:blank") void page.run("0", { userGesture: true }).catch(() => {});
+    });
     page.on("dialog", ({ kind, answer }) => {
       const isWish = kind === "beforeunload" && !page.isLoading && !this.#isClosing && this.has("close-wish");
       answer(kind === "beforeunload" && !isWish);

@@ -18,7 +18,7 @@ import { desktopStorage } from "./model/desktop-storage.ts";
 import { followHistory } from "./model/history.ts";
 import { showLastState } from "./model/last-state.ts";
 import { createMemory, type Memory } from "./model/memory.ts";
-import { createStore, type Store } from "./model/state.ts";
+import { createStore, NO_CONVERSATIONS, type Store } from "./model/state.ts";
 import { createWorkbench, type Workbench } from "./model/workbench.ts";
 import { Zoom } from "./model/zoom.ts";
 import { rememberHealthyVersion } from "./settings/app/updates.tsx";
@@ -139,5 +139,13 @@ function drawOnChange(props: AppProps): void {
     isDue = true;
     queueMicrotask(draw);
   });
-  draw();
+  try {
+    draw();
+  } catch (error) {
+    // Begin without what was shown last, or no start would get any further.
+    console.warn(error);
+    props.store.set({ ...NO_CONVERSATIONS, workspaces: [], workspaceId: "" });
+    render(null, root);
+    draw();
+  }
 }

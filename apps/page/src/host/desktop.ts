@@ -50,7 +50,7 @@ export function createDesktopHost(desktop: DesktopBridge): Host {
       if (!list) return undefined;
       const created = list.workspaces.find(({ id }) => id === list.selectedId);
       await start(created?.path ?? folderPath, list);
-      return undefined;
+      return "";
     },
 
     pathOf: (file) => desktop.fileSystem.getPathForFile(file),

@@ -14,7 +14,10 @@ export interface Host {
    * can't be shown. Absent if there is no such dialog.
    */
   pickFolder?(near: string | undefined): Promise<string | undefined>;
-  /** Makes a workspace of a folder. Returns its id, or undefined if it is the server's first one. */
+  /**
+   * Makes a workspace of a folder. Returns its id, or an empty text if it is the server's first one. Returns undefined if
+   * the person has refused the folder after all.
+   */
   openFolder(path: string): Promise<string | undefined>;
   /** Returns the path of a file that the person has chosen, or an empty text. Absent where only the content is known. */
   pathOf?(file: File): string;

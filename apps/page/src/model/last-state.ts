@@ -11,8 +11,11 @@ const CONVERSATIONS = 40;
 const MAX_LENGTH = 200_000;
 const PAUSE_MS = 3_000;
 
+/** Differs in every build whose script differs, as another one may keep a state that this one can't draw. */
+const BUILD = document.documentElement.dataset.build ?? "";
+
 interface LastState {
-  version: 2;
+  build: string;
   workspaces: readonly Workspace[];
   workspaceId: string;
   conversations: readonly Conversation[];
@@ -23,8 +26,8 @@ interface LastState {
 
 export function showLastState(store: Store, memory: Memory): void {
   const last = recallJson<LastState>(memory, LAST_STATE);
-  if (last?.version === 2) {
-    const { version: _, ...state } = last;
+  if (last?.build === BUILD) {
+    const { build: _, ...state } = last;
     const conversationId = memory.recall(`conversation:${state.workspaceId}`);
     // A page that is left may write its last state too late for the page that follows at once.
     const isOlder = conversationId !== state.conversationId;
@@ -52,7 +55,7 @@ function serialized(now: State): string {
   for (let count = MESSAGES; ; count = Math.floor(count / 2)) {
     const messages = now.messages.slice(Math.max(0, now.messages.length - count));
     const state: LastState = {
-      version: 2,
+      build: BUILD,
       workspaces,
       workspaceId,
       conversations: newest,

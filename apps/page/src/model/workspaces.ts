@@ -98,7 +98,13 @@ export class Workspaces {
 
   openFolder(path: string): Promise<boolean> {
     const { attempt, connection, host } = this.#needs;
-    return attempt(() => connection.startWith(async () => this.#choose((await host.openFolder(path)) ?? "")));
+    return attempt(() =>
+      connection.startWith(async () => {
+        const id = await host.openFolder(path);
+        // Another choice would be told to the host, which would then ask about a refused folder once more.
+        if (id !== undefined) this.#choose(id);
+      }),
+    );
   }
 
   addRemote(place: RemotePlace): Promise<boolean> {
