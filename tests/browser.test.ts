@@ -98,6 +98,16 @@ async function clickInTab(
 const shows = (page: BrowserPage, text: string) =>
   until(() => page.evaluate(`document.body?.innerText.includes(${JSON.stringify(text)})`));
 
+/**
+ * Types as a hand does: the window's page learns of each key before it becomes a letter, and whatever has the focus gets
+ * it. `type` also writes into the last field when a button has the focus.
+ */
+async function typeKeys(page: BrowserPage, text: string): Promise<void> {
+  for (const key of text)
+    for (const type of ["keyDown", "keyUp"])
+      await page.command("Input.dispatchKeyEvent", { type, key, ...(type === "keyDown" && { text: key }) });
+}
+
 test("a person opens a shop, fills in its form, gets a file and goes back", async () => {
   const { site, port, desktop, page } = await openApp();
   // Tools may connect before there is a tab.
@@ -382,12 +392,7 @@ test("what is typed in the browser reaches neither the agent nor another page wh
   await shows(page, "You wrote: Good morning");
   const sessionId = await until(() => page.evaluate("__tidewellControl.snapshot().conversation?.id"));
   const ask = await agentOf(desktop, sessionId);
-  /** Types as a hand does: the window's page learns of each key before it becomes a letter. */
-  const type = async (text: string) => {
-    for (const key of text)
-      for (const type of ["keyDown", "keyUp"])
-        await page.command("Input.dispatchKeyEvent", { type, key, ...(type === "keyDown" && { text: key }) });
-  };
+  const type = (text: string) => typeKeys(page, text);
   const message = () => page.evaluate(`document.querySelector(".composer textarea").value`);
   const shownTab = () => page.evaluate(`document.querySelector("tidewell-tab")?.dataset.browserTabId`);
   const shown = (tabId: unknown) => until("the tab is shown", async () => (await shownTab()) === tabId);
@@ -455,6 +460,83 @@ test("what is typed in the browser reaches neither the agent nor another page wh
     await type(text);
   }
   expect(await message()).toBe("Thanks a lot! And then?");
+});
+
+/** Asks after each question mark, and shows in its title what has been typed. */
+const ASKING = `<input aria-label="Name" style="position: fixed; inset: 0; width: 100%; height: 100%"
+  oninput="document.title = value; if (value.endsWith('?')) setTimeout(() => confirm('Sure?'))">`;
+
+test("after a question in the tab's place, the person writes on where they were", async () => {
+  const server = createHttpServer((_request, response) => {
+    response.writeHead(200, { "content-type": "text/html" }).end(ASKING);
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close().closeAllConnections());
+  await once(server, "listening");
+  const { desktop, page } = await openApp();
+  await page.type("Good morning");
+  await page.press("Enter");
+  await shows(page, "You wrote: Good morning");
+  const sessionId = await until(() => page.evaluate("__tidewellControl.snapshot().conversation?.id"));
+  const ask = await agentOf(desktop, sessionId);
+  await ask("open", { url: `http://127.0.0.1:${Object(server.address()).port}` });
+
+  const field = `document.querySelector(".composer textarea")`;
+  const siteIsBack = () =>
+    until("the site is back", () =>
+      page.evaluate(`!document.querySelector(".browser-card") && !!document.querySelector("tidewell-tab")`),
+    );
+  const goTo = (name: string) =>
+    until(`"${name}" has the keys`, () =>
+      page.evaluate(`{
+        const buttons = [...document.querySelectorAll(".browser-card:not([data-unread]) button")];
+        const button = buttons.find((one) => one.innerText === "${name}");
+        button?.focus();
+        button !== undefined && document.activeElement === button;
+      }`),
+    );
+  const press = async (name: string) => {
+    await goTo(name);
+    await page.press("Enter");
+  };
+  const ways = {
+    "allowed, ": () => press("Allow once"),
+    "denied, ": () => press("Deny"),
+    "marked, ": async () => {
+      await clickElement(page, "the question", `document.querySelector(".browser-card p")`);
+      await click(page, "Deny");
+    },
+    "withdrawn, ": async () => {
+      await goTo("Allow once");
+      await page.evaluate("__TIDEWELL_DESKTOP__.browser.reload(), 0");
+      await siteIsBack();
+    },
+  };
+  let written = "";
+  for (const [way, answer] of Object.entries(ways)) {
+    const { observation, text } = await ask("observe");
+    const clicking = ask("click", { observation, ref: /\[(e\d+)\]/.exec(text)?.[1] });
+    await answer();
+    await typeKeys(page, way);
+    await clicking;
+    await siteIsBack();
+    await typeKeys(page, way);
+    written += way + way;
+    expect(await page.evaluate(`${field}.value`)).toBe(written);
+  }
+
+  await clickElement(page, "the site", `document.querySelector("tidewell-tab")`);
+  await typeKeys(page, "Ada?");
+  await click(page, "OK");
+  await siteIsBack();
+  await until("the site has the keys", () => page.evaluate(`document.activeElement.matches("tidewell-tab")`));
+  await typeKeys(page, " Yes?");
+  await shows(page, "Ada? Yes?");
+  await shows(page, "Sure?");
+  await clickElement(page, "the message", field);
+  await press("Cancel");
+  await siteIsBack();
+  await typeKeys(page, "turned to");
+  expect(await page.evaluate(`${field}.value`)).toContain("turned to");
 });
 
 test("what a person opens before a conversation has begun goes along with it", async () => {

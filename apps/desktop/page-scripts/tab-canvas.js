@@ -8,8 +8,9 @@
   ].flatMap((line) => line.split(" "));
   const RETRY_MS = 200;
   const CHANGE_MS = 1000;
-  /** When a tab with the keyboard was last closed. */
+  /** When a tab with the keyboard was last hidden, and which one. */
   let goneAt = -Infinity;
+  let goneTab;
   const BUTTONS = ["left", "middle", "right", "back", "forward"];
   const modifiersOf = (event) =>
     (event.altKey ? 1 : 0) + (event.ctrlKey ? 2 : 0) + (event.metaKey ? 4 : 0) + (event.shiftKey ? 8 : 0);
@@ -171,7 +172,7 @@
     const isFree = document.activeElement === document.body && navigator.userActivation.isActive;
     // Text that the person is writing in a closed tab must go neither into the one that comes by itself, nor into the
     // app. So this tab takes the focus and ignores the keys for a moment.
-    view.isDeaf = !takesKeyboard && performance.now() - goneAt < CHANGE_MS;
+    view.isDeaf = !takesKeyboard && tabId !== goneTab && performance.now() - goneAt < CHANGE_MS;
     if (isFree && (takesKeyboard || view.isDeaf)) field.focus();
     tellScheme(view);
     void follow(view, pictures);
@@ -289,7 +290,10 @@
   shell.on("tab-hide", (id) => {
     const view = find(id);
     if (!view) return;
-    if (document.activeElement === view.host) goneAt = performance.now();
+    if (document.activeElement === view.host) {
+      goneAt = performance.now();
+      goneTab = view.host.dataset.browserTabId;
+    }
     views.delete(view.host);
     view.host.remove();
     picker?.remove();

@@ -20,11 +20,13 @@ export function BrowserCard({ tab, card, browser }: Props) {
   const place = useRef<HTMLElement>(null);
   // In a low window, the panel would still be scrolled to the buttons of the question before.
   useLayoutEffect(() => place.current?.parentElement?.scrollIntoView(), []);
-  useFocusOfTab(place);
+  const giveFocusBack = useFocusOfTab(place);
   useReadingTime(place);
   const [text, setText] = useState(defaultText ?? "");
   const [login, setLogin] = useState({ name: "", password: "" });
   const answer = (isAllowed: boolean) => {
+    // Don't wait until the card has gone: the next letters would be lost.
+    giveFocusBack();
     const given = wantsLogin ? `${login.name}:${login.password}` : text;
     void browser.attempt((bridge) => bridge.approve(tab.tabId, id, isAllowed, given));
   };

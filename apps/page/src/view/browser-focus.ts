@@ -1,22 +1,44 @@
 // Moves the focus between the tab, which the desktop draws into the page, and whatever covers it.
 import type { RefObject } from "preact";
-import { useLayoutEffect } from "preact/hooks";
-import { shownTab } from "../cards/focus.ts";
+import { useLayoutEffect, useRef } from "preact/hooks";
+import { isForBrowser, returnToComposer, shownTab } from "../cards/focus.ts";
 
-/** For an element that covers the tab: takes the focus if the tab or nothing had it, and gives it back at the end. */
-export function useFocusOfTab(place: RefObject<HTMLElement | null>): void {
+/**
+ * For an element that covers the tab: takes the focus if the tab or nothing had it. At the end, or once the returned
+ * function is called, whoever has come into the element goes on where they were. The site gets the keys back only from
+ * those who were there, as it must not read what is written for the agent.
+ */
+export function useFocusOfTab(place: RefObject<HTMLElement | null>): () => void {
+  const giveBack = useRef(() => {});
   useLayoutEffect(() => {
-    const { activeElement, body } = document;
-    if (activeElement === body || activeElement === shownTab()) {
+    const { activeElement: before, body } = document;
+    const isFree = before === body || before === shownTab();
+    let isFromSite = isFree && isForBrowser();
+    // Who turns to the message in between comes from there.
+    const note = () => {
+      isFromSite &&= isForBrowser();
+    };
+    document.addEventListener("focusin", note);
+    if (isFree) {
       // Never focus a button: the next Enter was meant for the site.
       const field = place.current?.querySelector("input");
       (field ?? place.current)?.focus();
       // Select the suggested answer, so that typing replaces it.
       field?.select();
     }
-    return () => {
+    const hasFocus = () => place.current?.contains(document.activeElement);
+    giveBack.current = () => {
+      if (!hasFocus()) return;
       // If there is no tab now, one that comes later takes the focus itself.
-      if (place.current?.contains(document.activeElement)) shownTab()?.focus();
+      if (isFromSite) return shownTab()?.focus();
+      if (before instanceof HTMLElement) before.focus();
+      // It may be gone, or switched off.
+      if (hasFocus()) returnToComposer();
+    };
+    return () => {
+      document.removeEventListener("focusin", note);
+      giveBack.current();
     };
   }, []);
+  return () => giveBack.current();
 }
