@@ -272,27 +272,51 @@ test("a question is heard once, as one text, and in a low window its buttons com
   ]);
 });
 
+/** Presses a button by its key, and has the page note whether the button is still there when the keys go elsewhere. */
+async function pressByKey(page: BrowserPage, name: string) {
+  await until(`"${name}" can be pressed`, () =>
+    page.evaluate(`{
+      const isCalled = (one) => [one.ariaLabel, one.innerText.trim()].includes("${name}") && !one.closest("[data-unread]");
+      globalThis.pressed = [...document.querySelectorAll("button")].find(isCalled);
+      globalThis.pressed?.focus();
+      document.activeElement === globalThis.pressed;
+    }`),
+  );
+  await page.evaluate(`{
+    const note = () => { globalThis.wasThere = globalThis.pressed.checkVisibility(); };
+    addEventListener("focusin", note, { once: true });
+  }`);
+  await page.press("Enter");
+}
+
 test("the keys are back at the message before the pressed button goes away, or screen readers would miss it", async () => {
   const { page } = await openServedPage();
-  await ask(page, "/run echo Tulips");
-  for (const name of ["Allow once", "Settings", "Back"]) {
-    await until(`"${name}" can be pressed`, () =>
-      page.evaluate(`{
-        const isCalled = (one) => one.innerText.trim() === "${name}" && !one.closest("[data-unread]");
-        globalThis.pressed = [...document.querySelectorAll("button")].find(isCalled);
-        globalThis.pressed?.focus();
-        document.activeElement === globalThis.pressed;
-      }`),
-    );
-    await page.evaluate(`{
-      const note = () => { globalThis.wasThere = globalThis.pressed.isConnected; };
-      addEventListener("focusin", note, { once: true });
-    }`);
-    await page.press("Enter");
-    if (name === "Settings") continue;
+  const isBackAfter = async (name: string) => {
+    await pressByKey(page, name);
     await writes(page);
     expect([name, await page.evaluate("globalThis.wasThere")]).toEqual([name, true]);
-  }
+  };
+  await ask(page, "/run echo Tulips");
+  await isBackAfter("Allow once");
+  await shows(page, "The tool answered: Tulips");
+  await pressByKey(page, "Model: Echo");
+  await isBackAfter("Echo\\nDevelopment engine");
+  await page.evaluate(`{
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(["Tulips"], "list.txt", { type: "text/plain" }));
+    document.activeElement.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+  }`);
+  await page.type("Roses");
+  await shows(page, "list.txt");
+  // The file is to go a moment later. No time passes until the message is sent, which must not take it along.
+  await page.evaluate("{ globalThis.wait = setTimeout; setTimeout = () => 0; }");
+  await isBackAfter("Remove list.txt");
+  await page.evaluate("{ setTimeout = wait; }");
+  await page.press("Enter");
+  await shows(page, "You wrote: Roses");
+  expect(await page.evaluate(`document.querySelector("main").innerText.includes("list.txt")`)).toBe(false);
+  await pressByKey(page, "Settings");
+  await isBackAfter("Back");
 });
 
 test("the conversations are one stop for Tab, and the arrow keys lead through them", async () => {

@@ -486,6 +486,7 @@ it("is heard by a screen reader, left with Tab, and shows what its fields sugges
   await window.page.run("document.querySelector('tidewell-tab').focus()");
   await press("Tab", 9);
   await expect.poll(() => tab.page?.run("document.activeElement.ariaLabel")).toBe("Choose one");
+  await expect.poll(heard).toContain("Choose one, combobox");
   await press("ArrowDown", 40);
   await expect.poll(() => tab.page?.run("document.activeElement.value")).toBe("Black");
   expect(labels).toEqual(["Green", "Black"]);

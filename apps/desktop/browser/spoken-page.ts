@@ -22,6 +22,7 @@ const MAX_NODES = 3_000;
 /** Larger pages aren't read, as they would stand still meanwhile. */
 const MAX_ELEMENTS = 20_000;
 const MAX_DEPTH = 200;
+const MAX_REACHED = 500;
 const READ_AGAIN_MS = 1_000;
 /** Largest part of the page's time that reading may take. */
 const SHARE = 1 / 20;
@@ -33,6 +34,7 @@ export async function speakPage(page: Page, view: TabView, signal: AbortSignal):
   let changed: Promise<void> | undefined;
   const off = page.on("loading", () => wake());
   signal.addEventListener("abort", () => wake(), { once: true });
+  const offReached = tellReached(page, view);
   while (!signal.aborted) {
     // Listen for the next change before reading, so that none is missed meanwhile.
     changed ??= new Promise((resolve) => {
@@ -55,6 +57,30 @@ export async function speakPage(page: Page, view: TabView, signal: AbortSignal):
     await sleep(Math.max(READ_AGAIN_MS, took / SHARE), signal);
   }
   off();
+  offReached();
+}
+
+/** Tells what the keyboard reaches in the page: in the window, the focus stays at the picture. */
+function tellReached(page: Page, view: TabView): () => void {
+  let latest = 0;
+  return page.on("message", async ({ frame, world, name }) => {
+    if (world !== SHELL_WORLD || name !== "reached") return;
+    const count = ++latest;
+    const text = await readReached(page, frame).catch(() => undefined);
+    if (text !== undefined && count === latest) await view.reach(text).catch(() => {});
+  });
+}
+
+async function readReached(page: Page, frame: Frame): Promise<string | undefined> {
+  const [backendNodeId] = await page.findElements(SHELL_WORLD, "reached", frame);
+  const wanted = { backendNodeId, fetchRelatives: false };
+  const { nodes } = await page.sendInFrame(frame, "Accessibility.getPartialAXTree", wanted);
+  const [node]: AccessibleNode[] = Array.isArray(nodes) ? nodes : [];
+  // What is reached within a frame is told by the frame.
+  if (!node || node.role?.value === "Iframe") return undefined;
+  const { role, name, value, states = {} } = spokenPart(node);
+  const said = Object.entries(states).map(([state, is]) => (is === "false" ? `not ${state}` : state));
+  return [name, NAMED.has(role) && role, value, ...said].filter(Boolean).join(", ").slice(0, MAX_REACHED);
 }
 
 async function readSpoken(page: Page): Promise<SpokenNode[]> {
@@ -82,11 +108,8 @@ async function readSpoken(page: Page): Promise<SpokenNode[]> {
       const isNamed = NAMED.has(role);
       if (node.ignored || !(isNamed || AROUND.has(role))) return inner();
       left--;
-      const spoken: SpokenNode = { role: role === "image" ? "img" : role, states: statesOf(node) };
-      if (!isNamed) return [{ ...spoken, children: inner() }];
-      const value = String(node.value?.value ?? "");
-      // Leave out a masked value, which would still tell how long the secret is.
-      return [{ ...spoken, name, ...(!/^[•*]*$/.test(value) && { value }), element: node.backendDOMNodeId }];
+      if (isNamed) return [{ ...spokenPart(node), element: node.backendDOMNodeId }];
+      return [{ role, states: statesOf(node), children: inner() }];
     };
     const [root] = nodes;
     return root ? read(root, 0) : [];
@@ -99,6 +122,18 @@ async function readSpoken(page: Page): Promise<SpokenNode[]> {
     if (children.length > 0) own.push({ role: "group", children });
   }
   return own;
+}
+
+function spokenPart(node: AccessibleNode): SpokenNode {
+  const role = String(node.role?.value ?? "");
+  const value = String(node.value?.value ?? "");
+  return {
+    role: role === "image" ? "img" : role,
+    name: String(node.name?.value ?? ""),
+    // Leave out a masked value, which would still tell how long the secret is.
+    ...(!/^[•*]*$/.test(value) && { value }),
+    states: statesOf(node),
+  };
 }
 
 async function readNodes(page: Page, frame: Frame): Promise<AccessibleNode[]> {

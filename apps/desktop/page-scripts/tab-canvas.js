@@ -151,7 +151,7 @@
     sheet.replaceSync(`
       :host { all: initial; position: fixed; z-index: 2147483000; overflow: hidden; touch-action: none; }
       canvas { position: absolute; inset: 0; width: 100%; height: 100%; background: #fff; }
-      [role=document] { position: absolute; width: 1px; height: 1px; overflow: hidden; clip-path: inset(50%); }
+      :host > div { position: absolute; width: 1px; height: 1px; overflow: hidden; clip-path: inset(50%); }
       textarea { position: absolute; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0; resize: none; }`);
     root.adoptedStyleSheets = [sheet];
     const canvas = document.createElement("canvas");
@@ -161,8 +161,11 @@
     canvas.ariaHidden = "true";
     const spoken = document.createElement("div");
     spoken.role = "document";
-    root.append(field, spoken, canvas);
-    const view = { id, host, canvas, field, spoken, width: 0, height: 0 };
+    const reached = document.createElement("div");
+    reached.role = "status";
+    reached.ariaLive = "assertive";
+    root.append(field, spoken, reached, canvas);
+    const view = { id, host, canvas, field, spoken, reached, width: 0, height: 0 };
     field.addEventListener("focus", () => refill(view));
     field.addEventListener("blur", () => {
       view.isDeaf = false;
@@ -219,6 +222,12 @@
   shell.on("tab-cursor", ({ id, cursor }) => {
     const view = find(id);
     if (view) view.host.style.cursor = cursor;
+  });
+  shell.on("tab-reached", ({ id, text }) => {
+    const view = find(id);
+    if (!view || document.activeElement !== view.host) return;
+    // Of two equal texts in a row, screen readers would say only the first.
+    view.reached.textContent = view.reached.textContent === text ? `${text}\u00a0` : text;
   });
   shell.on("tab-focus", (id) => find(id)?.field.focus({ preventScroll: true }));
   /** Makes the text behind the picture, for screen readers. */

@@ -1,5 +1,5 @@
-// Runs in every frame of a tab, for people who use the keyboard or a screen reader. Reports when Tab leads out of the
-// page, and when there is something new to read.
+// Runs in every frame of a tab, for people who use the keyboard or a screen reader. Reports what the keyboard reaches,
+// when Tab leads out of the page, and when there is something new to read.
 () => {
   let lastKey;
   shell.listen("keydown", (event) => {
@@ -14,6 +14,20 @@
       event.target === window && window === window.top && document.activeElement === document.body;
     if (lastKey && isOut) shell.send("left", lastKey.shiftKey ? "backwards" : "forwards");
   });
+
+  let isTelling = false;
+  const tellReached = () => {
+    if (isTelling) return;
+    isTelling = true;
+    setTimeout(() => {
+      isTelling = false;
+      shell.send("reached");
+    });
+  };
+  shell.listen("focusin", tellReached, true);
+  // A box that is ticked keeps the keyboard.
+  shell.listen("change", tellReached, true);
+  shell.on("reached", () => [shell.agent.focused()]);
 
   shell.on(
     "next-change",

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { createServer } from "node:https";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, createServer as createBus } from "node:net";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { cert, key } from "./certificate.fixture.ts";
 import { openPartition } from "./open-partitions.ts";
@@ -313,6 +313,25 @@ describe("a partition", () => {
     expect(await page.run("1 + 1")).toBe(2);
     expect(warned).toHaveBeenCalledOnce();
     await crowded.remove();
+  });
+
+  it("works out of a screen reader's sight, which would take it for the window in front", async () => {
+    const hidden = await testHost();
+    let calls = 0;
+    const bus = createBus((socket) => {
+      calls++;
+      socket.destroy();
+    }).listen(`${hidden.userData}/bus`);
+    vi.stubEnv("GNOME_ACCESSIBILITY", "1");
+    vi.stubEnv("AT_SPI_BUS_ADDRESS", `unix:path=${hidden.userData}/bus`);
+    const page = await openPartition("other", hidden).createPage();
+    await page.load(`${site.url}/outer`);
+    // By then, it would have called.
+    await page.send("Accessibility.getFullAXTree");
+    vi.unstubAllEnvs();
+    await hidden.remove();
+    bus.close();
+    expect(calls).toBe(0);
   });
 
   it("keeps a person signed in when the last page closes", async () => {

@@ -18,6 +18,8 @@ export interface TabView {
   paste(): Promise<void>;
   /** Sets what a screen reader finds in place of the picture. Returns false while there is no picture. */
   speak(title: string, nodes: readonly SpokenNode[]): Promise<boolean>;
+  /** Has a screen reader say what the keyboard has reached in the page, if the user's keyboard is there. */
+  reach(text: string): Promise<void>;
   /** Opens the window's own calendar, clock or palette for a field. `onPick` gets each choice. */
   pick(field: PickedField, onPick: (value: string) => void): Promise<void>;
   /** Ends the view, not the page. */
@@ -156,6 +158,10 @@ export class ScreencastView implements TabView {
 
   async speak(title: string, nodes: readonly SpokenNode[]): Promise<boolean> {
     return (await this.#window.page.tell(SHELL_WORLD, "tab-spoken", { id: this.#id, title, nodes })) === true;
+  }
+
+  async reach(text: string): Promise<void> {
+    await this.#window.page.tell(SHELL_WORLD, "tab-reached", { id: this.#id, text });
   }
 
   async pick(field: PickedField, onPick: (value: string) => void): Promise<void> {

@@ -36,6 +36,9 @@ if (window === window.top) start();
 function start(): void {
   const { __TIDEWELL_DESKTOP__: desktop, __TIDEWELL_MEMORY__: kept } = window;
   const host = desktop ? createDesktopHost(desktop) : createBrowserHost(window);
+  // Screen readers read a page from its beginning, and take letters for commands meanwhile, unless its address names a
+  // place in it.
+  if (desktop) history.replaceState(history.state, "", "#message");
   const store = createStore();
   const onKept = (isKept: boolean) =>
     isKept === store.get().isForgetful && store.set({ isForgetful: !isKept });

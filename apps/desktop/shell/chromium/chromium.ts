@@ -121,7 +121,13 @@ async function startOnce(options: ChromiumOptions): Promise<Chromium> {
   const crashes = join(options.dataDir, "Crash Reports");
   await rm(crashes, { recursive: true, force: true }).catch(() => {});
   const child = spawn("chromium", switchArguments(switches), {
-    env: { ...environment(), BREAKPAD_DUMP_LOCATION: crashes },
+    env: {
+      ...environment(),
+      BREAKPAD_DUMP_LOCATION: crashes,
+      // Screen readers would take a page that opens out of sight for the window in front, and the person's letters for
+      // commands there.
+      ...(options.headless && { ACCESSIBILITY_ENABLED: "0" }),
+    },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // Without this, Ctrl+C in a terminal would end Chromium too. This process closes the windows in order.
     detached: true,

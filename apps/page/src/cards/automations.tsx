@@ -3,6 +3,7 @@ import { type ComponentChildren, Fragment } from "preact";
 import type { State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { serverText } from "../server/words.ts";
+import { afterReturn } from "./focus.ts";
 import { Icon } from "./icons.tsx";
 import { plainText } from "./plain-text.ts";
 
@@ -16,7 +17,7 @@ export function RunningAutomation({ state, workbench }: { state: State; workbenc
       <span class="title" dir="auto" title={running.name}>
         Running: {running.name}
       </span>
-      <button type="button" onClick={() => void workbench.conversations.stopAutomation()}>
+      <button type="button" onClick={afterReturn(() => workbench.conversations.stopAutomation())}>
         Stop
       </button>
     </p>
@@ -57,7 +58,7 @@ function Problem({ dismiss, children }: { dismiss: () => void; children: Compone
   return (
     <p class="notice notice-error">
       <span>{children}</span>
-      <button type="button" aria-label="Dismiss" onClick={dismiss}>
+      <button type="button" aria-label="Dismiss" onClick={afterReturn(dismiss)}>
         <Icon name="cross" />
       </button>
     </p>

@@ -3,6 +3,32 @@
 /** Puts the cursor where the person writes: after the settings, a menu, or whatever else they are done with. */
 export const returnToComposer = () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
 
+/** How long a screen reader needs to hear of a new focus. */
+export const HEARD_MS = 100;
+
+/**
+ * Gives the keys back to the message, and then does what makes the focused element go away. Screen readers miss a focus
+ * that moves in that very moment, and take what is written next for their own commands. Enter doesn't overtake the act,
+ * as it sends the message.
+ */
+export function returnFirst(act: () => unknown): void {
+  returnToComposer();
+  const finish = () => {
+    clearTimeout(timer);
+    removeEventListener("keydown", onKey, true);
+    act();
+  };
+  const onKey = ({ key }: KeyboardEvent) => key === "Enter" && finish();
+  const timer = setTimeout(finish, HEARD_MS);
+  addEventListener("keydown", onKey, true);
+}
+
+/** For a button that goes away with what it does. */
+export const afterReturn =
+  (act: () => unknown) =>
+  ({ detail }: MouseEvent) =>
+    void (detail === 0 ? returnFirst(act) : act());
+
 /** The built-in browser's tab on screen. */
 export const shownTab = () => document.querySelector<HTMLElement>("tidewell-tab");
 

@@ -5,6 +5,7 @@ import type { ConnectOffer, Phase, State, Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { AutomationProblems } from "./automations.tsx";
 import { Card } from "./card.tsx";
+import { afterReturn } from "./focus.ts";
 import { Icon } from "./icons.tsx";
 import { plainText } from "./plain-text.ts";
 import { StartRemedies } from "./start-remedies.tsx";
@@ -37,7 +38,11 @@ export function Notices({ state, store, workbench, links, desktop }: Props) {
       {notice && (
         <p class={`notice notice-${notice.tone}`}>
           <span>{plainText(notice.text)}</span>
-          <button type="button" aria-label="Dismiss" onClick={() => store.set({ notice: undefined })}>
+          <button
+            type="button"
+            aria-label="Dismiss"
+            onClick={afterReturn(() => store.set({ notice: undefined }))}
+          >
             <Icon name="cross" />
           </button>
         </p>
@@ -70,7 +75,7 @@ function EngineNotice({ phase, store, workbench, desktop }: EngineProps) {
       {needsRestart && desktop && <StartRemedies desktop={desktop} store={store} workbench={workbench} />}
       {/* No restart for a workspace on another computer: it would end the work here, and mend nothing there. */}
       {workbench.connection.canRestart && !phase.isElsewhere && (
-        <button type="button" onClick={() => void workbench.connection.restart()}>
+        <button type="button" onClick={afterReturn(() => workbench.connection.restart())}>
           Restart
         </button>
       )}
@@ -87,10 +92,10 @@ function OfferCard({ offer, links }: { offer: ConnectOffer; links: ConnectLinks 
       details={addresses}
       body={requiresSignIn && <p>After that you have to sign in there before you can go on working.</p>}
     >
-      <button type="button" class="primary" onClick={() => void links.accept(offer)}>
+      <button type="button" class="primary" onClick={afterReturn(() => links.accept(offer))}>
         Connect
       </button>
-      <button type="button" onClick={() => links.decline(offer)}>
+      <button type="button" onClick={afterReturn(() => links.decline(offer))}>
         Not now
       </button>
     </Card>

@@ -4,6 +4,7 @@ import type { DesktopBridge } from "../host/bridge.ts";
 import type { Store } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
 import { reason } from "../server/values.ts";
+import { afterReturn } from "./focus.ts";
 import { PreviousVersion } from "./versions.tsx";
 
 interface Props {
@@ -40,7 +41,7 @@ function BeginAnew({ desktop, store, workbench }: Props) {
   };
   if (!isDamaged) return null;
   return (
-    <button type="button" onClick={() => void begin()}>
+    <button type="button" onClick={afterReturn(begin)}>
       Put it aside and begin anew
     </button>
   );

@@ -3,6 +3,7 @@ import { useEffect, useState } from "preact/hooks";
 import type { DesktopBridge } from "../host/bridge.ts";
 import type { State, Store } from "../model/state.ts";
 import { list, reason, record, text } from "../server/values.ts";
+import { afterReturn } from "./focus.ts";
 import { Icon } from "./icons.tsx";
 
 const LOOK_AGAIN_MS = 6 * 60 * 60 * 1000;
@@ -96,7 +97,7 @@ export function NewerVersion({ desktop: { updater }, state, store }: Props) {
       ) : (
         percent === undefined &&
         !newer.obstacle && (
-          <button type="button" onClick={download}>
+          <button type="button" onClick={afterReturn(download)}>
             Download
           </button>
         )
@@ -104,7 +105,7 @@ export function NewerVersion({ desktop: { updater }, state, store }: Props) {
       <button
         type="button"
         aria-label="Dismiss"
-        onClick={() => store.set({ dismissedVersion: newer.version })}
+        onClick={afterReturn(() => store.set({ dismissedVersion: newer.version }))}
       >
         <Icon name="cross" />
       </button>

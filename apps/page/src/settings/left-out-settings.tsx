@@ -1,6 +1,7 @@
 // Names the settings of a folder that are not in force because the engine doesn't accept them, until the person has
 // read it.
 import { describeRefusedValue } from "@tidewell/types/refused-settings.ts";
+import { afterReturn } from "../cards/focus.ts";
 import { plainText } from "../cards/plain-text.ts";
 import type { Phase } from "../model/state.ts";
 import type { SettingsClient } from "../server/settings-client.ts";
@@ -32,7 +33,12 @@ export function LeftOutSettings({ server, workspaceId, phase }: Props) {
         <p key={text(file)}>{plainText(describe(text(file), text(copy), list(values).map(record)))}</p>
       ))}
       {files.some(({ copy }) => text(copy)) && (
-        <button type="button" class="plain" disabled={task.isBusy} onClick={() => void task.run(forget)}>
+        <button
+          type="button"
+          class="plain"
+          disabled={task.isBusy}
+          onClick={afterReturn(() => task.run(forget))}
+        >
           Understood
         </button>
       )}

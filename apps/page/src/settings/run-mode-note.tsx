@@ -1,5 +1,6 @@
 // Tells before the first message what the agent may do here, as the engine itself says, and offers to have it ask.
 import { useEffect } from "preact/hooks";
+import { afterReturn } from "../cards/focus.ts";
 import type { State } from "../model/state.ts";
 import { list, number, record, text, texts } from "../server/values.ts";
 import type { SettingsNeeds } from "./entry.ts";
@@ -76,7 +77,7 @@ function Rules({ needs: { server, store }, state: { workspaceId, phase } }: Prop
         {mistake && ` ${mistake}`}
       </p>
       {canBeAsked && (
-        <button type="button" class="plain" disabled={task.isBusy} onClick={() => void beAsked()}>
+        <button type="button" class="plain" disabled={task.isBusy} onClick={afterReturn(beAsked)}>
           Ask before everything
         </button>
       )}

@@ -1,5 +1,6 @@
 // Files that go with the next prompt: picked, pasted or dropped.
 import { useEffect, useRef } from "preact/hooks";
+import { afterReturn } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { attachedMark } from "../files/file-marks.ts";
 import type { Attachment } from "../model/state.ts";
@@ -59,6 +60,9 @@ export function AttachmentList({ files, remove }: ListProps) {
 
 function AttachmentItem({ attachment, remove }: { attachment: Attachment; remove: () => void }) {
   const { name, file } = attachment;
+  // The file may arrive between the press and the removal.
+  const latest = useRef(remove);
+  latest.current = remove;
   return (
     <li>
       {!file && <span class="working-dot" role="img" aria-label="On its way" />}
@@ -67,7 +71,12 @@ function AttachmentItem({ attachment, remove }: { attachment: Attachment; remove
         {name}
       </span>
       {file?.isBroken && <span class="failure">can't be read</span>}
-      <button type="button" class="plain" aria-label={`Remove ${name}`} onClick={remove}>
+      <button
+        type="button"
+        class="plain"
+        aria-label={`Remove ${name}`}
+        onClick={afterReturn(() => latest.current())}
+      >
         <Icon name="cross" />
       </button>
     </li>
@@ -94,7 +103,7 @@ export function AttachButton({ add }: Add) {
         class="plain"
         aria-label="Attach files"
         title="Attach files"
-        onClick={() => picker.current?.click()}
+        onClick={afterReturn(() => picker.current?.click())}
       >
         <Icon name="attach" />
       </button>

@@ -1,5 +1,6 @@
 // How a folder becomes a workspace: by the system's dialog, or by its path where there is none.
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { HEARD_MS } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import type { Workbench } from "../model/workbench.ts";
 
@@ -8,17 +9,23 @@ let hasDialog = true;
 
 export function FolderForm({ workbench, onDone }: { workbench: Workbench; onDone?: () => void }) {
   const [isAsked, setAsked] = useState(false);
-  if (!workbench.workspaces.canPickFolder || !hasDialog)
-    return <PathForm workbench={workbench} onDone={onDone} isAsked={isAsked} />;
+  const [hasButton, setButton] = useState(hasDialog && workbench.workspaces.canPickFolder);
   const pick = async () => {
     if (await workbench.workspaces.pickFolder()) return onDone?.();
     hasDialog = false;
     setAsked(true);
+    // The field takes the keys before the button goes.
+    setTimeout(() => setButton(false), HEARD_MS);
   };
   return (
-    <button type="button" class="open-folder" onClick={() => void pick()}>
-      <Icon name="plus" /> Open a folder
-    </button>
+    <>
+      {hasButton && (
+        <button type="button" class="open-folder" onClick={() => void pick()}>
+          <Icon name="plus" /> Open a folder
+        </button>
+      )}
+      {(isAsked || !hasButton) && <PathForm workbench={workbench} onDone={onDone} isAsked={isAsked} />}
+    </>
   );
 }
 

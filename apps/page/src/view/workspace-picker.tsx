@@ -1,6 +1,6 @@
 // Shows the open workspace, and a menu of all of them.
 import { useRef, useState } from "preact/hooks";
-import { returnToComposer } from "../cards/focus.ts";
+import { afterReturn, returnFirst, returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { SureButton } from "../cards/sure-button.tsx";
 import type { State } from "../model/state.ts";
@@ -14,10 +14,7 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
   const menu = useRef<HTMLDivElement>(null);
   const { workspaces, workspaceId, isOwner, elsewhere } = state;
   const current = workspaces.find(({ id }) => id === workspaceId);
-  const leave = () => {
-    menu.current?.hidePopover();
-    returnToComposer();
-  };
+  const leave = () => returnFirst(() => menu.current?.hidePopover());
   const isNeeded = [...elsewhere.values()].includes("waiting");
   return (
     <>
@@ -33,10 +30,13 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
             <button
               type="button"
               aria-current={workspace.id === workspaceId ? "true" : undefined}
-              onClick={() => {
-                leave();
-                // Also select the shown workspace: a folder that was refused then asks again.
-                workbench.workspaces.select(workspace.id);
+              onClick={(event) => {
+                returnToComposer();
+                afterReturn(() => {
+                  menu.current?.hidePopover();
+                  // Also select the shown workspace: a folder that was refused then asks again.
+                  workbench.workspaces.select(workspace.id);
+                })(event);
               }}
             >
               <span class="title">{workspace.name}</span>
