@@ -105,9 +105,11 @@ function recoverFromCrashes(window: AppWindow, options: MainWindowOptions): void
       // A crashed page takes no scripts: reloaded at once, it would remember only what it did at its last load. So an
       // empty document brings it back to life first.
       await page.send("Page.navigate", { url: "about:blank" });
-      await page.load(options.pageUrl);
-      // The browser has taken the keys from the crashed page.
+      await page.run("0").catch(() => {});
+      // The browser has taken the keys from the crashed page. Give them back before the long load: afterwards, the person
+      // may have turned to another window.
       if (focused) await window.focus();
+      await page.load(options.pageUrl);
       // "Back" must not lead to the empty document.
       await page.send("Page.resetNavigationHistory");
     },
