@@ -462,9 +462,10 @@ test("what is typed in the browser reaches neither the agent nor another page wh
   expect(await message()).toBe("Thanks a lot! And then?");
 });
 
-/** Asks after each question mark, and shows in its title what has been typed. */
+/** Asks after each question mark, and twice after "!". Shows in its title what has been typed. */
 const ASKING = `<input aria-label="Name" style="position: fixed; inset: 0; width: 100%; height: 100%"
-  oninput="document.title = value; if (value.endsWith('?')) setTimeout(() => confirm('Sure?'))">`;
+  oninput="document.title = value; if (value.endsWith('?')) setTimeout(() => confirm('Sure?'));
+  if (value.endsWith('!')) setTimeout(() => { document.title = prompt('Who?') + prompt('Secret?'); })">`;
 
 test("after a question in the tab's place, the person writes on where they were", async () => {
   const server = createHttpServer((_request, response) => {
@@ -537,6 +538,18 @@ test("after a question in the tab's place, the person writes on where they were"
   await siteIsBack();
   await typeKeys(page, "turned to");
   expect(await page.evaluate(`${field}.value`)).toContain("turned to");
+
+  await clickElement(page, "the site", `document.querySelector("tidewell-tab")`);
+  await typeKeys(page, "!");
+  await shows(page, "Who?");
+  await clickElement(page, "the message", field);
+  await clickElement(page, "the answer", `document.querySelector(".browser-card:not([data-unread]) input")`);
+  await typeKeys(page, "Ada");
+  await page.press("Enter");
+  await shows(page, "Secret?");
+  await typeKeys(page, "42");
+  await click(page, "OK");
+  await shows(page, "Ada42");
 });
 
 test("what a person opens before a conversation has begun goes along with it", async () => {

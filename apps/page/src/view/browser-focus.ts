@@ -19,6 +19,10 @@ export function useFocusOfTab(place: RefObject<HTMLElement | null>): () => void 
       isFromSite &&= isForBrowser();
     };
     document.addEventListener("focusin", note);
+    // Who writes into its field writes for the site. A wrong password is asked for again, and the next try is no message.
+    place.current?.addEventListener("input", () => {
+      isFromSite = true;
+    });
     if (isFree) {
       // Never focus a button: the next Enter was meant for the site.
       const field = place.current?.querySelector("input");
