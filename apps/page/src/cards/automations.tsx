@@ -29,7 +29,7 @@ export function AutomationProblems({ state, store }: { state: State; store: Stor
   const { automations, signIn } = state;
   const { failed, needsSignIn } = automations;
   const dismiss = (seen: Partial<State["automations"]>) => () =>
-    store.set({ automations: { ...automations, ...seen } });
+    store.set({ automations: { ...store.get().automations, ...seen } });
   return (
     <>
       {/* Not where the page itself asks for a sign-in: no settings can be opened there. */}

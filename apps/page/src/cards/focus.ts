@@ -13,6 +13,8 @@ export const HEARD_MS = 100;
  */
 export function returnFirst(act: () => unknown): void {
   returnToComposer();
+  // In the settings, the keys can't go there, and a second press of the button would do it twice.
+  if (!document.activeElement?.matches(".composer textarea")) return void act();
   const finish = () => {
     clearTimeout(timer);
     removeEventListener("keydown", onKey, true);

@@ -41,7 +41,8 @@ export function Notices({ state, store, workbench, links, desktop }: Props) {
           <button
             type="button"
             aria-label="Dismiss"
-            onClick={afterReturn(() => store.set({ notice: undefined }))}
+            // Another notice may have come by then, which nobody has read.
+            onClick={afterReturn(() => store.get().notice === notice && store.set({ notice: undefined }))}
           >
             <Icon name="cross" />
           </button>

@@ -82,7 +82,8 @@ export function followSettings(store: Store): void {
   window.addEventListener("keydown", (event) => {
     if (!isShortcut(event, SHORTCUTS.settings)) return;
     event.preventDefault();
-    if (store.get().settings === undefined) open("");
+    // Settings that are just closing are gone by then.
+    setTimeout(() => store.get().settings === undefined && open(""));
   });
 }
 
