@@ -45,7 +45,8 @@ beforeAll(async () => {
     },
     "/app": `<title>App</title><button>Settings</button>`,
     "/fields": `<title>Fields</title><h1>Prices of tea</h1><input aria-label="Choose one" list="teas">
-      <datalist id="teas"><option>Green<option>Black</datalist>`,
+      <datalist id="teas"><option>Green<option>Black</datalist>
+      <input aria-label="Code" value="1234" style="-webkit-text-security: disc">`,
     "/file": (_, response) =>
       response.writeHead(200, { "content-disposition": "attachment; filename=note.txt" }).end("text"),
     "/giving": `<title>Giving</title><script>onload = () => { location.href = "/file"; }</script>`,
@@ -491,6 +492,9 @@ it("is heard by a screen reader, left with Tab, and shows what its fields sugges
   await expect.poll(() => tab.page?.run("document.activeElement.value")).toBe("Black");
   expect(labels).toEqual(["Green", "Black"]);
   expect(await focused()).toBe("tidewell-tab");
+  await press("Tab", 9);
+  // Nothing follows: the site hides what is written there.
+  await expect.poll(heard).toContain('"Code, textbox"');
   await press("Tab", 9);
   await expect.poll(focused).toBe("button");
 });

@@ -63,8 +63,8 @@ export async function speakPage(page: Page, view: TabView, signal: AbortSignal):
 /** Tells what the keyboard reaches in the page: in the window, the focus stays at the picture. */
 function tellReached(page: Page, view: TabView): () => void {
   let latest = 0;
-  return page.on("message", async ({ frame, world, name }) => {
-    if (world !== SHELL_WORLD || name !== "reached") return;
+  return page.on("message", async ({ frame, world, name, value: elements }) => {
+    if (world !== SHELL_WORLD || name !== "reached" || Number(elements) > MAX_ELEMENTS) return;
     const count = ++latest;
     const text = await readReached(page, frame).catch(() => undefined);
     if (text !== undefined && count === latest) await view.reach(text).catch(() => {});
@@ -78,9 +78,12 @@ async function readReached(page: Page, frame: Frame): Promise<string | undefined
   const [node]: AccessibleNode[] = Array.isArray(nodes) ? nodes : [];
   // What is reached within a frame is told by the frame.
   if (!node || node.role?.value === "Iframe") return undefined;
+  const secrets = await page.findElements(SHELL_WORLD, "secrets", frame);
   const { role, name, value, states = {} } = spokenPart(node);
   const said = Object.entries(states).map(([state, is]) => (is === "false" ? `not ${state}` : state));
-  return [name, NAMED.has(role) && role, value, ...said].filter(Boolean).join(", ").slice(0, MAX_REACHED);
+  // Nobody has asked to hear this aloud, so leave out all that the site hides, or has hidden before.
+  const heard = !secrets.includes(Number(backendNodeId)) && value;
+  return [name, NAMED.has(role) && role, heard, ...said].filter(Boolean).join(", ").slice(0, MAX_REACHED);
 }
 
 async function readSpoken(page: Page): Promise<SpokenNode[]> {

@@ -21,7 +21,7 @@
     isTelling = true;
     setTimeout(() => {
       isTelling = false;
-      shell.send("reached");
+      shell.send("reached", document.getElementsByTagName("*").length);
     });
   };
   shell.listen("focusin", tellReached, true);
