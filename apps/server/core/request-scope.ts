@@ -17,7 +17,8 @@ export class RequestScope {
   /** The request's address, without "/w/<id>" in front of its path. */
   readonly url: URL;
   readonly config: ServerConfig;
-  readonly startedAt = Date.now();
+  /** No two requests have the same time. */
+  readonly startedAt = performance.now();
   /** The access level of the request, for the log. */
   authMode = "none";
   closesOnFailure = false;
@@ -88,7 +89,7 @@ export class RequestScope {
       logger: this.#logger,
       request: this.request,
       response,
-      durationMs: Date.now() - this.startedAt,
+      durationMs: Math.round(performance.now() - this.startedAt),
       authMode: this.authMode,
       proxyService: this.proxyService,
       proxyBaseUrl: this.proxyBaseUrl,

@@ -14,7 +14,7 @@ import {
 import { basename, dirname, join } from "node:path";
 import { encodeText } from "@tidewell/base/encoded-text.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
-import { describe, expect, onTestFinished, test } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { addCopy, placeForResult } from "../../engine/calls/kept-copies.ts";
 import { startPlugin } from "../engine.fixture.ts";
@@ -454,6 +454,9 @@ test("lines that a model writes in its own form are found, and those that it kee
 
 test("whoever has set up formatters keeps the engine's own tools, which start them, and others their own", async () => {
   const folder = await temporaryFolder();
+  // There are search tools, too, where their program is installed.
+  vi.stubEnv("PATH", "");
+  onTestFinished(() => void vi.unstubAllEnvs());
   const start = () => startPlugin(definePlugin(personFiles), folder);
   const engine = await start();
   await engine.trigger("config", {});

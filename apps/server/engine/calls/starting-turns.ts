@@ -42,7 +42,7 @@ interface Turns {
 const turnsOf = perConfigState((): Turns => ({ starting: new Map(), running: new Set(), stops: new Map() }));
 
 /** A prompt may have waited since it came, as for a new engine. A stop that came meanwhile is meant for it, too. */
-export function notePrompt(config: ServerConfig, sessionId: string, cameAt = Date.now()): void {
+export function notePrompt(config: ServerConfig, sessionId: string, cameAt = performance.now()): void {
   const { starting, stops } = current(config);
   const { accepted } = starting.get(sessionId) ?? {};
   const isStopped = (stops.get(sessionId) ?? 0) > cameAt;
@@ -98,7 +98,7 @@ export function turnsStartingIn(config: ServerConfig, directory: string | null):
   );
 }
 
-export function noteStop(config: ServerConfig, sessionId: string, cameAt = Date.now()): void {
+export function noteStop(config: ServerConfig, sessionId: string, cameAt = performance.now()): void {
   const { starting, running, stops } = current(config);
   stops.set(sessionId, cameAt);
   const turn = starting.get(sessionId);
@@ -179,6 +179,7 @@ function current(config: ServerConfig): Turns {
   const turns = turnsOf(config);
   for (const [id, { sentAt }] of turns.starting)
     if (performance.now() - sentAt > LONGEST_MAKING_MS) turns.starting.delete(id);
-  for (const [id, cameAt] of turns.stops) if (Date.now() - cameAt > LONGEST_MAKING_MS) turns.stops.delete(id);
+  for (const [id, cameAt] of turns.stops)
+    if (performance.now() - cameAt > LONGEST_MAKING_MS) turns.stops.delete(id);
   return turns;
 }

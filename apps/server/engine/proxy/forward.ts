@@ -102,20 +102,23 @@ export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response>
   if (!workspace || ownFolder === null) return forwardRequest(input, null);
 
   assertEngineCanName(ownFolder);
-  await requireOpenFolder(chooseEngine(input).baseUrl, ownFolder, facts, input.request.headers);
   const response = await forwardRequest(input, ownFolder);
   if (listsSessions(facts)) return ownSessions(response, { config, workspace, url }, ownFolder);
   return ownFolderAnswer(facts, response, ownFolder);
 }
 
 async function forwardRequest(input: ProxyInput, ownFolder: string | null): Promise<Response> {
-  const { config, workspace, facts, recoverySignal } = input;
-  recoverySignal?.throwIfAborted();
-  if (!facts.isRead) {
+  const { config, workspace, facts, recoverySignal, request } = input;
+  const enter = async () => {
+    if (ownFolder !== null)
+      await requireOpenFolder(chooseEngine(input).baseUrl, ownFolder, facts, request.headers);
+    recoverySignal?.throwIfAborted();
+    if (facts.isRead) return;
     ensureWritable(config);
     assertNotManaged(facts);
-  }
-  const promptedSession = facts.turn && (await prepareTurn(input, facts.turn.sessionId));
+  };
+  if (!facts.turn) await enter();
+  const promptedSession = facts.turn && (await prepareTurn(input, facts.turn.sessionId, enter));
 
   // Don't wait between the last choice and `noteRequest`, as the pool could close the engine meanwhile.
   let engine = chooseEngine(input);
@@ -129,13 +132,19 @@ async function forwardRequest(input: ProxyInput, ownFolder: string | null): Prom
 }
 
 /** Returns the session, or undefined if no turn will begin: some prompts only have their message stored. */
-async function prepareTurn(input: ProxyInput, sessionId: string): Promise<string | undefined> {
+async function prepareTurn(
+  input: ProxyInput,
+  sessionId: string,
+  enter: () => Promise<void>,
+): Promise<string | undefined> {
   const { config, request, workspace, cameAt } = input;
-  const isTurn = !(await storesMessageOnly(request));
-  // One after another: several may have waited for the same engine, and the first of them may be stopped.
-  await coming(config).run(sessionId, async () => {
+  // One after another, as they came: several may wait for the same engine, and the first of them may be stopped.
+  const isTurn = await coming(config).run(sessionId, async () => {
+    await enter();
+    const beginsTurn = !(await storesMessageOnly(request));
     await lastTurnEnded(config, sessionId);
-    if (isTurn) notePrompt(config, sessionId, cameAt);
+    if (beginsTurn) notePrompt(config, sessionId, cameAt);
+    return beginsTurn;
   });
   if (workspace?.workspaceType !== "remote") await enginePoolForConfig(config)?.prepareTurn(sessionId);
   return isTurn ? sessionId : undefined;
