@@ -133,7 +133,10 @@ export function useReadingPlace(options: Options): ReadingPlace {
     const watcher = new ResizeObserver(() => {
       // The event of a movement may still be to come.
       if (hasScrolledUp(seen.current, sightOf(shown))) isFollowing.current = false;
-      if (isFollowing.current && !isAtApp(shown)) toEnd();
+      // Whoever is at work in an App stays there once the end is out of sight, until they come down to it.
+      const isHeld = isAtApp(shown);
+      if (isHeld && sightOf(shown).below >= AT_END_PX) isFollowing.current = false;
+      if (isFollowing.current && !isHeld) toEnd();
       else keepPlace(shown);
       look(shown);
       fill.current();
@@ -180,14 +183,12 @@ export function useReadingPlace(options: Options): ReadingPlace {
     seen.current = now;
     if (settling.current > 0 || performance.now() < seeksUntil.current) return;
     const isAtEnd = now.below < AT_END_PX;
-    // From an App, which new text doesn't take away, the person may also come down to read.
-    const isReading = isInApp() && now.above > before.above && !isAtEnd;
-    if (hasScrolledUp(before, now) || isReading) isFollowing.current = false;
+    if (hasScrolledUp(before, now)) isFollowing.current = false;
     // Follow only who has come down to the end: a search begins there, and must not be led back.
     const hasComeDown = before.below >= AT_END_PX || (!isLed.current && now.above > before.above);
     if (isAtEnd && hasComeDown) isFollowing.current = true;
     place.current = isFollowing.current ? undefined : placeIn(shown);
-    setAway((!isFollowing.current || isAtApp(shown)) && !isAtEnd);
+    setAway(!isFollowing.current && !isAtEnd);
   };
   const onScroll = () => {
     if (!scroller.current) return;
@@ -205,7 +206,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
 /** Whether the person writes in an App, or has done so last. */
 export const isInApp = () => document.activeElement?.matches(".transcript iframe") === true;
 
-/** Whether new text would take away an App under the person's hands. Whoever has read on past it follows again. */
+/** Whether new text would take away an App under the person's hands. */
 const isAtApp = (scroller: HTMLElement) =>
   isInApp() &&
   Number(document.activeElement?.getBoundingClientRect().bottom) > scroller.getBoundingClientRect().top;
