@@ -123,7 +123,7 @@ test("a good server's tools are there beside two that hang, and no server or com
     },
     "the end of its program": () =>
       until(async () => {
-        // An instance that was idle too long just before has ended, and the next one is still starting it.
+        // On a busy machine, the engine's list may lack the server for a moment.
         const { law } = (await call("GET", `${base}/opencode/mcp`)).body;
         if (law?.status === "connected") processesWith("cmdline", join(home, "law.mjs")).forEach(kill);
         return law?.status === "failed";

@@ -1,4 +1,5 @@
 // Where the keys go. They stay where the person has put them.
+import type { RefObject } from "preact";
 
 /** Puts the cursor where the person writes: after the settings, a menu, or whatever else they are done with. */
 export const returnToComposer = () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
@@ -30,6 +31,17 @@ export const afterReturn =
   (act: () => unknown) =>
   ({ detail }: MouseEvent) =>
     void (detail === 0 ? returnFirst(act) : act());
+
+/** For a choice in a menu. The menu closes, and the keys go to the message and not to what has opened the menu. */
+export const afterMenu =
+  (menu: RefObject<HTMLElement | null>, act: () => unknown) =>
+  (event: MouseEvent): void => {
+    returnToComposer();
+    afterReturn(() => {
+      menu.current?.hidePopover();
+      act();
+    })(event);
+  };
 
 /** The built-in browser's tab on screen. */
 export const shownTab = () => document.querySelector<HTMLElement>("tidewell-tab");

@@ -1,6 +1,6 @@
 // Names the model that will answer in a conversation, and offers the others.
 import { useEffect, useMemo, useRef, useState } from "preact/hooks";
-import { afterReturn, returnToComposer } from "../cards/focus.ts";
+import { afterMenu } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { answeringModel, isSame, type Models } from "../model/models.ts";
 import { distinctNames } from "../model/provider-names.ts";
@@ -31,13 +31,7 @@ export function ModelPicker({ models, draftName, state, isWriting, openSettings 
   const answering = offer && answeringModel(offer, models.wanted(draftName));
   const usable = offer?.providers ?? [];
   const label = answering?.name ?? (offer && (usable.length > 0 ? "Choose a model" : "No model yet"));
-  const pick = (act: () => void) => (event: MouseEvent) => {
-    returnToComposer();
-    afterReturn(() => {
-      menu.current?.hidePopover();
-      act();
-    })(event);
-  };
+  const pick = (act: () => void) => afterMenu(menu, act);
   const names = useMemo(() => distinctNames(usable), [offer]);
   const wanted = search.trim().toLowerCase();
   const fits = (name: string) => name.toLowerCase().includes(wanted);

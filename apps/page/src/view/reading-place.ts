@@ -131,11 +131,12 @@ export function useReadingPlace(options: Options): ReadingPlace {
     const shown = scroller.current;
     if (!content.current || !shown) return;
     const watcher = new ResizeObserver(() => {
-      // The event of a movement may still be to come.
-      if (hasScrolledUp(seen.current, sightOf(shown))) isFollowing.current = false;
+      const now = sightOf(shown);
       // Whoever is at work in an App stays there once the end is out of sight, until they come down to it.
       const isHeld = isAtApp(shown);
-      if (isHeld && sightOf(shown).below >= AT_END_PX) isFollowing.current = false;
+      const isLeftBehind = isHeld && now.below >= AT_END_PX;
+      // The event of a movement may still be to come.
+      if (isLeftBehind || hasScrolledUp(seen.current, now)) isFollowing.current = false;
       if (isFollowing.current && !isHeld) toEnd();
       else keepPlace(shown);
       look(shown);

@@ -1,6 +1,6 @@
 // Shows the open workspace, and a menu of all of them.
 import { useRef, useState } from "preact/hooks";
-import { afterReturn, returnFirst, returnToComposer } from "../cards/focus.ts";
+import { afterMenu, returnFirst } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { SureButton } from "../cards/sure-button.tsx";
 import type { State } from "../model/state.ts";
@@ -30,14 +30,8 @@ export function WorkspacePicker({ state, workbench }: { state: State; workbench:
             <button
               type="button"
               aria-current={workspace.id === workspaceId ? "true" : undefined}
-              onClick={(event) => {
-                returnToComposer();
-                afterReturn(() => {
-                  menu.current?.hidePopover();
-                  // Also select the shown workspace: a folder that was refused then asks again.
-                  workbench.workspaces.select(workspace.id);
-                })(event);
-              }}
+              // Also select the shown workspace: a folder that was refused then asks again.
+              onClick={afterMenu(menu, () => workbench.workspaces.select(workspace.id))}
             >
               <span class="title">{workspace.name}</span>
               <Badge kind={elsewhere.get(workspace.id)} />

@@ -91,7 +91,7 @@ interface Forward extends ChosenEngine {
 
 type RequestContent = Pick<EngineRequest, "body" | "signal" | "reader" | "beforeSending">;
 
-/** The prompts that wait for their session's last turn, by session. */
+/** The prompts that wait for their folder or their session's last turn, by session. */
 const coming = perConfigState(() => new KeyedChain());
 
 export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response> {
