@@ -21,6 +21,23 @@ test.each([
   expect(decoded && encodeText(decoded)).toEqual(content);
 });
 
+test.each(["UTF-8", "UTF-16", "RTF", "Windows-1252"])(
+  "%s has no second mark where a model writes one",
+  (encoding) => {
+    const own = { text: "Köln", encoding, hasMark: encoding !== "Windows-1252" };
+    expect(encodeText({ ...own, text: "\ufeffKöln" })).toEqual(encodeText(own));
+  },
+);
+
+test("letters in RTF are numbers, as every program reads them, and what others have written there stays", () => {
+  const others = "\\'fc \\u252? {\\uc0\\u92 } {\\uc0\\u252 \\u125 }";
+  const text = `{\\rtf1 Grüße, {\\b Ț} 👍 ${others}}`;
+  const stored = `{\\rtf1 Gr{\\uc0\\u252 \\u223 }e, {\\b {\\uc0\\u538 }} {\\uc0\\u-10179 \\u-9139 } ${others}}`;
+  for (const written of [text, `\ufeff${text}`])
+    expect(encodeText({ text: written, encoding: "UTF-8", hasMark: false }).toString()).toBe(stored);
+  expect(decodeText(Buffer.from(stored))).toEqual({ text, encoding: "RTF", hasMark: false });
+});
+
 afterEach(() => vi.unstubAllEnvs());
 
 /** Tables as Excel saves them in some countries. */

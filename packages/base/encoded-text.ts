@@ -6,6 +6,8 @@ import { declaredEncoding, likelyEncoding, WESTERN } from "./found-encoding.ts";
 
 /** Has a few bytes that are no UTF-8, such as a mail or a log with texts of several programs. */
 const DAMAGED = "damaged UTF-8";
+/** Has letters by their numbers. Programs read any others in an encoding of Windows. */
+const RTF = "RTF";
 
 export interface EncodedText {
   text: string;
@@ -27,6 +29,7 @@ const MARKS: [string, Buffer][] = [
   ["UTF-16", Buffer.from([0xff, 0xfe])],
   ["UTF-16BE", Buffer.from([0xfe, 0xff])],
   [DAMAGED, Buffer.from([0xef, 0xbb, 0xbf])],
+  [RTF, Buffer.from([0xef, 0xbb, 0xbf])],
 ];
 
 /** Control characters that no text has. Old editors end a file with character 26. */
@@ -54,6 +57,8 @@ export function decodeText(
   try {
     const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
     const text = decoder.decode(content, { stream: isCut });
+    const letters = isRtf(text) ? text.replace(NUMBERS, lettersOf) : text;
+    if (letters !== text) return { text: letters, encoding: RTF, hasMark };
     // Without a letter beyond ASCII, only the declaration tells how programs will read those to come.
     const declared = text.length === bytes.length ? declaredEncoding(text) : undefined;
     return { text, encoding: declared ?? "UTF-8", hasMark };
@@ -147,12 +152,17 @@ export function withWholeLetters(text: string): string {
 
 /** Throws if the encoding lacks a letter, and names it. */
 export function encodeText({ text, encoding, hasMark }: EncodedText): Buffer {
-  const mark = hasMark ? MARKS.find(([one]) => one === encoding)?.[1] : undefined;
-  return Buffer.concat([mark ?? Buffer.alloc(0), contentOf(text, encoding)]);
+  // Models write the mark as a letter, also where the file has it already, or where its encoding has none.
+  const letters = text.replace(/^\ufeff+/, "");
+  // Programs show the source of an RTF that begins with a mark.
+  if (isRtf(letters) && [RTF, "UTF-8"].includes(encoding)) return Buffer.from(withNumbers(letters));
+  const isMarked = hasMark || letters !== text;
+  const mark = isMarked ? MARKS.find(([one]) => one === encoding)?.[1] : undefined;
+  return Buffer.concat([mark ?? Buffer.alloc(0), contentOf(letters, encoding)]);
 }
 
 function contentOf(text: string, encoding: string): Buffer {
-  if (encoding === "UTF-8") return Buffer.from(text);
+  if (encoding === "UTF-8" || encoding === RTF) return Buffer.from(text);
   if (encoding === DAMAGED) {
     if (text.includes("\ufffd"))
       throw new Error(
@@ -177,6 +187,23 @@ function contentOf(text: string, encoding: string): Buffer {
     return known;
   });
   return Buffer.from(bytes, "latin1");
+}
+
+const isRtf = (text: string) => text.startsWith("{\\rtf");
+
+/** Matches letters as `withNumbers` writes them. */
+const NUMBERS = /\{\\uc0((?:\\u-?\d+ )+)\}/g;
+
+/** "\uc0" says that no other letters stand in for these, and holds until the end of the group. */
+function withNumbers(rtf: string): string {
+  const numberOf = (half: string) => `\\u${(half.charCodeAt(0) << 16) >> 16} `;
+  return rtf.replace(/[^\0-\x7f]+/g, (letters) => `{\\uc0${letters.split("").map(numberOf).join("")}}`);
+}
+
+/** Leaves alone what wouldn't be written back in the same way, such as the number of a brace. */
+function lettersOf(group: string, numbers: string): string {
+  const letters = numbers.replace(/\\u(-?\d+) /g, (_, number) => String.fromCharCode(Number(number)));
+  return withNumbers(letters) === group ? letters : group;
 }
 
 /** Matches a letter beyond ASCII, and one in several pieces, such as "u" and its dots. */

@@ -96,6 +96,8 @@ it.each<[string, object, string]>([
 it("explains failures that are told to the model only, and leaves others as they are", () => {
   const told = "The read tool was called with invalid arguments: SchemaError(Missing key).";
   expect(whyFailed(told)).toBe("The agent left out something that is needed for this.");
+  const mereText = "Nothing was written: /a/letter.docx would be mere text, which most programs refuse.";
+  expect(whyFailed(mereText)).toBe("Most programs couldn't open this file.");
   expect(whyFailed("cat: notes.md: No such file")).toBe("cat: notes.md: No such file");
   const error = '{"code":"paused","error":"Go on only when they let you.","mayHaveChangedState":true}';
   expect(whyNotInBrowser(step("tidewell_browser_click", { status: "error", error }))).toBe(

@@ -106,6 +106,7 @@ const REASONS: readonly (readonly [signs: RegExp, words: string])[] = [
   [/^No changes to apply/, "There was nothing to change."],
   [/ has changed since you last read or wrote it: /, "The file has changed since the agent read it."],
   [/ exists already, and you haven't read all of it: /, "The agent hadn't read all of this file."],
+  [/^Nothing was written: .* mere text, /, "Most programs couldn't open this file."],
   [/^(EACCES|EPERM|EROFS)\b/, "This place is protected."],
   [/^ENOSPC\b/, "The disk is full. Nothing was changed."],
   [

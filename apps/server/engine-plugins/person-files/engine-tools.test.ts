@@ -2,7 +2,7 @@ import { symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
-import { refuseLargeChange, refuseLinks, refuseOtherEncoding } from "./engine-tools.ts";
+import { refuseLargeChange, refuseLinks, refuseOtherEncoding, refuseUnread } from "./engine-tools.ts";
 
 const lines = (count: number, word: string) =>
   Array.from({ length: count }, (_, index) => `${word} ${index}\n`).join("");
@@ -33,12 +33,23 @@ it("keeps it from writing a text that isn't in UTF-8", async () => {
   const folder = await temporaryFolder();
   await writeFile(join(folder, "a.csv"), Buffer.from("Gr\xf6\xdfe", "latin1"));
   await writeFile(join(folder, "b.csv"), "Größe");
+  await writeFile(join(folder, "c.rtf"), "{\\rtf1 Gr{\\uc0\\u246 }}");
   const patchText = "*** Begin Patch\n*** Update File: a.csv\n-a\n+b\n*** End Patch";
   await expect(refuseOtherEncoding("apply_patch", { patchText }, folder)).rejects.toThrow("in Windows-1252");
   await expect(refuseOtherEncoding("write", { filePath: "a.csv" }, folder)).rejects.toThrow(
     "in Windows-1252",
   );
+  await expect(refuseOtherEncoding("edit", { filePath: "c.rtf" }, folder)).rejects.toThrow("in RTF");
   await refuseOtherEncoding("edit", { filePath: "b.csv" }, folder);
+});
+
+it("keeps it from writing a text under the name of a document", async () => {
+  const refuse = async (tool: string, args: object) =>
+    refuseUnread(tool, { ...args }, await temporaryFolder(), () => expect.unreachable());
+  const patchText = "*** Begin Patch\n*** Add File: a.xlsx\n+a\n*** End Patch";
+  await expect(refuse("apply_patch", { patchText })).rejects.toThrow("a.xlsx would be mere text");
+  await expect(refuse("write", { filePath: "a.pdf", content: "a" })).rejects.toThrow("mere text");
+  await refuse("write", { filePath: "a.csv", content: "a" });
 });
 
 it("keeps it from following a link in a patch, for which it wouldn't ask", async () => {

@@ -5,7 +5,7 @@ import { canonicalPath } from "@tidewell/base/contain.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { namedFiles } from "../ground-rules/endless-files.ts";
 import { refuseTakenLinks } from "./change-tools.ts";
-import { decodeFile, readFileNow } from "./file-changes.ts";
+import { decodeFile, readFileNow, refuseMereText } from "./file-changes.ts";
 import { readPatch } from "./patch-text.ts";
 
 /** Throws if a patch names a link. The engine would ask about the link's folder, and not about the file's own. */
@@ -21,7 +21,10 @@ export async function refuseLinks(tool: string, args: JsonRecord, folder: string
   }
 }
 
-/** Calls `requireKnown` for each file that the tool would replace, and not only change in part. */
+/**
+ * Calls `requireKnown` for each file that the tool would replace, and not only change in part. Throws if a new one would
+ * be a text under the name of a document.
+ */
 export async function refuseUnread(
   tool: string,
   args: JsonRecord,
@@ -34,6 +37,7 @@ export async function refuseUnread(
     const path = resolve(folder, name);
     const found = await stat(path).catch(() => undefined);
     if (found?.isFile() && found.size > 0) await requireKnown(path);
+    else refuseMereText(path, asText(args.content ?? args.newString ?? args.patchText));
   }
 }
 
@@ -48,8 +52,8 @@ export async function refuseOtherEncoding(tool: string, args: JsonRecord, folder
   for (const name of namedFiles(tool, args)) {
     const path = resolve(folder, name);
     const bytes = await readFileNow(path).catch(() => undefined);
-    const { encoding = "UTF-8" } = (bytes && decodeFile(path, bytes)) ?? {};
-    if (encoding === "UTF-8" || bytes?.equals(Buffer.from(bytes.toString()))) continue;
+    const { encoding = "UTF-8", text = "" } = (bytes && decodeFile(path, bytes)) ?? {};
+    if (encoding === "UTF-8" || bytes?.equals(Buffer.from(text))) continue;
     throw new Error(
       `${path} is encoded in ${encoding}, which this tool would destroy; nothing was changed. Do it with a command that keeps the encoding.`,
     );

@@ -11,7 +11,9 @@ import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ifMissing, readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { createTwoFilesPatch } from "diff";
+import { WITHOUT_GENERATOR } from "../../engine/configuration/environment-guide.ts";
 import { changeInPlace, type FileWrite } from "../../workspace/files/change-in-place.ts";
+import { isMereText } from "../../workspace/files/file-types.ts";
 import type { ToolCall } from "../plugin-host.ts";
 import { COMPARING_MS, restoreLineEnds, unifyLineEnds } from "./lines.ts";
 
@@ -105,12 +107,22 @@ export async function askForFolders(
 
 function contentOf({ path, before, text, movedTo }: FileChange): Buffer | undefined {
   if (text === undefined) return undefined;
+  // A text that lies there already under such a name may be changed.
+  if (!before?.length || movedTo) refuseMereText(movedTo ?? path, text);
   // Other programs will read a new file as it declares.
   if (!before?.length)
     return encodeText({ text, encoding: declaredEncoding(text) ?? "UTF-8", hasMark: false });
   const original = decoded(path, before);
   encodings.set(movedTo ?? path, original.encoding);
   return encodeText({ ...original, text: restoreLineEnds(original.text, text) });
+}
+
+/** Throws if most programs would refuse a file of this name with this text in it. */
+export function refuseMereText(path: string, text: string): void {
+  if (!isMereText(path, text)) return;
+  throw new Error(
+    `Nothing was written: ${path} would be mere text, which most programs refuse under this name. ${WITHOUT_GENERATOR} If a mere text is what you want there, as for a test, write it with a command.`,
+  );
 }
 
 function describeChange({ path, before, text, movedTo }: FileChange, root: string): JsonRecord {

@@ -80,7 +80,7 @@ export function personFiles(engine: EngineContext): Hooks {
         const path = resolve(directory, named);
         // A whole path is quoted as the agent has written it, such as "/home/ada/work/../prices.csv".
         const isTakenForBinary = [path, named].some((one) => error === binaryRefusalOf(one));
-        const shown = isTakenForBinary ? await showText(path, args) : undefined;
+        const shown = isTakenForBinary ? await showText(path, { args, isRefused: true }) : undefined;
         if (!shown) continue;
         const metadata = await withNote(shown.metadata, path);
         const state = { status: "completed", input, time, title: path, output: shown.output, metadata };

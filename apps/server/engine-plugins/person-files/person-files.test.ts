@@ -124,6 +124,51 @@ test("a new file is in the encoding that it declares", async () => {
   expect(await readFile(join(folder, "a.xml"), "latin1")).toBe(content);
 });
 
+test("no new text takes the name of a document, which most programs would refuse", async () => {
+  const { run, folder, text } = await start({
+    "empty.docx": "",
+    "notes.md": "Hello\n",
+    "old.docx": "Hello\n",
+  });
+  const ask = () => expect.unreachable();
+  for (const filePath of ["letter.docx", "empty.docx", "list.XLSX", "letter.pdf"]) {
+    await expect(run("write", { filePath, content: "Hello" }, { ask })).rejects.toThrow("mere text");
+    const edit = { filePath, oldString: "", newString: "Hello" };
+    await expect(run("edit", edit, { ask })).rejects.toThrow("mere text");
+  }
+  for (const lines of [
+    ["*** Add File: more.md", "+Hello", "*** Add File: letter.docx", "+Hello"],
+    ["*** Update File: notes.md", "*** Move to: notes.odt"],
+  ])
+    await expect(run("apply_patch", patch(...lines), { ask })).rejects.toThrow("mere text");
+  expect(await readdir(folder)).toEqual(["empty.docx", "notes.md", "old.docx"]);
+  // What lies there already can be changed, and be given a better name.
+  await run("edit", { filePath: "old.docx", oldString: "Hello", newString: "Bye" });
+  await run("apply_patch", patch("*** Update File: old.docx", "*** Move to: old.txt"));
+  expect(await text("old.txt")).toBe("Bye\n");
+  const fine = {
+    "page.doc": "<p>a",
+    "list.xls": "a;b",
+    "test.png": "no picture",
+    "a.pdf": "%PDF-1.4",
+    "b.pdf": "",
+  };
+  for (const [filePath, content] of Object.entries(fine)) await run("write", { filePath, content });
+});
+
+test("in RTF the agent finds the letters that it has written, though they are stored as numbers", async () => {
+  const { run, folder, text } = await start();
+  const filePath = join(folder, "letter.rtf");
+  await run("write", { filePath, content: "{\\rtf1 Größe\\par}\n" });
+  await run("edit", { filePath, oldString: "ße", newString: "ßen" });
+  await run(
+    "apply_patch",
+    patch("*** Update File: letter.rtf", "-{\\rtf1 Größen\\par}", "+{\\rtf1 Größter\\par}"),
+  );
+  const stored = await text("letter.rtf");
+  expect(stored).toBe("{\\rtf1 Gr{\\uc0\\u246 \\u223 }ter\\par}\n");
+});
+
 test("a file is only replaced by an agent that has all of its present text before it", async () => {
   const { run, read, remember, folder, text } = await start({ "a.csv": "1\n2\n3\n", "empty.txt": "" });
   const write = (content: string, call?: object) => run("write", { filePath: "a.csv", content }, call);
@@ -474,12 +519,15 @@ test("a refusal has a text read only where the engine has refused the very file 
   const folder = await temporaryFolder();
   const path = join(folder, "salaries.txt");
   await writeFile(path, "\ufeffAda;5000", "utf16le");
+  // The engine refuses this one for its name.
+  await writeFile(join(folder, "bank.xls"), "Ada;5000");
   await symlink(path, join(folder, "link"));
   const engine = await startPlugin(definePlugin(personFiles), folder);
   const refusal = `Cannot read binary file: ${path}`;
   const calls: [tool: string, error: string, filePath?: string][] = [
     ["read", refusal, "salaries.txt"],
     ["read", refusal, "link"],
+    ["read", `Cannot read binary file: ${folder}/bank.xls`, "bank.xls"],
     ["read", `Cannot read binary file: ${folder}/./salaries.txt`, `${folder}/./salaries.txt`],
     ["read", refusal, "other.txt"],
     ["read", refusal],
@@ -493,5 +541,5 @@ test("a refusal has a text read only where the engine has refused the very file 
   const messages = [{ info: { role: "assistant", sessionID: "ses_1" }, parts }];
   await engine.trigger("experimental.chat.messages.transform", {}, { messages });
   const shown = parts.map(({ state }) => JSON.stringify(state).includes("Ada;5000"));
-  expect(shown).toEqual([true, true, true, false, false, false, false]);
+  expect(shown).toEqual([true, true, true, true, false, false, false, false]);
 });

@@ -23,8 +23,8 @@ export async function withRealLetters(
   const output = asText(answer.output);
   const { truncated } = ensurePlainObject(answer.metadata);
   // Most files are as they should be. Reading each one again would hold up the engine.
-  const isSuspect = output.includes("\ufffd") || truncated === true || Number(args.offset) > 1;
-  const shown = isSuspect ? await showText(path, args) : undefined;
+  const isSuspect = /\ufffd|\{\\uc0\\u/.test(output) || truncated === true || Number(args.offset) > 1;
+  const shown = isSuspect ? await showText(path, { args }) : undefined;
   if (!shown) return answer;
   // Instructions from beside the file follow its content.
   const behind = output.slice(output.lastIndexOf(END) + END.length);
@@ -43,14 +43,20 @@ export function linesShown(metadata: unknown): SeenLines | undefined {
     : [Number(lineStart), Number(lineEnd), Number(totalLines)];
 }
 
-/** What the engine says of a file whose bytes look like those of a program. Others can say so of any file. */
+/** What the engine says of a file whose name or bytes look like those of a program. Others can say so of any file. */
 export const binaryRefusalOf = (path: string): string => `Cannot read binary file: ${path}`;
 
-/** Returns the text of a file that isn't in UTF-8. Returns undefined for any other file. */
-export async function showText(path: string, { offset, limit }: JsonRecord = {}): Promise<Shown | undefined> {
+/**
+ * Returns the text of a file that isn't in UTF-8, or of any that the engine has refused: banks call their tables ".xls",
+ * though they are texts. Returns undefined for all other files.
+ */
+export async function showText(
+  path: string,
+  { args: { offset, limit } = {}, isRefused = false }: { args?: JsonRecord; isRefused?: boolean },
+): Promise<Shown | undefined> {
   const bytes = await readFileNow(path).catch(() => undefined);
   const decoded = bytes && decodeFile(path, bytes);
-  if (!decoded || decoded.encoding === "UTF-8") return undefined;
+  if (!decoded || (decoded.encoding === "UTF-8" && !isRefused)) return undefined;
   const lines = unifyLineEnds(decoded.text).replace(/\n$/, "").split("\n");
   const first = Math.max(1, Number(offset) || 1);
   const shown: string[] = [];

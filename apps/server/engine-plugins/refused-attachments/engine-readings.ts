@@ -28,7 +28,7 @@ async function correctReading(part: JsonRecord, parts: JsonRecord[], folder: str
   if (answer?.synthetic !== true) return;
   const isMissing = asText(answer.text).endsWith(binaryRefusalOf(path));
   const filename = basename(path);
-  const shown = await showText(path);
+  const shown = await showText(path, { isRefused: isMissing });
   if (shown) answer.text = shown.output;
   else if (isMissing) answer.text = describeFile({ filename }, path, folder);
   if (!isMissing) return;

@@ -1,6 +1,10 @@
 // Tells the agent about the machine it works on, and how to make Office documents there.
 import { envText } from "@tidewell/base/env.ts";
 
+/** LibreOffice takes a table for one in an encoding of Windows, unless it is told: 76 means UTF-8. */
+export const WITHOUT_GENERATOR =
+  "Without a document generator, write RTF or CSV. If LibreOffice is installed, convert that: `soffice --headless --convert-to docx letter.rtf`, `soffice --headless --infilter=CSV:59,34,76 --convert-to xlsx table.csv` (59 for semicolons, 44 for commas). If it isn't, leave the RTF or CSV, and say so.";
+
 /** Returns a section of the prompt that ends with a blank line. */
 export function environmentGuide(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string {
   const windows = platform === "win32";
@@ -9,7 +13,7 @@ export function environmentGuide(platform: NodeJS.Platform, env: NodeJS.ProcessE
 ${windows ? WINDOWS_FACTS : otherFacts(platform)}
 ${generatorGuide(env)}
 ${windows ? WINDOWS_CONVERSION : OTHER_CONVERSION}
-- Choose the format by the content: Word for contracts, statutes and other legal texts; Excel for tables and numbers; PowerPoint for slides; Markdown for working notes; CSV only for a plain table.
+- Choose the format by the content: Word for contracts, statutes and other legal texts; Excel for tables and numbers; PowerPoint for slides; Markdown for working notes; CSV only for a plain table, with a byte-order mark (U+FEFF) only if it is for Excel: many other programs take that for a part of the first column's name.
 
 `;
 }
@@ -21,8 +25,7 @@ const WINDOWS_FACTS = `- The workspace runs on Windows, with its tools installed
 function otherFacts(platform: NodeJS.Platform): string {
   const system = platform === "darwin" ? "macOS" : platform === "linux" ? "Linux" : "a Unix system";
   return `- The workspace runs on ${system}. The document generators below run with \`node\`.
-- Do not count on Word, Excel or PowerPoint being installed, and do not use commands that exist only on Windows.
-- Write text files as UTF-8 without a byte-order mark.`;
+- Do not count on Word, Excel or PowerPoint being installed, and do not use commands that exist only on Windows.`;
 }
 
 const WINDOWS_CONVERSION = `- COM automation of Word, Excel and PowerPoint is allowed only to convert or inspect a file that already exists, for example to export it as PDF. Never create a file with it.`;
@@ -46,6 +49,7 @@ function generatorGuide(env: NodeJS.ProcessEnv): string {
       ${pptx} --input "slides.json" --output "slides.pptx"
 
   Word documents come out on A4 pages. The generator validates its input, so do not open the result in Office to check it. \`--input -\` reads the spec from standard input.
+- ${WITHOUT_GENERATOR}
 - Write the spec **inside the workspace, next to the document it describes**, never in the temporary folder: that would ask the user for access to a path outside the workspace, and the file would be lost. After it has written the document, the generator deletes the spec and prints "spec removed" (\`--keep-spec\` keeps it). In the end the workspace holds the finished document only, with no leftover spec or scratch script. Delete nothing else.
 - **Never rebuild a sample Word document that the user gives you as a template.** Its logo, letterhead, header, footer and fonts cannot be recreated. List its paragraphs, write an edits file, and let the generator edit a copy:
 

@@ -20,6 +20,9 @@ const BINARY = extensions(
   "heic heif avif tif tiff bmp doc zip gz tgz xz 7z flac",
 );
 
+/** Endings of documents that are no text inside. Word and Excel do open a text, a web page or RTF as "doc" and "xls". */
+const DOCUMENTS = extensions("docx xlsx pptx odt ods odp pdf");
+
 const PREVIEWS: [Preview, ReadonlySet<string>][] = [
   ["markdown", extensions("md markdown mdx mmd")],
   ["sheet", extensions("csv tsv xlsx xls ods")],
@@ -46,6 +49,12 @@ export function isSupportedWorkspaceTextFilePath(path: string): boolean {
 /** Whether the file's bytes would mean nothing to a reader. */
 export function isBinaryPath(path: string): boolean {
   return BINARY.has(extensionOf(path));
+}
+
+/** Whether the file's name promises a document, and the text can't be one. An empty file promises nothing yet. */
+export function isMereText(path: string, text: string): boolean {
+  // A PDF can be written as text.
+  return DOCUMENTS.has(extensionOf(path)) && text !== "" && !text.includes("%PDF-");
 }
 
 export function contentTypeForPath(path: string): string {
