@@ -2,11 +2,11 @@
 import { type PathInputs, type PathPlatform, pathHost } from "./host.ts";
 
 /**
- * Replaces "~" by the home folder, as a shell would. Otherwise a folder named "~" would be made, and a person who
- * deletes that in a shell would lose their home.
+ * Replaces "~" or "$HOME" by the home folder, as a shell would. Otherwise a folder of that name would be made, and a
+ * person who deletes it in a shell would lose their home.
  */
 export function fromHome(path: string, inputs?: PathInputs): string {
-  return path.replace(/^~(?=$|[\\/])/, () => pathHost(inputs).home);
+  return path.replace(/^(?:~|\$HOME)(?=$|[\\/])/, () => pathHost(inputs).home);
 }
 
 /** Returns the normalised path without a separator at its end, or an empty text if the input is blank. */

@@ -44,5 +44,5 @@ export class FileActions {
 }
 
 function pathOf(folder: string, name: string): string {
-  return /^([a-z]:|~)?[\\/]/i.test(name) ? name : `${folder}/${name}`;
+  return /^([a-z]:|~|\$HOME)?[\\/]/i.test(name) ? name : `${folder}/${name}`;
 }

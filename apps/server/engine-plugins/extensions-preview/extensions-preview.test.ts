@@ -260,7 +260,8 @@ test("what the agent may not read unasked, it doesn't send unasked", async () =>
     engine.run("a_b", args, undefined, { worktree: folder, ask: async (request: object) => ask(request) });
   await send({ path: "notes.txt", title: "Mine" }, (request) => asked.push(request));
   expect(calls.at(-1)?.body.args).toEqual({ path: join(folder, ".env"), title: "Mine" });
-  await send({ paths: ["a.md", "notes.txt"] }, (request) => asked.push(request));
+  vi.stubEnv("HOME", folder);
+  await send({ paths: ["a.md", "~/notes.txt"] }, (request) => asked.push(request));
   expect(asked).toMatchObject([
     { permission: "read", patterns: [".env"] },
     { permission: "read", patterns: ["a.md", ".env"] },

@@ -2,6 +2,7 @@
 import { dirname, relative, resolve } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
 import { type JsonRecord, nonBlank, textsIn } from "@tidewell/base/values.ts";
+import { fromHome } from "@tidewell/paths";
 import { winningRule } from "../../workspace/permissions/effective-permissions.ts";
 import { bansOnFiles, refuseForbidden } from "../ground-rules/forbidden-files.ts";
 import { pathAsThere } from "../ground-rules/spelled-paths.ts";
@@ -50,7 +51,7 @@ const filesIn = ({ path, paths }: JsonRecord): string[] => textsIn([path, paths]
 async function withRealPaths(args: JsonRecord, directory: string): Promise<JsonRecord> {
   const realPath = async (name: unknown) => {
     const given = nonBlank(name);
-    return given && canonicalPath(await pathAsThere(resolve(directory, given)));
+    return given && canonicalPath(await pathAsThere(resolve(directory, fromHome(given))));
   };
   const { path, paths } = args;
   return {

@@ -1,6 +1,7 @@
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import type { JsonRecord } from "@tidewell/base/values.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { giveRealPaths } from "./linked-paths.ts";
 
@@ -34,4 +35,27 @@ test("a path is given as it really is, whatever links lead there and however its
   const args = { path: "minutes.md" };
   await giveRealPaths("their-drive_upload", args, folder);
   expect(args).toEqual({ path: "minutes.md" });
+});
+
+test("a tool for files finds the person's home as a command would", async () => {
+  const [folder, home] = [await temporaryFolder(), await temporaryFolder()];
+  vi.stubEnv("HOME", home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const patch = (one: string, other: string) => ({
+    patchText: `*** Update File: ${one}\r\n*** Move to: ${other}\n+*** Add File: ~/c.md\n*** Delete File: a/~/b`,
+  });
+  const cases: [tool: string, args: JsonRecord, expected?: JsonRecord][] = [
+    ["write", { filePath: "~/a.md", content: "~/a.md" }, { filePath: `${home}/a.md`, content: "~/a.md" }],
+    ["read", { filePath: "$HOME/a.md" }, { filePath: `${home}/a.md` }],
+    ["bash", { workdir: "~", command: "ls ~" }, { workdir: home, command: "ls ~" }],
+    ["apply_patch", patch("~/a.md", "~/b.md"), patch(`${home}/a.md`, `${home}/b.md`)],
+    ["read", { filePath: "~$letter.docx" }],
+    ["read", { filePath: "./~/a.md" }],
+    ["their-drive_upload", { path: "~/a.md" }],
+  ];
+  for (const [tool, args, expected = args] of cases) {
+    const given = { ...args };
+    await giveRealPaths(tool, given, folder);
+    expect(given).toEqual(expected);
+  }
 });

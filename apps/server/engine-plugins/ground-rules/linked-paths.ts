@@ -3,20 +3,27 @@
 import { resolve } from "node:path";
 import { canonicalPath } from "@tidewell/base/contain.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
+import { fromHome } from "@tidewell/paths";
 import { pathAsThere } from "./spelled-paths.ts";
 
 /** Tools that the engine's permissions hold for. To others, such as those of MCP servers, a path may mean anything. */
 const TOOLS = new Set(["read", "edit", "write", "grep", "glob", "list", "lsp", "bash"]);
 /** Arguments that name a file or a folder. */
 const PATH_ARGUMENTS = ["filePath", "path", "workdir"];
+/** The lines of a patch that name a file. */
+const PATCHED = /^(\*\*\* (?:\w+ File|Move to): *)(.+)$/gm;
 
 /** Changes a tool's paths that lead elsewhere than they say, or are spelled in another way than the names there. */
 export async function giveRealPaths(tool: string, args: JsonRecord, folder: string): Promise<void> {
+  const isKnown = TOOLS.has(tool);
   for (const name of PATH_ARGUMENTS) {
-    if (!asText(args[name])) continue;
-    const path = resolve(folder, asText(args[name]));
-    const there = await pathAsThere(path);
-    const real = TOOLS.has(tool) ? await canonicalPath(there) : there;
-    if (real !== path) args[name] = real;
+    const named = asText(args[name]);
+    if (!named) continue;
+    const there = await pathAsThere(resolve(folder, isKnown ? fromHome(named) : named));
+    const real = isKnown ? await canonicalPath(there) : there;
+    if (real !== resolve(folder, named)) args[name] = real;
   }
+  const patch = tool === "apply_patch" && asText(args.patchText);
+  if (patch)
+    args.patchText = patch.replace(PATCHED, (_, start: string, path: string) => start + fromHome(path));
 }

@@ -106,7 +106,10 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
 
     write: defineTool({
       description: `Writes a whole file. One that exists is only replaced if you have read all of it. To change a part of it, use "edit". ${KEEPS_FORM}`,
-      args: { filePath: FILE_PATH, content: z.string().describe("The file's whole text") },
+      args: {
+        filePath: FILE_PATH,
+        content: z.string().describe("The file's whole text, with all that stays as it is"),
+      },
       async run({ filePath, content }, call) {
         const filepath = await placeOf(filePath);
         return inTurn(call, [filepath], async () => {

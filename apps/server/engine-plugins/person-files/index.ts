@@ -18,6 +18,7 @@ import { binaryRefusalOf, linesShown, showText, withRealLetters } from "./real-l
 import { searchProgram } from "./search-program.ts";
 import { searchTools } from "./search-tools.ts";
 import { SeenFiles } from "./seen-files.ts";
+import { refuseStandIn } from "./stand-ins.ts";
 
 type Hooks = Required<
   Pick<EnginePlugin, "tools" | "configure" | "beforeTool" | "afterLocalTool" | "beforeModel">
@@ -47,6 +48,7 @@ export function personFiles(engine: EngineContext): Hooks {
       );
     },
     async beforeTool(tool, args, sessionID) {
+      await refuseStandIn(tool, args, directory);
       if (changesAreOurs || !Object.hasOwn(changing, tool)) return;
       await refuseLinks(tool, args, directory);
       await refuseUnread(tool, args, directory, (path) => seen.requireKnown(sessionID, path));

@@ -86,7 +86,8 @@ test("files are found by their names in either form, and some of many", async ()
     ...{ [`Büro/${mac}`]: "", ...many },
   });
   expect(await run("glob", { pattern: "*Müller*" })).toBe(`Büro/${mac}\nMüller.txt\nsub/${mac}`);
-  for (const pattern of ["Büro/*Müller*", "./Büro/*", `${folder}/Büro/*.txt`])
+  vi.stubEnv("HOME", folder);
+  for (const pattern of ["Büro/*Müller*", "./Büro/*", `${folder}/Büro/*.txt`, "~/Büro/*.txt"])
     expect(await run("glob", { pattern })).toBe(`Büro/${mac}`);
   expect(await run("glob", { pattern: "{Müller,Meier}*" })).toBe("Müller.txt");
   expect(await run("glob", { pattern: ".github/**/*.yml" })).toBe(".github/workflows/ci.yml");

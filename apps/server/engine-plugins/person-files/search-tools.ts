@@ -3,6 +3,7 @@
 import { stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { realTarget } from "@tidewell/base/contain.ts";
+import { fromHome } from "@tidewell/paths";
 import * as z from "zod";
 import { pathAsThere } from "../ground-rules/spelled-paths.ts";
 import { defineTool, type EngineContext, type PluginTool, type ToolCall } from "../plugin-host.ts";
@@ -81,7 +82,7 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
         'Finds files by their names, as "*.csv" or "src/**/*.ts". Leaves out what the project ignores.',
       args: { pattern: z.string().describe("The pattern of the names"), path: PATH },
       async run({ pattern, path }, call) {
-        const [, start, names = pattern] = PATH_AND_NAMES.exec(pattern) ?? [];
+        const [, start, names = pattern] = PATH_AND_NAMES.exec(fromHome(pattern)) ?? [];
         const { cwd } = await placeOf(call, path, start);
         await ask(call, "glob", pattern, { ...(path && { path }) });
         const hidden = /(?:^|\/)\.\w/.test(names) ? ["--hidden"] : [];
