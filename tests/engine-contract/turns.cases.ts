@@ -161,7 +161,8 @@ export const TURNS: Cases = {
     ]);
   },
 
-  async "commands and skills are listed, and a command takes its model as a text"({ engine, session }) {
+  async "commands and skills are listed, and a command takes its model as a text"(scene) {
+    const { engine, session } = scene;
     expect(await engine.ask("GET", "/command")).toEqual(
       expect.arrayContaining([
         expect.objectContaining({ name: "init", source: "command" }),
@@ -173,6 +174,13 @@ export const TURNS: Cases = {
     expect((await run({ arguments: "", model: MODEL })).status).toBe(400);
     expect((await run({})).status).toBe(400);
     expect((await run({ arguments: "", command: "unknown" })).status).toBe(500);
+    // Only the event gives the reason.
+    expect(await run({ arguments: "", model: "none/such" })).toMatchObject({
+      status: 500,
+      body: { data: { message: expect.stringMatching(/^Unexpected server error/) } },
+    });
+    const { error } = await scene.hear("session.error", 1);
+    expect(error.data.message).toMatch(/^Model not found: none\/such/);
     const { body } = await run({ arguments: "Ada", model: "scripted/demo" });
     expect(body.parts[1].text).toContain("You wrote: Greet Ada.");
   },

@@ -2,8 +2,9 @@
 // drop it afterwards. The page gives each message its id, and recognises it by that id.
 import type { EngineClient } from "../server/client.ts";
 import type { EngineEvent } from "../server/events.ts";
+import { Refusal } from "../server/request.ts";
 import type { Failure, Message } from "../server/shapes.ts";
-import { failureText } from "./failure-words.ts";
+import { droppedText } from "./failure-words.ts";
 
 /**
  * Pauses between looks at the conversation. Events usually tell sooner, and the looks are for an event that got lost.
@@ -66,19 +67,24 @@ export async function handOver(feed: Feed, message: SentMessage, post: () => Pro
     // folder, for as long as that takes.
     const failIn = (ms: number, error: Error) => {
       const fail = () => setTimeout(() => reject(error), ms);
-      posting.then(fail, () => {});
+      posting.then(fail, () => error instanceof Dropped && reject(error));
     };
     stopListening = feed.listen(({ type, conversationId, stored, failure }) => {
       if (type === "server.connected" || type === LAST_EVENT) failIn(AFTER_NEW_ENGINE_MS, notTaken());
       if (stored?.id === message.id) resolve(stored.created);
       if (failure && conversationId === message.conversationId && endsMessage(message, failure))
-        failIn(AFTER_FAILURE_MS, new Dropped(failureText(failure)));
+        failIn(AFTER_FAILURE_MS, new Dropped(droppedText(message.text, failure)));
     });
   });
   told.catch(() => {});
   const over = new AbortController();
   try {
-    await posting;
+    await posting.catch(async (error) => {
+      // The engine refuses a command without a reason, and may have stored its message before. Events tell both.
+      const isUnexplained = isCommand(message) && error instanceof Refusal && !error.code;
+      const isStored = isUnexplained && (await Promise.race([told, pause(AFTER_FAILURE_MS)]));
+      if (!isStored) throw error;
+    });
     const found = find(feed.engine, message, LONGEST_MS, over.signal).then((stored) => {
       if (!stored) throw notTaken();
       return stored.created ?? 0;
@@ -97,8 +103,10 @@ export async function hasArrived(engine: EngineClient, message: SentMessage): Pr
 
 const notTaken = () => new Error("The engine hasn't taken your message.");
 
-function endsMessage({ text }: SentMessage, { message }: Failure): boolean {
-  return MAKING.test(message) || (text.startsWith("/") && BEFORE_COMMAND.test(message));
+const isCommand = ({ text }: SentMessage) => text.startsWith("/");
+
+function endsMessage(sent: SentMessage, { message }: Failure): boolean {
+  return MAKING.test(message) || (isCommand(sent) && BEFORE_COMMAND.test(message));
 }
 
 async function find(

@@ -10,10 +10,24 @@ it.each([
   ],
   ["APIError", "401 invalid x-api-key", /^The provider of this model refuses its key/],
   ["APIError", "You have reached your AI Gateway usage limit.", /^Your limit/],
-  ["ContextOverflowError", "prompt is too long: 250000 tokens > 200000 maximum", /Begin a new one/],
-  ["APIError", "This model's maximum context length is 128000 tokens.", /Begin a new one/],
+  ...[
+    "The model's context window, or what its provider takes at once, is too small for the agent.",
+    "prompt is too long: 250000 tokens > 200000 maximum",
+    "This model's maximum context length is 8192 tokens.",
+    "the request exceeds the available context size, try increasing it",
+    "Request too large for x on tokens per min (TPM): Limit 30000, Requested 55515. See /account/rate-limits",
+    "Request too large for x on tokens per minute (TPM): Limit 6000. Upgrade at /settings/billing",
+    "Request body too large for x model. Max size: 8000 tokens.",
+  ].map((told): [string, string, RegExp] => ["APIError", told, /too little text at once.* new conversation/]),
+  ...[
+    "Rate limit reached for x: Limit 30000, Used 29000. Try again in 12s. Upgrade at /settings/billing",
+    "You exceeded your current quota, please check your plan and billing details.",
+  ].map((told): [string, string, RegExp] => ["APIError", told, /takes nothing more for now. Wait a while/]),
+  ["APIError", "413 Request Entity Too Large", /^413 Request Entity Too Large$/],
+  ["APIError", "This request requires more credits, or fewer max_tokens.", /is empty/],
+  ["APIError", "library/x:4b does not support tools", /^This model can't use tools/],
+  ["APIError", "`tool calling` is not supported with this model", /^This model can't use tools/],
   ["UnknownError", '{"error":{"message":"Overloaded"}}', /Wait a minute/],
-  ["APIError", "429 You exceeded your current quota, please check your plan.", /your plan\.$/],
   ["APIError", "Invalid 'tools': array too long. Expected maximum length 128", /Switch off an MCP server/],
   ["UnknownError", "ENOSPC: no space left on device, write", /^The disk is full/],
   ["APIError", "getaddrinfo ENOTFOUND api.example", /^The model's provider can't be reached/],
@@ -67,7 +81,7 @@ it.each([
 it("tells who has to wait long for the model until when", () => {
   vi.useFakeTimers({ now: new Date(2026, 0, 5, 12, 0) });
   const retry = { attempt: 1, reason: "Rate limit reached" };
-  const why = "The model's provider has too much to do just now.";
+  const why = "The model's provider takes nothing more for now.";
   expect(retryText({ ...retry, next: Date.now() + 4000 })).toBe(`${why} Trying again (attempt 2).`);
   const words = retryText({ ...retry, next: Date.now() + 10_800_000 });
   expect(words).toMatch(/ The agent goes on at 0?3:00.*another model/);

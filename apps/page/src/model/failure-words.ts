@@ -16,7 +16,10 @@ const NAMED = new Map([
   [LOST, "The last message didn't reach the agent. Send it again."],
 ]);
 
-const OVERLOADED = /rate.?limit|too many requests|overloaded/i;
+const TOO_LARGE =
+  /ContextOverflow|context.?(length|window|size)|(prompt|input) is too long|request (body )?too large.*token/i;
+const LIMITED = /\brate.?limit|too many requests|exceeded your current quota/i;
+const OVERLOADED = /overloaded/i;
 const UNREACHABLE =
   /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|timed out|connection reset|fetch failed|(unable to|cannot) connect/i;
 
@@ -30,21 +33,35 @@ const LONG_WAIT_MS = 90_000;
  */
 type Help = "model" | "again" | "other";
 
+const TAKES_LESS = "The model, or your account with its provider, takes too little text at once for this.";
+const TAKES_NO_MORE = "The model's provider takes nothing more for now.";
+
 const SIGNS: readonly (readonly [signs: RegExp, words: string, help: Help])[] = [
   [/ModelNotFound|model not found/i, `This model is gone. Please ${CHOOSE}, then try again.`, "model"],
+  // These two come before the empty account: providers name there, too, where one can pay for more.
   [
-    /\b402\b|payment required|insufficient.{0,3}(credit|balance|funds|quota)|credit balance|billing/i,
+    TOO_LARGE,
+    `${TAKES_LESS} Please ${CHOOSE}, or begin a new conversation if this one is long. A model on your own computer should be loaded with a context of 32,000 tokens or more.`,
+    "model",
+  ],
+  [
+    LIMITED,
+    `${TAKES_NO_MORE} Wait a while, look at your account on the provider's website, or ${CHOOSE}.`,
+    "model",
+  ],
+  [
+    /\b402\b|payment required|insufficient.{0,3}(credit|balance|funds|quota)|credit balance|(more|any) credits|billing/i,
     `The account with this model's provider is empty. Top it up on the provider's website, or ${CHOOSE}.`,
     "model",
   ],
   [
-    /ProviderAuthError|\b401\b|unauthori[sz]ed|(invalid|incorrect).{0,12}api.?key|api.?key not valid/i,
+    /ProviderAuthError|\b401\b|unauthori[sz]ed|(invalid|incorrect).{0,12}api.?key|api.?key (not valid|expired)/i,
     `The provider of this model refuses its key. Renew it under "Models" in the settings, ask your organisation's administrator if it is theirs, or ${CHOOSE}.`,
     "model",
   ],
   [
-    /ContextOverflow|context.?(length|window)|(prompt|input) is too long/i,
-    `This conversation has become too long for its model. Begin a new one and say what matters from here, or ${CHOOSE}.`,
+    /support (tools|tool use)|tool calling\W+is not supported/i,
+    `This model can't use tools, and without them the agent can't work. Please ${CHOOSE}.`,
     "model",
   ],
   [
@@ -119,6 +136,16 @@ export function failureText(failure: Failure): string {
   return `The agent could not answer${told && ` (${told})`}. Try again, or ${CHOOSE}.`;
 }
 
+/**
+ * Explains why a prompt was dropped. If it is a command whose own model can't be used, choosing another one is no help.
+ */
+export function droppedText(prompt: string, failure: Failure): string {
+  const [command] = /^\/\S+/.exec(prompt) ?? [];
+  const [, model] = /^Model not found: (\S+?)\.?(?:\s|$)/.exec(failure.message) ?? [];
+  if (!command || !model) return failureText(failure);
+  return `"${command}" wants the model ${model}, which can't be used here. Enter its provider's key under "Models" in the settings, or change the file that names it.`;
+}
+
 function signOf(failure: Failure) {
   const told = `${failure.name} ${withoutStack(failure)}`;
   return SIGNS.find(([signs]) => signs.test(told));
@@ -149,6 +176,8 @@ export function clockTime(ms: number): string {
 }
 
 function whyRetried(reason: string): string {
+  if (TOO_LARGE.test(reason)) return TAKES_LESS;
+  if (LIMITED.test(reason)) return TAKES_NO_MORE;
   if (OVERLOADED.test(reason)) return "The model's provider has too much to do just now.";
   if (UNREACHABLE.test(reason)) return "The model's provider can't be reached.";
   return (readable(reason).trim() || "The model's provider has failed").replace(/[^.!?…]$/, "$&.");

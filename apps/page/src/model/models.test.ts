@@ -84,6 +84,20 @@ it("a message goes by what the engine says since it began, and its silence is no
   await expect(send("first")).rejects.toThrow("no model yet");
 });
 
+it.each([
+  ["the settings name one that was never set up", undefined, /settings here name the model b\/y, which/],
+  ["so they do, after the scripted model", "placeholder/demo", /settings here name the model b\/y, which/],
+  ["the person's own choice is gone", "c/z", /chosen before is gone/],
+])("no model answers when %s", async (_, wanted, reason) => {
+  const engine = {
+    models: async () => offerOf("a/x", { model: "b/y" }),
+    areModelsChanging: async () => "no" as const,
+  };
+  const memory = createMemory({ getItem: () => null, setItem() {}, removeItem() {} });
+  const models = new Models({ store: createStore(), memory, engine: () => engine });
+  await expect(models.forMessage("draft", wanted ? choiceOf(wanted) : undefined)).rejects.toThrow(reason);
+});
+
 it("whoever merely turns to another folder costs the engine no list of models, unless it could be another one", async () => {
   const store = createStore();
   const memory = createMemory({ getItem: () => null, setItem() {}, removeItem() {} });

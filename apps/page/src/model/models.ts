@@ -126,7 +126,7 @@ export class Models {
     if (isAway && (await this.#awaitChange(LOOK_LIMIT_MS))) offer = await look();
     if (!offer) return { model: wanted };
     const found = answeringModel(offer, wanted);
-    if (!found) throw new Error(offer.providers.length === 0 ? NONE : GONE);
+    if (!found) throw new Error(lackText(offer, wanted));
     const model = { providerID: found.providerID, modelID: found.modelID };
     const expected = wanted ?? (known && answeringModel(known, undefined));
     if (!expected || isSame(model, expected)) return { model };
@@ -193,12 +193,25 @@ export function lacksModel({ models }: Pick<State, "models">): "none" | "scripte
  * from now on.
  */
 export function answeringModel(offer: ModelOffer, wanted: ModelChoice | undefined): NamedModel | undefined {
-  const { providers, configured } = offer;
-  const meant = wanted && wanted.providerID !== PLACEHOLDER_PROVIDER ? wanted : configured;
+  const { providers } = offer;
+  const meant = meantModel(offer, wanted);
   const own = providers.find(({ id }) => id === meant?.providerID);
   const provider = own ?? providers.find((one) => !meant || mayTakeOver(one, meant));
   const model = own?.models.find(({ id }) => id === meant?.modelID) ?? provider?.models[0];
   return provider && model && { providerID: provider.id, modelID: model.id, name: model.name };
+}
+
+/** Returns the model that the person has chosen, else the one that the engine's settings name. */
+function meantModel({ configured }: ModelOffer, wanted: ModelChoice | undefined): ModelChoice | undefined {
+  return wanted && wanted.providerID !== PLACEHOLDER_PROVIDER ? wanted : configured;
+}
+
+/** Says why no model may answer. */
+function lackText(offer: ModelOffer, wanted: ModelChoice | undefined): string {
+  if (offer.providers.length === 0) return NONE;
+  const meant = meantModel(offer, wanted);
+  if (!meant || meant === wanted) return GONE;
+  return `The engine's settings here name the model ${meant.providerID}/${meant.modelID}, which you haven't set up. Choose another one below the message field.`;
 }
 
 function offers({ providers }: ModelOffer, { providerID, modelID }: ModelChoice): boolean {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { createClient } from "../server/client.ts";
 import type { EngineEvent } from "../server/events.ts";
-import { Unreachable } from "../server/request.ts";
+import { Refusal, Unreachable } from "../server/request.ts";
 import type { Part } from "../server/shapes.ts";
 import { type Feed, LAST_EVENT } from "./arrival.ts";
 import { SentPrompts } from "./sent-prompts.ts";
@@ -20,6 +20,8 @@ interface Fate {
   isLeft?: "server.connected" | typeof LAST_EVENT;
   /** The connection breaks after the engine has got the prompt. */
   isUnanswered?: true;
+  /** The engine refuses the prompt, and says why only afterwards. It may have stored it all the same. */
+  isRefused?: true;
 }
 
 function setUp(fates: Fate[] = []) {
@@ -40,9 +42,12 @@ function setUp(fates: Fate[] = []) {
       isUnheard,
       isLeft,
       isUnanswered,
+      isRefused,
       acceptedAfterMs,
     } = fates.shift() ?? {};
-    if (message) tell({ failure: { name: "UnknownError", message } });
+    const explain = () => message && tell({ failure: { name: "UnknownError", message } });
+    if (isRefused) setTimeout(explain, 100);
+    else explain();
     if (isLeft) tell({ type: isLeft, conversationId: "" });
     if (acceptedAfterMs) await new Promise((resolve) => setTimeout(resolve, acceptedAfterMs));
     const store = () => {
@@ -51,6 +56,7 @@ function setUp(fates: Fate[] = []) {
     };
     if (storedAfterMs !== undefined) setTimeout(store, storedAfterMs);
     if (isUnanswered) throw new Unreachable("Nobody is there.");
+    if (isRefused) throw new Refusal(500, "", "Unexpected server error");
   };
   const feed: Feed = {
     engine,
@@ -105,11 +111,23 @@ test.each(["server.connected", LAST_EVENT] as const)(
   },
 );
 
-test("a command whose model is gone has failed", async () => {
-  const { send } = setUp([{ failure: "Model not found: a/b." }]);
-  const failed = expect(send("/weekly May")).rejects.toThrow(/^This model is gone/);
+test.each<[Fate, RegExp]>([
+  [{ failure: "Model not found: a/b." }, /^"\/weekly" wants the model a\/b, /],
+  [{ failure: "Model not found: a/b.", isRefused: true }, /^"\/weekly" wants the model a\/b, /],
+  [{ failure: 'Agent not found: "c"', isRefused: true }, /^Agent not found: "c"/],
+  [{ isRefused: true }, /^Unexpected server error/],
+])("a command that can't begin has failed for the engine's reason: %j", async (fate, reason) => {
+  const { send } = setUp([fate]);
+  const failed = expect(send("/weekly May")).rejects.toThrow(reason);
   await vi.advanceTimersByTimeAsync(2000);
   await failed;
+});
+
+test("a command that fails once its message is stored doesn't come back, or it would be sent twice", async () => {
+  const { send } = setUp([{ isRefused: true, storedAfterMs: 1 }]);
+  const sent = expect(send("/weekly May")).resolves.toBeUndefined();
+  await vi.advanceTimersByTimeAsync(2000);
+  await sent;
 });
 
 test("a prompt that was stopped on its way is stopped as soon as it is accepted", async () => {

@@ -155,6 +155,22 @@ test("a silent cloud holds up the first request, no later one, and is told of as
   await until(async () => (await promptAfter(500)) === "Skills");
 });
 
+test("a message doesn't wait for a silent cloud twice", async () => {
+  let answerAtLast: (() => void) | undefined;
+  await withServer(({ path }, response) => {
+    if (!path.includes("/missing")) return {};
+    answerAtLast = () => void response.end("{}");
+    return undefined;
+  });
+  const engine = await startPlugin(plugin);
+  const parts = [{ type: "text", text: "Hello" }];
+  const stored = engine.trigger("chat.message", {}, { message: {}, parts });
+  // What the prompt needs is asked for while the first question has no answer yet.
+  await until(() => answerAtLast && calls.some(({ path }) => path.endsWith("/skills")));
+  answerAtLast?.();
+  await stored;
+});
+
 interface Draft {
   sessionID?: string;
   callID?: string;

@@ -16,7 +16,11 @@ export default definePlugin(async (engine) => {
   return {
     tools: { ...appTools(directory), ...browserTools(), ...(await actionTools(directory, drafts)) },
     guidance: () => guidance.text(),
-    beforeStoring: (parts) => missing.name(parts),
+    beforeStoring(parts) {
+      // Ask for the guidance at once: a silent cloud holds up both answers.
+      void guidance.text();
+      return missing.name(parts);
+    },
     afterTool: drafts.afterTool,
     ...mcpApps(directory),
     onIdle(sessionID) {

@@ -25,6 +25,7 @@ import { keepOwnWishes } from "./own-wishes.ts";
 import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
+import { waitForSlowModels } from "./slow-models.ts";
 import { afterAttaching, afterReading, StrangeInstructions } from "./strange-instructions.ts";
 import { markUnusualLine, restoreLines } from "./unusual-lines.ts";
 import { beforeWriting } from "./written-files.ts";
@@ -84,6 +85,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
         decideSkillsEarly(config);
         keepSomebodyToAnswer(config);
         limitSnapshots(config, engine);
+        waitForSlowModels(config);
         keepOrganisationLimits(config);
         // The last, as of all rules of permission the last one wins.
         openKeptCopies(config, engine.directory);

@@ -12,6 +12,9 @@ import { type McpServer, readServers, STATES } from "./read-servers.ts";
 /** Says that only the engine can sign in at this address. */
 const UNMANAGEABLE = "managed_mcp_url_not_allowed";
 
+const HINT =
+  'A server gives the agent tools of its own. They can be used in this workspace. One that wants a key is written into ~/.config/opencode/opencode.jsonc instead, with the key in its "headers".';
+
 const SETTLED = new Set<McpServer["state"]>(["connected", "disabled", "denied"]);
 
 /** Leaves out the organisation's connections, which have a page of their own. */
@@ -31,7 +34,7 @@ function McpServers({ needs, base }: EntryProps) {
   useWatch(servers.reload, isWaiting || adding.isBusy);
   return (
     <>
-      <Group hint="A server gives the agent tools of its own. They can be used in this workspace.">
+      <Group hint={HINT}>
         <AddServer needs={needs} base={base} task={adding} done={servers.reload} />
       </Group>
       <Problem of={task} server={server} />

@@ -60,8 +60,13 @@ export function useEngineSignIn(
   return { ...state, begin };
 }
 
-/** Explains a failure. The engine doesn't say whether the sign-in was refused, abandoned or cut off. */
+/**
+ * Explains a failure. The engine doesn't say whether the sign-in was refused, abandoned or cut off, or whether the server
+ * has none.
+ */
 function explain(name: string, error: unknown): unknown {
   if (!(error instanceof Refusal) || error.status < 500) return error;
-  return new Error(`The sign-in to ${name} wasn't completed. Try again.`);
+  return new Error(
+    `The sign-in to ${name} wasn't completed. Try again. If the server wants a key instead, write that into the file, as said above. If you have added the server here, remove it first.`,
+  );
 }

@@ -3,8 +3,8 @@
 const ENDED = "This program has ended at once. Try its command in a terminal.";
 const BROKEN_OFF = "This server breaks off the connection.";
 
-/** "Failed to parse JSON" comes from a 401 after which the engine has found no way to sign in. */
-const REFUSAL = /\(40[13]\)|^Failed to parse JSON/;
+/** After a 401, if the engine finds no way to sign in, its failure is "Failed to parse JSON" or has no words at all. */
+const REFUSAL = /\(40[13]\)|^Failed to parse JSON|^$/;
 
 const REASONS: readonly [RegExp, string][] = [
   [/^Executable not found|^ENOENT/, "There is no such program on this computer."],
@@ -29,5 +29,6 @@ export function isRefusal(error: string): boolean {
 
 export function explainServerError(error: string, isProgram = false): string {
   if (/Connection closed$/.test(error)) return isProgram ? ENDED : BROKEN_OFF;
+  if (isProgram && !error) return "";
   return REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? error;
 }

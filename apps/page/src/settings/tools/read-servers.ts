@@ -53,7 +53,7 @@ const REASONS = new Map([
  */
 const STATUS_MS = 1500;
 
-export async function readServers(server: SettingsClient, base: string): Promise<McpServer[]> {
+export async function readServers(server: Pick<SettingsClient, "read">, base: string): Promise<McpServer[]> {
   const late = new Promise((done) => setTimeout(done, STATUS_MS, {}));
   const [listed, statuses] = await Promise.all([
     server.read(`${base}/mcp`),
@@ -85,6 +85,7 @@ function readServer(
   const signIn = managed && (isClosed ? "closed" : managed.status !== "connected" && text(managed.status));
   // The engine calls a server "disabled" until it has started.
   const told = status.status === "disabled" ? "pending" : text(status.status).replaceAll("-", "_");
+  const failure = text(managed?.lastError) || text(status.error);
   const signsInApart = item.signsInApart === true;
   const live = signsInApart && told === "failed" && isRefusal(text(status.error)) ? "needs_auth" : told;
   const isOlder = signIn === "reconnect_required" && /\/sse\/?$/.test(text(managed?.serverUrl));
@@ -102,7 +103,7 @@ function readServer(
     state: isState(word) ? word : "pending",
     error:
       REASONS.get(isOlder ? "older" : word === "needs_auth" && signsInApart ? "apart" : word) ??
-      explainServerError(text(managed?.lastError) || text(status.error), config.type === "local"),
+      (failure || told === "failed" ? explainServerError(failure, config.type === "local") : ""),
   };
 }
 
