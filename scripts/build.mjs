@@ -22,6 +22,7 @@ const server = join(root, "apps/server");
 const desktop = join(root, "apps/desktop");
 const out = join(root, "dist");
 const PLUGINS = "opencode-plugins";
+const PROGRAMS = "programs";
 const APP_SCRIPTS = "mcp-app-scripts";
 const PAGE_SCRIPTS = "page-scripts";
 /** Folder that `package.mjs` makes from the build. */
@@ -139,7 +140,8 @@ async function buildPlugins(bundle) {
   });
   const wasm = createRequire(join(pdfAttachments, "index.ts")).resolve("@hyzyla/pdfium/pdfium.wasm");
   copyFileSync(wasm, join(target, "pdfium.wasm"));
-  removeOthers(target, ["pdfium.wasm", ...built]);
+  cpSync(join(plugins, "ground-rules", PROGRAMS), join(target, PROGRAMS), { recursive: true });
+  removeOthers(target, ["pdfium.wasm", PROGRAMS, ...built]);
 }
 
 async function buildDevEngine(bundle) {

@@ -220,6 +220,26 @@ test("Ctrl+C ends `npm start` also before the server listens for it", async () =
   expect(await once(child, "exit")).toEqual([130, null]);
 });
 
+test.each([
+  ["of this Node", dirname(dirname(process.execPath)), undefined],
+  ["of Debian's npm", "/usr/local", undefined],
+  ["that the person has set", "/home/ada/.local", "/home/ada/.local"],
+])(
+  "the place %s for npm's programs reaches what is started only if nothing else tells it",
+  (_whose, prefix, left) => {
+    const script = `import { leaveNpm } from ${JSON.stringify(pathToFileURL(resolve("scripts/leave-npm.mjs")))};
+    leaveNpm();
+    console.log(JSON.stringify({ left: process.env.npm_config_prefix }));`;
+    const env = {
+      npm_lifecycle_event: "start",
+      npm_node_execpath: process.execPath,
+      npm_config_prefix: prefix,
+    };
+    const { stdout } = spawnSync(process.execPath, ["--input-type=module", "-e", script], { env });
+    expect(JSON.parse(String(stdout))).toEqual({ left });
+  },
+);
+
 test("`npm start` ends with npm, but outlives its terminal if it doesn't read from there, as with nohup", async () => {
   const home = await temporaryFolder();
   const start = async () => {

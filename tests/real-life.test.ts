@@ -1,5 +1,5 @@
 // The life of the real engine's process: what it inherits, when it is replaced, and how it ends.
-import { chmod, readdir, readFile, realpath, rm, stat } from "node:fs/promises";
+import { chmod, readdir, readFile, realpath, rm, stat, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -11,7 +11,7 @@ import { startEmbeddedProgram } from "./support/embedded-program.ts";
 import { endProcessesOf, processesWith } from "./support/processes.ts";
 import { isAlive, type RunningProgram, startProgram } from "./support/program.ts";
 import { useRealEngine } from "./support/real-engine.ts";
-import { until } from "./support/server.ts";
+import { temporaryFolder, until } from "./support/server.ts";
 
 const GATEWAY = "ipr_01hzx3v9k2m4n6p8q0r2s4t6v9";
 
@@ -106,6 +106,43 @@ it("keeps its own variables from what it starts, takes up a mended folder, and l
   expect(running()).toEqual([]);
   expect(await libraries()).not.toContain(left);
   await until(() => continued().length === 3);
+});
+
+it("what the agent opens for the person outlives its command's time limit, a stop and the program; a server of its own doesn't", async () => {
+  const { env } = await useRealEngine();
+  const programs = await temporaryFolder();
+  // Like a desktop's: it returns at once, and the editor holds whatever output it has got.
+  const open = '#!/bin/sh\n[ -e "$1" ] || exit 2\ntail -f "$1" &\n';
+  await writeFile(join(programs, "xdg-open"), open, { mode: 0o755 });
+  const program = await startProgram({
+    env: { ...env, PATH: `${programs}:${env.PATH}`, DISPLAY: ":0", TIDEWELL_APPROVAL_MODE: "auto" },
+  });
+  onTestFinished(() => endProcessesOf(`HOME=${program.home}`));
+  const isOpen = (file: string) => processesWith("cmdline", `tail\0-f\0${file}\0`).length > 0;
+  const serves = (file: string) => processesWith("cmdline", `tail\0-F\0${file}\0`).length > 0;
+  const sessions = `/workspace/${program.ids[0]}/opencode/session`;
+  /** Has the agent open a file and start a server. */
+  const begin = async (name: string, timeout = 600_000) => {
+    const file = `${name}.${process.pid}`;
+    await writeFile(join(program.home, "work", file), "");
+    const command = { command: `xdg-open ${file}; tail -F ${file}`, timeout, description: "Opens" };
+    const { id } = (await program.call("POST", sessions, { body: {} })).body;
+    const body = prompt(`/tool bash ${JSON.stringify(command)}`);
+    await program.call("POST", `${sessions}/${id}/prompt_async`, { body });
+    await until("the server runs", () => serves(file));
+    return { id, file };
+  };
+
+  expect(await say(program, "/run xdg-open missing")).toContain("nothing was opened (exit status 2)");
+  const limited = await begin("limited", 10_000);
+  const stopped = await begin("stopped");
+  await program.call("POST", `${sessions}/${stopped.id}/abort`);
+  await until("both servers have ended", () => !serves(stopped.file) && !serves(limited.file));
+  const last = await begin("last");
+  program.kill("SIGTERM");
+  await program.exit;
+  await until("the last server has ended", () => !serves(last.file));
+  expect([limited, stopped, last].map(({ file }) => isOpen(file))).toEqual([true, true, true]);
 });
 
 it("serves an organisation's member from sign-in to sign-out, past a proxy that sees nothing of it", async () => {

@@ -1,7 +1,8 @@
 // The agent has its tools from the first word after every kind of start, whatever is wrong with its other servers.
 import { once } from "node:events";
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { chmod, mkdir, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { readMissingTools } from "@tidewell/types/missing-servers.ts";
 import { expect, onTestFinished, test } from "vitest";
@@ -12,12 +13,17 @@ import { useRealEngine } from "./support/real-engine.ts";
 import { temporaryFolder } from "./support/server.ts";
 import { until } from "./support/until.ts";
 
-/** An MCP server without a library, as loading one takes long on a busy machine. It doesn't end with its input. */
+/**
+ * An MCP server without a library, as loading one takes long on a busy machine. It needs a place for temporary files, and
+ * doesn't end with its input.
+ */
 const LAW = `
   setInterval(() => {}, 60_000);
-  import { existsSync } from "node:fs";
+  import { existsSync, mkdtempSync } from "node:fs";
+  import { tmpdir } from "node:os";
   import { createInterface } from "node:readline";
   if (existsSync(process.argv[2])) process.exit(1);
+  mkdtempSync(tmpdir() + "/law-");
   const serverInfo = { name: "law", version: "1" };
   const names = ["find", "x".repeat(60), "y".repeat(61)];
   for await (const line of createInterface({ input: process.stdin })) {
@@ -32,6 +38,8 @@ const LAW = `
 
 test("a good server's tools are there beside two that hang, and no server or command outlives the program", async () => {
   const { env } = await useRealEngine();
+  // Others can enter it, like the system's. So the engine gets a folder of its own there.
+  await chmod(tmpdir(), 0o755);
   const home = await temporaryFolder();
   const folders = ["active", "work"].map((name) => join(home, name));
   for (const folder of folders) await mkdir(folder);
@@ -104,7 +112,10 @@ test("a good server's tools are there beside two that hang, and no server or com
   expect(notes).toEqual([["intranet", "one", "two"], [], [], []]);
   const changes: Record<string, () => Promise<unknown>> = {
     "a change of permissions": () => call("PUT", `${base}/permissions/mode`, { body: { mode: "approve" } }),
-    "a reload": () => call("POST", `${base}/engine/reload`),
+    "a reload, with old temporary files cleared away": async () => {
+      await rm(join(tmpdir(), `tidewell-${process.getuid?.()}`), { recursive: true });
+      await call("POST", `${base}/engine/reload`);
+    },
     "a client's own dispose": () => call("POST", `${base}/opencode/instance/dispose`),
     "a setting for all folders": () =>
       untilReplaced(program, () =>

@@ -2,12 +2,17 @@
 // guard the engine: its list of plugins is fixed, and has no place for one of their own.
 import { workspaceConversationFilesDir } from "@tidewell/paths";
 import * as z from "zod";
-import { groundRules } from "../ground-rules/index.ts";
+import { keepTemporaryFolder } from "../../engine/process/temporary-folder.ts";
+import { canOpenPrograms, groundRules } from "../ground-rules/index.ts";
 import { definePlugin, defineTool } from "../plugin-host.ts";
 import { searchManual } from "./search-manual.ts";
 
 /** The pages of the manual by file name. The build inserts them. */
 declare const MANUAL_PAGES: Record<string, string>;
+
+/** Said only where it is true. */
+const OPENING = `
+- To open a file or a folder for the user, run \`xdg-open\`. Where they want a certain program, see that it is installed, and start it with \`>/dev/null 2>&1 &\` behind it. Otherwise it would end with your command, and with it what they have written there.`;
 
 const guidanceFor = (directory: string) => `## What the app can do
 
@@ -17,9 +22,11 @@ const guidanceFor = (directory: string) => `## What the app can do
 
 ## The user's files
 
-- Of files that the user attaches from elsewhere you get copies in \`${workspaceConversationFilesDir(directory)}\`. Leave them as they are: save what you make of one as a new file in the workspace's folder, where the user looks for it. From then on, work in that file, as the user may have changed it: never save over it from the copy.`;
+- Of files that the user attaches from elsewhere you get copies in \`${workspaceConversationFilesDir(directory)}\`. Leave them as they are: save what you make of one as a new file in the workspace's folder, where the user looks for it. From then on, work in that file, as the user may have changed it: never save over it from the copy.${canOpenPrograms ? OPENING : ""}`;
 
-export default definePlugin((engine) => {
+export default definePlugin(async (engine) => {
+  // The folder's MCP servers start before the first tool. A failure is told when the agent uses one.
+  await keepTemporaryFolder(process.env).catch(() => {});
   const rules = groundRules(engine);
   return {
     ...rules,

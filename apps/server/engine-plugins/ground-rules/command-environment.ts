@@ -1,10 +1,17 @@
 // Hides some of the engine's environment from the programs that it starts. A command that had the engine's login could
 // answer the questions that are meant for the person. The npm settings for the engine's own installs are not the
 // person's.
+import { delimiter } from "node:path";
+import { fileURLToPath } from "node:url";
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { ownNpmSettings } from "../../engine/process/network-environment.ts";
 import { temporaryFolderOfCommands } from "../../engine/process/temporary-folder.ts";
+import { findProgram } from "./mark-shell.ts";
 
+/** The folder of programs that take the place of the system's. The build copies it beside the plugin. */
+const PROGRAMS = fileURLToPath(new URL("programs", import.meta.url));
+/** What the xdg-open there calls. */
+const FOR_OPENING = ["xdg-open", "setsid", "timeout"];
 const LOGIN = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD"];
 
 /**
@@ -30,4 +37,17 @@ export function hideLogin(): void {
       // Some runtimes don't allow such properties in the environment.
     }
   }
+}
+
+/**
+ * Lets what xdg-open opens for the person outlive the command that has called it: the engine ends a command with all that
+ * it has started, and the person would lose what they have written there. Without a screen, the system's xdg-open stays:
+ * it may print the file, for the agent to read. Returns whether the agent can open something.
+ */
+export function keepOpenedPrograms(): boolean {
+  const { DISPLAY, WAYLAND_DISPLAY, PATH } = process.env;
+  if (!DISPLAY && !WAYLAND_DISPLAY) return false;
+  if (PROGRAMS.includes(delimiter) || !FOR_OPENING.every((name) => findProgram(name))) return false;
+  process.env.PATH = PROGRAMS + delimiter + PATH;
+  return true;
 }

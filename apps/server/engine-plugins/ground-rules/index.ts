@@ -8,7 +8,7 @@ import { personFiles } from "../person-files/index.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { keepNamesUsable } from "./agent-names.ts";
 import { nameBrokenFiles } from "./broken-code.ts";
-import { commandEnvironment, hideLogin } from "./command-environment.ts";
+import { commandEnvironment, hideLogin, keepOpenedPrograms } from "./command-environment.ts";
 import { CommandTexts } from "./command-texts.ts";
 import { limitSnapshots } from "./compared-folders.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
@@ -31,6 +31,8 @@ import { markUnusualLine, restoreLines } from "./unusual-lines.ts";
 import { beforeWriting } from "./written-files.ts";
 
 hideLogin();
+/** Whether the agent can open something on the person's screen. */
+export const canOpenPrograms = keepOpenedPrograms();
 nameBrokenFiles();
 
 export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick<EnginePlugin, "tools">> {

@@ -129,7 +129,7 @@ function writeProgram(path: string): string {
   return path;
 }
 
-function findProgram(name: string): string | undefined {
+export function findProgram(name: string): string | undefined {
   if (name === "") return undefined;
   const folders = isAbsolute(name) ? ["/"] : (process.env.PATH ?? "").split(delimiter).filter(isAbsolute);
   return folders.map((folder) => join(folder, name)).find(isExecutable);
