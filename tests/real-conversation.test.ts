@@ -4,6 +4,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import Database from "libsql";
 import { expect, test } from "vitest";
+import { MODEL, PROVIDER } from "../tools/scripted-model/model.mjs";
 import { type BrowserPage, openPage } from "./support/browser.ts";
 import { ask, click, isReady, shows, startClock } from "./support/page.ts";
 import { type RunningProgram, startProgram } from "./support/program.ts";
@@ -17,7 +18,10 @@ test("a day of conversations", async () => {
   await mkdir(commands, { recursive: true });
   await writeFile(join(commands, "report.md"), "---\nname: weekly\n---\nReport on $ARGUMENTS");
   const { env } = await useRealEngine();
-  const program = await startProgram({ home, env: { ...env, TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+  const program = await startProgram({
+    home,
+    env: { ...withSmallModel(env), TIDEWELL_WEB_ROOT: resolve("apps/page/dist") },
+  });
   const page = await openPage(program.url);
   await isReady(page);
   for (const journey of [
@@ -28,11 +32,21 @@ test("a day of conversations", async () => {
     oddEnds,
     longConversation,
     longOutput,
+    repeatedSteps,
+    smallModel,
   ]) {
     await journey(page, program);
     await click(page, "New conversation");
   }
 });
+
+/** Adds a model that takes less than any request of the agent has. */
+function withSmallModel(env: Record<string, string>) {
+  const config = JSON.parse(env.OPENCODE_CONFIG_CONTENT ?? "");
+  const { models } = config.provider[PROVIDER];
+  models.small = { ...models[MODEL], limit: { context: 100, output: 10 } };
+  return { ...env, OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...config, model: `${PROVIDER}/${MODEL}` }) };
+}
 
 const texts = async (page: BrowserPage, selector: string): Promise<string[]> =>
   Object(
@@ -207,4 +221,24 @@ async function longOutput(page: BrowserPage, program: RunningProgram) {
   engineFile.close();
   const { body } = await program.call("GET", `${mount(program)}/session/${id}/message`);
   expect(JSON.stringify(body)).toContain("line 200");
+}
+
+async function repeatedSteps(page: BrowserPage) {
+  await ask(page, "/read gone.md\n".repeat(70));
+  await shows(page, "The agent has repeated the same steps without getting on, and was stopped.");
+  await rests(page);
+  await ask(page, "Something else");
+  await shows(page, "You wrote: Something else");
+}
+
+/** After each answer the engine sums up, and asks again, as that is still too long. */
+async function smallModel(page: BrowserPage, program: RunningProgram) {
+  const sessions = `${mount(program)}/session`;
+  const { id } = (await program.call("POST", sessions, { body: { title: "Small" } })).body;
+  const model = { providerID: PROVIDER, modelID: "small" };
+  await program.call("POST", `${sessions}/${id}/message`, {
+    body: { parts: [{ type: "text", text: "Hello" }], model },
+  });
+  await open(page, id);
+  await shows(page, "the model takes too little text at once");
 }

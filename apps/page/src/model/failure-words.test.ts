@@ -11,7 +11,6 @@ it.each([
   ["APIError", "401 invalid x-api-key", /^The provider of this model refuses its key/],
   ["APIError", "You have reached your AI Gateway usage limit.", /^Your limit/],
   ...[
-    "The model's context window, or what its provider takes at once, is too small for the agent.",
     "prompt is too long: 250000 tokens > 200000 maximum",
     "This model's maximum context length is 8192 tokens.",
     "the request exceeds the available context size, try increasing it",

@@ -40,7 +40,7 @@ const SUBJECTS = new Map([
   ["mcp", "Use tools of MCP servers"],
   ["outside_folders", "Work outside the folder"],
   ["env_files", "Read files with secrets (.env)"],
-  ["doom_loop", "Repeat the same step again and again"],
+  ["doom_loop", "Do the same step three times at once"],
 ]);
 const ACTIONS = new Map([
   ["allow", "Allowed"],

@@ -1,4 +1,6 @@
+import type { JsonRecord } from "@tidewell/base/values.ts";
 import { expect, test } from "vitest";
+import type { PromptMessage } from "../plugin-host.ts";
 import { EndlessTurns } from "./endless-turns.ts";
 
 test.each([
@@ -62,4 +64,72 @@ test("the answer of a subagent whose turn was ended reaches the agent that waits
     cancelled("ses_stopped"),
   ]);
   expect(stored).toEqual([parts[0]]);
+});
+
+const step = (filePath: string, output: string, { tool = "read", ms = 5, picture = "" } = {}) => ({
+  info: { role: "assistant", sessionID: "ses_1", finish: "tool-calls" },
+  parts: [
+    {
+      type: "tool",
+      tool,
+      callID: crypto.randomUUID(),
+      state: { input: { filePath }, output, attachments: [picture], time: { start: 0, end: ms } },
+    },
+  ],
+});
+const goesOn = { info: { role: "user", sessionID: "ses_1" }, parts: [{ type: "text", synthetic: true }] };
+const prompt = { info: { role: "user", sessionID: "ses_1" }, parts: [{ type: "text" }] };
+
+/** Returns what is stored as the turn's last words. */
+async function lastWords(requests: readonly PromptMessage[], history: readonly unknown[] = []) {
+  const stored: JsonRecord[] = [];
+  const aborted: string[] = [];
+  const begun = { info: { id: "msg_2" }, parts: [] };
+  const turns = new EndlessTurns({
+    read: async (path) => (path.endsWith("limit=1") ? [begun] : [...history, begun]),
+    change: async (method, path) => void aborted.push(`${method} ${path}`),
+    replaceStored: async (part) => void stored.push(part),
+  });
+  for (const last of requests) if (aborted.length === 0) await turns.beforeModel([last]);
+  turns.onIdle("ses_1");
+  expect(aborted).toEqual(stored.map(() => "post /session/ses_1/abort"));
+  return stored.map(({ id, messageID, text }) => `${id} ${messageID} ${text}`).join();
+}
+
+test.each([
+  ["reads the same file", () => step("a.md", "same"), true],
+  ["does so across summaries", (at: number) => (at % 9 ? step("a.md", "same") : goesOn), true],
+  ["goes round in a circle", (at: number) => step(`${at % 3}.md`, "same"), true],
+  ["is told to", (at: number) => (at % 40 ? step("a.md", "same") : prompt), false],
+  ["reads other files", (at: number) => step(`${at}.md`, "same"), false],
+  ["sees a file grow", (at: number) => step("a.md", `line ${at}`), false],
+  ["looks at the screen", (at: number) => step("a.png", "same", { picture: `${at}` }), false],
+  ["waits for something", () => step("a.md", "same", { tool: "bash", ms: 1005 }), false],
+  ["clicks on", () => step("Next", "Clicked", { tool: "browser_click" }), false],
+  ["tests each change", (at: number) => (at % 2 ? step("a.md", `${at}`) : step("test", "failed")), false],
+])("a turn in which the agent %s again and again ends, and says why: %s, %s", async (_, stepAt, ends) => {
+  const steps = Array.from({ length: 90 }, (_, at) => stepAt(at));
+  expect(await lastWords(steps.slice(0, 45))).toBe("");
+  expect(await lastWords(steps)).toMatch(ends ? /^prt_2 msg_2 .*repeated the same steps/ : /^$/);
+});
+
+const refused = { info: { role: "assistant" }, parts: [] };
+const words = { info: { role: "assistant" }, parts: [{ type: "text" }] };
+const mark = { info: { role: "user" }, parts: [{ type: "compaction", auto: true }] };
+const wish = { info: { role: "user" }, parts: [{ type: "compaction", auto: false }] };
+const summary = { info: { role: "assistant", summary: true }, parts: [{ type: "text" }] };
+
+test.each([
+  ["mere refusals", true, [summary, goesOn, refused, mark, summary, goesOn]],
+  ["mere words", true, [summary, goesOn, words, mark, summary, goesOn]],
+  ["nothing, as it is the first one", false, [prompt, refused, mark, summary, goesOn]],
+  ["a step", false, [summary, goesOn, step("a.md", ""), mark, summary, goesOn]],
+  [
+    "a message that is sent again without its pictures",
+    false,
+    [summary, prompt, refused, mark, summary, goesOn],
+  ],
+  ["a client's wish", false, [summary, goesOn, words, wish, summary, goesOn]],
+])("a turn with a summary that follows %s ends, and says why: %s", async (_, ends, history) => {
+  expect(await lastWords([goesOn], history)).toMatch(ends ? /^prt_2 msg_2 .*takes too little/ : /^$/);
 });

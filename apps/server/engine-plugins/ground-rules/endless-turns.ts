@@ -1,10 +1,29 @@
-// Ends a turn after an answer whose end has no reason that the engine knows. Some servers of models name none, and some
-// send nothing at all. The engine would ask the model for another answer, again and again.
+// Ends turns in which the engine would ask the model again and again:
+// - after an answer whose end has no reason that the engine knows, as some servers of models name none, and some send
+//   nothing at all;
+// - when the agent only repeats its steps: the engine compares those within one answer only;
+// - when no summary is short enough, as the model takes less than the agent's own instructions and tools.
+import { hashToken } from "@tidewell/base/digests.ts";
 import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
-import type { EngineContext, PromptMessage } from "../plugin-host.ts";
+import { type EngineContext, isMessage, type PromptMessage } from "../plugin-host.ts";
 
 /** Reasons with which the engine goes on, as it expects that the model has called a tool. */
 const GOES_ON = new Set<unknown>(["unknown", "tool-calls"]);
+
+/** How many steps in a row may bring nothing but what one of the latest has brought. */
+const MOST_REPEATED = 50;
+/** Steps with which a new one is compared: agents also go round in circles. */
+const LATEST = 10;
+/** A longer step may wait for something, such as `sleep 1` before each look at a job. */
+const WAITING_MS = 900;
+/** Tools of the engine whose same answer is nothing new. Others may act each time, as a click on "Next" does. */
+const COMPARED = new Set<unknown>(
+  "read grep glob edit write apply_patch bash skill todowrite invalid".split(" "),
+);
+const STUCK =
+  "The agent has repeated the same steps without getting on, and was stopped. Tell it what to do differently, or choose another model.";
+const TOO_SMALL =
+  "The agent was stopped, as the model takes too little text at once: the conversation had to be summed up again and again. Choose another model.";
 
 export class EndlessTurns {
   readonly #engine: Pick<EngineContext, "read" | "change" | "replaceStored">;
@@ -12,6 +31,8 @@ export class EndlessTurns {
   readonly #begun = new Set<string>();
   /** Texts of the last answers, by session. Of a subagent, the agent that waits for it has yet to get the text. */
   readonly #answers = new Map<unknown, string>();
+  /** What the latest steps have brought, and how many in a row were repeated, by session, since the person last wrote. */
+  readonly #steps = new Map<unknown, { latest: string[]; repeated: number }>();
 
   constructor(engine: Pick<EngineContext, "read" | "change" | "replaceStored">) {
     this.#engine = engine;
@@ -21,15 +42,49 @@ export class EndlessTurns {
   async beforeModel(messages: readonly PromptMessage[]): Promise<void> {
     for (const { parts } of messages) for (const part of parts) await this.#giveAnswer(part);
     const last = messages.at(-1);
-    if (!last || !GOES_ON.has(last.info.finish) || last.parts.some(({ type }) => type === "tool")) return;
-    const sessionId = asText(last.info.sessionID);
-    const session = `/session/${sessionId}`;
+    if (!last) return;
+    const reason = await this.#findReason(last);
+    if (!reason && (!GOES_ON.has(last.info.finish) || hasTool(last))) return;
+    const sessionID = asText(last.info.sessionID);
+    const session = `/session/${sessionID}`;
     const begun = newestMessage(await this.#engine.read(`${session}/message?limit=1`));
     // A summary is to follow any answer.
-    if (begun.summary === true || begun.parentID !== last.info.parentID) return;
-    this.#begun.add(`${session}/message/${begun.id}`);
-    this.#answers.set(sessionId, asText(last.parts.findLast(({ type }) => type === "text")?.text));
+    if (begun.summary === true || begun.parentID !== (last.info.parentID ?? last.info.id)) return;
+    const text = reason ?? asText(last.parts.findLast(({ type }) => type === "text")?.text);
+    this.#answers.set(sessionID, text);
+    if (reason) {
+      const id = `prt_${asText(begun.id).slice(4)}`;
+      await this.#engine.replaceStored({ id, sessionID, messageID: begun.id, type: "text", text });
+    } else this.#begun.add(`${session}/message/${begun.id}`);
     await this.#engine.change("post", `${session}/abort`);
+  }
+
+  /** Returns what the person is to read if the agent doesn't get on. */
+  async #findReason(last: PromptMessage): Promise<string | undefined> {
+    const { role, sessionID } = last.info;
+    if (hasTool(last)) return this.#isStuck(last) ? STUCK : undefined;
+    if (isOfPerson(last)) this.#steps.delete(sessionID);
+    else if (role === "user" && (await this.#sumsUpInVain(sessionID))) return TOO_SMALL;
+    return undefined;
+  }
+
+  #isStuck({ info: { sessionID }, parts }: PromptMessage): boolean {
+    const { latest, repeated } = this.#steps.get(sessionID) ?? { latest: [], repeated: 0 };
+    const outcome = hashToken(JSON.stringify(parts.filter(isTool).map(outcomeOf)));
+    const now = latest.includes(outcome) ? repeated + 1 : 0;
+    this.#steps.set(sessionID, { latest: [...latest, outcome].slice(-LATEST), repeated: now });
+    return now >= MOST_REPEATED;
+  }
+
+  /**
+   * Whether the engine has summed up twice without any news. After a summary it goes on with a message of its own: only
+   * that, an answer to it, and the mark of the second summary are then between the two.
+   */
+  async #sumsUpInVain(sessionID: unknown): Promise<boolean> {
+    const read = await this.#engine.read(`/session/${sessionID}/message?limit=7`);
+    const newest = Array.isArray(read) ? read.filter(isMessage) : [];
+    const areSummaries = [newest[0], newest[4]].every((message) => message?.info.summary === true);
+    return areSummaries && !newest.some((message) => isOfPerson(message) || hasTool(message));
   }
 
   /** Gives a delegated task its answer: the engine takes the task for cancelled, as its subagent's turn was ended. */
@@ -55,6 +110,25 @@ export class EndlessTurns {
       void this.#engine.change("delete", path).catch(() => {});
     }
   }
+}
+
+/**
+ * Returns two equal values for steps of which the second has brought nothing new. A picture that comes with an answer
+ * has an id of its own, and always counts as new.
+ */
+function outcomeOf({ tool, callID, state }: JsonRecord): unknown {
+  const { input, output, attachments, error, time } = ensurePlainObject(state);
+  const { start, end } = ensurePlainObject(time);
+  const isWaiting = Number(end) - Number(start) > WAITING_MS;
+  return COMPARED.has(tool) && !isWaiting ? [tool, input, error ?? output, attachments] : callID;
+}
+
+const isTool = ({ type }: JsonRecord): boolean => type === "tool";
+const hasTool = ({ parts }: PromptMessage): boolean => parts.some(isTool);
+
+/** Whether the person has written the message, or a client has asked for the summary. */
+function isOfPerson({ info, parts }: PromptMessage): boolean {
+  return info.role === "user" && parts.some(({ synthetic, auto }) => !synthetic && auto !== true);
 }
 
 export function newestMessage(history: unknown): JsonRecord {

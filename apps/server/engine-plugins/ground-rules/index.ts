@@ -12,6 +12,7 @@ import { commandEnvironment, hideLogin, keepOpenedPrograms } from "./command-env
 import { CommandTexts } from "./command-texts.ts";
 import { limitSnapshots } from "./compared-folders.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
+import { fillEmptySummary } from "./empty-summaries.ts";
 import { refuseEndlessFile } from "./endless-files.ts";
 import { EndlessTurns } from "./endless-turns.ts";
 import { refuseForbiddenFile } from "./forbidden-files.ts";
@@ -54,6 +55,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
       await restoreLines(messages, engine);
       await files.beforeModel(messages, isSummary);
       await turns.beforeModel(messages);
+      await fillEmptySummary(messages, engine);
     },
     onIdle: (sessionId) => turns.onIdle(sessionId),
     commandEnvironment: () => ({ ...commandEnvironment(), ...shell.environment() }),

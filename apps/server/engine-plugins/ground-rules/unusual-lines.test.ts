@@ -61,8 +61,9 @@ test.each([
 });
 
 test("a long line is soon told", () => {
-  const start = performance.now();
+  // The processor's time, as a busy machine may take far longer.
+  const before = process.cpuUsage();
   for (const part of ["ls ", 'ls "', "a|", " ", "a", '"a$(', "> ", "a;\n", "cd a;", "a=", "$'", "[ ", "$("])
     for (const start of ["ls", "cd a ", "[ ", "a=${", '"']) isMarked(`${start}${part.repeat(100_000)}(`);
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(process.cpuUsage(before).user).toBeLessThan(5_000_000);
 });
