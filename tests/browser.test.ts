@@ -404,9 +404,10 @@ test("what is typed in the browser reaches neither the agent nor another page wh
   await clickElement(page, "the website", `document.querySelector("tidewell-tab")`);
   await type("pass");
   const second = await ask("open", { url: site });
-  await shown(second.tabId);
   await type("word");
-  expect(await message()).toBe("");
+  expect([await shownTab(), await message()]).toEqual([first.tabId, ""]);
+  await page.evaluate(`__TIDEWELL_DESKTOP__.browser.selectTab("${second.tabId}"), 0`);
+  await shown(second.tabId);
 
   await clickElement(page, "the address", address);
   await type("half an");
@@ -467,19 +468,113 @@ const ASKING = `<input aria-label="Name" style="position: fixed; inset: 0; width
   oninput="document.title = value; if (value.endsWith('?')) setTimeout(() => confirm('Sure?'));
   if (value.endsWith('!')) setTimeout(() => { document.title = prompt('Who?') + prompt('Secret?'); })">`;
 
-test("after a question in the tab's place, the person writes on where they were", async () => {
+async function startAsking(): Promise<string> {
   const server = createHttpServer((_request, response) => {
     response.writeHead(200, { "content-type": "text/html" }).end(ASKING);
   }).listen(0, "127.0.0.1");
   onTestFinished(() => void server.close().closeAllConnections());
   await once(server, "listening");
+  return `http://127.0.0.1:${Object(server.address()).port}`;
+}
+
+const WEBSITE = `document.querySelector("tidewell-tab")`;
+
+async function openSite(page: BrowserPage, url: string): Promise<void> {
+  await page.evaluate(`__TIDEWELL_DESKTOP__.browser.openUrl("${url}"), 0`);
+  await until("the site is loaded", () =>
+    page.evaluate(`${WEBSITE} !== null && document.querySelector(".browser-tab .working-dot") === null`),
+  );
+}
+
+test("what a person writes in the browser arrives whole while the agent opens other pages", async () => {
+  const asking = await startAsking();
+  const { site, desktop, page } = await openApp();
+  await page.type(`/run echo ${site}`);
+  await page.press("Enter");
+  await shows(page, "The tool answered: http");
+  const ask = await agentOf(desktop, await page.evaluate("__tidewellControl.snapshot().conversation.id"));
+  const text = "This sentence stays whole, whatever the agent opens while somebody is writing it";
+  const isWhole = (what: string, value: string) =>
+    until(`${what} has the whole text`, async () => (await page.evaluate(value)) === text);
+  const writeWhile = async (url: string) => {
+    await typeKeys(page, text.slice(0, 20));
+    const opening = ask("open", { url });
+    await typeKeys(page, text.slice(20, 60));
+    await opening;
+    // The agent goes on where it was, and not in the person's tab.
+    expect(await ask("navigate", { url: site })).toMatchObject({ ok: true });
+    await typeKeys(page, text.slice(60));
+  };
+  const title = `document.querySelector("[data-front] .title").innerText`;
+  await openSite(page, asking);
+  await clickElement(page, "the website", WEBSITE);
+  await writeWhile(site);
+  await isWhole("the website", title);
+  await ask("open", { url: "http://127.0.0.1:1" });
+  await isWhole("the website", title);
+  await click(page, "Browser menu");
+  await click(page, "Find in the page");
+  await until("the words to find have the keys", () =>
+    page.evaluate(`document.activeElement.ariaLabel === "Find in the page"`),
+  );
+  await writeWhile("http://127.0.0.1:1");
+  await isWhole("the search", "document.activeElement.value");
+  await click(page, "New tab");
+  await writeWhile(site);
+  await isWhole("the address", "document.activeElement.value");
+
+  // The tab that the person has just turned to is the one that Ctrl+W closes.
+  const tabs = `[...document.querySelectorAll(".browser-tab-name")]`;
+  await clickElement(page, "the first tab", `${tabs}[0]`);
+  await isWhole("the first tab", title);
+  await clickElement(page, "the second tab", `${tabs}[1]`);
+  await until("it is in front", () => page.evaluate(`${title} === "Corner Shop"`));
+  const count = Number(await page.evaluate(`${tabs}.length`));
+  const close = { key: "w", code: "KeyW", windowsVirtualKeyCode: 87, modifiers: 2 };
+  for (const type of ["rawKeyDown", "keyUp"])
+    await page.command("Input.dispatchKeyEvent", { type, ...close });
+  await until("a tab is closed", () => page.evaluate(`${tabs}.length === ${count - 1}`));
+  await isWhole("the first tab", `${tabs}[0].innerText`);
+
+  // What is written for the agent never goes to a website.
+  for (const beside of ["button", "a"]) {
+    await clickElement(page, "the website", WEBSITE);
+    await clickElement(page, `the ${beside}`, `document.querySelector("main .transcript ${beside}")`);
+    await typeKeys(page, beside);
+  }
+  expect(await page.evaluate(`document.querySelector(".composer textarea").value`)).toBe("buttona");
+});
+
+test("the rest of a password is no message, though the window's page has crashed in the middle", async () => {
+  const asking = await startAsking();
+  const { desktop, page } = await openApp();
+  await openSite(page, asking);
+  await clickElement(page, "the website", WEBSITE);
+  await typeKeys(page, "pass");
+  await shows(page, "pass");
+  desktop.command("Page.crash").catch(() => {});
+  await until(() => desktop.output.text.includes("renderer process exited unexpectedly"));
+  const again = await desktop.page();
+  const message = `document.querySelector(".composer textarea")`;
+  await until("the website is back", async () => {
+    await typeKeys(again, "word");
+    return again.evaluate(`${WEBSITE} !== null`);
+  });
+  expect(await again.evaluate(`${message}.value`)).toBe("");
+  await clickElement(again, "the message", message);
+  await typeKeys(again, "Thanks");
+  expect(await again.evaluate(`${message}.value`)).toBe("Thanks");
+});
+
+test("after a question in the tab's place, the person writes on where they were", async () => {
+  const asking = await startAsking();
   const { desktop, page } = await openApp();
   await page.type("Good morning");
   await page.press("Enter");
   await shows(page, "You wrote: Good morning");
   const sessionId = await until(() => page.evaluate("__tidewellControl.snapshot().conversation?.id"));
   const ask = await agentOf(desktop, sessionId);
-  await ask("open", { url: `http://127.0.0.1:${Object(server.address()).port}` });
+  await ask("open", { url: asking });
 
   const field = `document.querySelector(".composer textarea")`;
   const siteIsBack = () =>

@@ -98,6 +98,26 @@ test("an answer to the agent leaves the cursor in what is being written", async 
   expect(await message(page)).toBe("And then?");
 });
 
+test("a clicked button takes no keys from what is being written", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "/run echo Tulips");
+  await click(page, "Allow once");
+  await shows(page, "The tool answered: Tulips");
+  const step = `document.querySelector(".transcript button[aria-expanded]")`;
+  await page.command("Page.setInterceptFileChooserDialog", { enabled: true });
+  await page.type("Roses");
+  await clickElement(page, "the step", step);
+  await click(page, "Attach files");
+  await page.press("Enter");
+  await shows(page, "You wrote: Roses");
+
+  await page.evaluate(`dispatchEvent(new KeyboardEvent("keydown", { key: "f", ctrlKey: true }))`);
+  await until("the search has the keys", async () => /^Find/.test(String(await focused(page))));
+  await page.type("Tulips");
+  await click(page, "The one before");
+  expect(await focused(page)).toBe("Find in this conversation");
+});
+
 test("text that the person has marked stays marked while the answer goes on", async () => {
   const { page } = await openServedPage();
   // Each look at the engine finds a few more words.

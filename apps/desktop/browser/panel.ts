@@ -57,6 +57,8 @@ export class BrowserPanel {
   readonly control = new AgentControl(() => this.#changed());
   readonly tasks: BrowserTaskHost;
   readonly menus: BrowserMenus;
+  /** Whether the keyboard is in the tab that the person sees, or in what belongs to it, such as its address. */
+  hasKeys = false;
   readonly #options: BrowserPanelOptions;
   readonly #pages: TabPages;
   readonly #placement: BrowserPlacement;
@@ -112,6 +114,8 @@ export class BrowserPanel {
       isAllowed,
       isOnScreen,
       isWriting: (tab) => this.#placement.isWriting(tab),
+      // However long they think about the next word.
+      isInHand: (tab) => this.hasKeys && tab === this.front && this.#placement.isWriting(tab, Infinity),
       pages: this.#pages,
       pageTools: this.#pageTools,
       approvals: this.#approvals,
@@ -262,6 +266,8 @@ export class BrowserPanel {
   }
 
   async selectTab(tab: BrowserTab): Promise<void> {
+    // Whoever turns to a tab that the agent has opened writes there next.
+    this.tabs.update(tab, { isUnasked: false });
     this.tabs.select(tab);
     await this.#pages.restore(tab);
   }
@@ -331,6 +337,11 @@ export class BrowserPanel {
 
   async focus(): Promise<void> {
     await this.#placement.focus();
+  }
+
+  /** Notes that the person writes in a field of the panel. */
+  noteWriting(): void {
+    if (this.front) this.#placement.noteWriting(this.front);
   }
 
   async find(text: string, backwards: boolean): Promise<boolean> {

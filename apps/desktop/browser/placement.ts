@@ -32,7 +32,7 @@ export class BrowserPlacement {
   lastPress = { x: 0, y: 0 };
   readonly #seen = new WeakSet<BrowserTab>();
   /** The document of each tab in which the person has last written, and when. */
-  readonly #written = new WeakMap<BrowserTab, { documentId: string; at: number }>();
+  readonly #written = new WeakMap<BrowserTab, { documentId: string | undefined; at: number }>();
   #view:
     | { window: AppWindow; page: Page; view: TabView; end: AbortController; placed?: BrowserBounds }
     | undefined;
@@ -63,13 +63,16 @@ export class BrowserPlacement {
     return tab.page !== undefined && this.tab === tab;
   }
 
-  /** Whether the person is writing in the tab at this moment. */
-  isWriting(tab: BrowserTab): boolean {
-    const { documentId, at } = this.#written.get(tab) ?? {};
+  /** Notes that the person has written in the tab, or in a field of the panel that is for it, such as its address. */
+  noteWriting(tab: BrowserTab): void {
+    this.#written.set(tab, { documentId: tab.page?.mainFrame.documentId, at: performance.now() });
+  }
+
+  /** Whether the person has written in the tab, by default at this moment. */
+  isWriting(tab: BrowserTab, withinMs = WRITING_MS): boolean {
+    const { documentId, at = -Infinity } = this.#written.get(tab) ?? {};
     // Whoever has sent a form is done with it, so this ends with the document.
-    return (
-      at !== undefined && documentId === tab.page?.mainFrame.documentId && performance.now() - at < WRITING_MS
-    );
+    return documentId === tab.page?.mainFrame.documentId && performance.now() - at < withinMs;
   }
 
   /**
@@ -141,9 +144,7 @@ export class BrowserPlacement {
         this.#needs.onPress(tab);
       },
       isPointerTaken: () => this.#needs.isPointerTaken(tab),
-      onWrite: () => {
-        this.#written.set(tab, { documentId: page.mainFrame.documentId, at: performance.now() });
-      },
+      onWrite: () => this.noteWriting(tab),
     });
     this.#seen.add(tab);
     const end = new AbortController();

@@ -1,11 +1,10 @@
-// Finds the tab that the browser's keys are for: the one whose surface in the app's page has the keyboard.
+// Tells whether the browser's keys are for the tab in front: if its surface in the app's page has the keyboard.
 import type { AppWindow } from "../shell/index.ts";
 import type { BrowserPanel } from "./panel.ts";
 import { type BrowserKeys, type BrowserShortcut, hearBrowserKeys } from "./shortcuts.ts";
 
 export class ShortcutFocus {
   readonly #panel: BrowserPanel;
-  #tabId: string | undefined;
   #window: AppWindow | undefined;
   #keys: BrowserKeys | undefined;
 
@@ -16,10 +15,12 @@ export class ShortcutFocus {
   /** Prepares the main window, before its page is loaded. */
   register(window: AppWindow): void {
     this.#window = window;
-    this.#tabId = undefined;
+    this.#panel.hasKeys = false;
     this.#keys = hearBrowserKeys(window, (shortcut) => void this.#act(shortcut).catch(() => {}));
     window.on("key", (key) => {
       if (/^(shift\+)?(tab|escape)$/.test(key)) this.clear();
+      // Enter ends what was written, or answers a question.
+      else if (this.#panel.hasKeys && key !== "enter") this.#panel.noteWriting();
     });
     window.page.on("navigated", ({ inPlace }) => {
       if (!inPlace) this.clear();
@@ -28,9 +29,8 @@ export class ShortcutFocus {
 
   /** Notes which tab has the keyboard. Only the tab that the person sees can have it. */
   set(tabId: string | undefined): void {
-    const isFront = tabId !== undefined && tabId === this.#panel.front?.tabId;
-    this.#tabId = isFront ? tabId : undefined;
-    this.#keys?.claim(isFront);
+    this.#panel.hasKeys = tabId !== undefined && tabId === this.#panel.front?.tabId;
+    this.#keys?.claim(this.#panel.hasKeys);
   }
 
   clear(): void {
@@ -42,8 +42,8 @@ export class ShortcutFocus {
    * is elsewhere.
    */
   closeFocusedBrowserTab(host: AppWindow | undefined = this.#window): boolean {
-    if (this.#tabId === undefined || !host || host !== this.#window) return false;
-    const tab = this.#panel.tabs.get(this.#tabId);
+    if (!this.#panel.hasKeys || !host || host !== this.#window) return false;
+    const tab = this.#panel.front;
     if (tab) void this.#panel.closeTab(tab).then(() => this.#returnFocus());
     return true;
   }

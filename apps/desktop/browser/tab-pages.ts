@@ -86,13 +86,17 @@ export class TabPages extends Emitter<TabPageEvents> {
     });
   }
 
-  /** Opens an empty tab, in front of the others of its conversation. */
-  async open(sessionId: string, url = NEW_TAB_URL, isUnasked = false): Promise<BrowserTab> {
+  /** Opens an empty tab, in front of the others of its conversation unless it comes `behind` one of them. */
+  async open(
+    sessionId: string,
+    url = NEW_TAB_URL,
+    { isUnasked = false, behind }: Partial<Pick<BrowserTab, "isUnasked" | "behind">> = {},
+  ): Promise<BrowserTab> {
     const { tabs } = this.#needs;
     const isNew = url === NEW_TAB_URL;
     // Show the tab before it has a page, as the browser may have to start first.
-    const facts = { page: undefined, url: withoutLogin(url), isNew, isUnasked, isLoading: !isNew };
-    const tab = tabs.add(sessionId, facts);
+    const facts = { page: undefined, url: withoutLogin(url), isNew, isUnasked, behind, isLoading: !isNew };
+    const tab = tabs.add(sessionId, facts, { behind: behind !== undefined });
     try {
       await this.#changes.run(tab.tabId, () => this.#givePage(tab));
     } catch (error) {

@@ -26,6 +26,8 @@ export interface BrowserTab extends TabFacts {
 interface TabFacts {
   /** The tab whose site opened this one. */
   opener?: BrowserTab;
+  /** The tab in which the person was writing when the agent opened this one behind it. */
+  behind?: BrowserTab | undefined;
   /** Undefined while the tab is suspended. */
   page: Page | undefined;
   title: string;

@@ -1,7 +1,7 @@
 // Puts the page together, and draws it anew when its state changes.
 import { isShortcut, SHORTCUTS } from "@tidewell/types/shortcuts.ts";
 import { render } from "preact";
-import { ignoreHeldEnter, returnToComposer, watchFocus } from "./cards/focus.ts";
+import { ignoreHeldEnter, keepWriting, returnToComposer, watchFocus } from "./cards/focus.ts";
 import { createControlSurface } from "./control.ts";
 import { answerControlRequests } from "./control-requests.ts";
 import { FileActions } from "./files/file-actions.ts";
@@ -47,7 +47,8 @@ function start(): void {
   // A failure means that there is no server yet. The sign-in is checked again once there is one.
   const afterConnect = () => requireSignIn(settings).catch(() => {});
   const links = desktop && new ConnectLinks(desktop, store, sessionStorage, afterConnect);
-  const terminals = desktop && new Terminals(desktop.terminal, createMemory(sessionStorage));
+  const ofWindow = createMemory(sessionStorage);
+  const terminals = desktop && new Terminals(desktop.terminal, ofWindow);
   const files = desktop && new FileActions(desktop, store);
   const automations = desktop && new Automations(desktop, store);
 
@@ -76,9 +77,10 @@ function start(): void {
   const browser = desktop && new Browser(desktop, store, memory);
   const { engineOf } = workbench;
   followDeletions(store, engineOf, workbench.conversations);
-  watchFocus(document.body);
+  watchFocus(document.body, ofWindow);
   moveWorkingDots();
   window.addEventListener("keydown", ignoreHeldEnter);
+  window.addEventListener("mousedown", keepWriting);
   drawOnChange({
     appName: host.appName,
     store,

@@ -90,7 +90,9 @@ async function listTabs({ host, sessionId }: Task): Promise<Answer> {
 async function open(task: Task): Promise<Answer> {
   const { host, sessionId, args, signal } = task;
   const url = await allowedAddress(task, args.url);
-  const tab = await host.pages.open(sessionId, url, true);
+  const front = host.tabs.active(sessionId);
+  const behind = front && host.isInHand(front) ? front : undefined;
+  const tab = await host.pages.open(sessionId, url, { isUnasked: true, behind });
   // Close the tab if the task has ended meanwhile: it would stay behind empty.
   if (signal.aborted) await host.pages.close(tab);
   task.dispatched();

@@ -52,6 +52,7 @@ beforeEach(() => {
     isAllowed: (url) => isAllowed(url),
     isOnScreen: (one) => one === front,
     isWriting: (one) => one === writingIn,
+    isInHand: (one) => one === writingIn,
     opened,
   });
   tab = tabs.add("one", { page: new HangingPage(), url: "https://shop.test/" });

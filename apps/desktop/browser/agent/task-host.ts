@@ -167,10 +167,18 @@ class TaskHost implements BrowserTaskHost {
 
   #tabOf({ args, sessionId }: Task, isLive = false): BrowserTab {
     const { tabs } = this.#needs;
-    const tab = args.tabId === undefined ? tabs.active(sessionId) : tabs.get(String(args.tabId));
+    const tab = args.tabId === undefined ? this.#present(sessionId) : tabs.get(String(args.tabId));
     if (!tab || (isLive && !tab.page)) throw new TaskFailure("tab_closed");
     if (tab.ownerSessionId !== sessionId) throw new TaskFailure("wrong_conversation");
     return tab;
+  }
+
+  /** Returns the tab in front, or the one that the agent works in behind it, as the person is writing in front. */
+  #present(sessionId: string): BrowserTab | undefined {
+    const { tabs } = this.#needs;
+    const front = tabs.active(sessionId);
+    const last = tabs.get(this.#last.get(sessionId)?.tabId);
+    return last?.behind === front ? last : front;
   }
 
   /** Takes a tab for a task. Fails if the task is over, as nobody would give the tab back. */

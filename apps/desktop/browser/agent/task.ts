@@ -31,6 +31,8 @@ export interface TaskSurroundings {
   isOnScreen(tab: BrowserTab): boolean;
   /** Whether the person is writing in the tab at this moment. They would go on writing into whatever comes there. */
   isWriting(tab: BrowserTab): boolean;
+  /** Whether the person has begun to write in the tab, or for it, and the keyboard is still there. */
+  isInHand(tab: BrowserTab): boolean;
   /** Shows a tab that the agent has opened, if the person is in its conversation. */
   opened(tab: BrowserTab): void;
 }

@@ -1,5 +1,6 @@
 // Where the keys go. They stay where the person has put them.
 import type { RefObject } from "preact";
+import type { Memory } from "../model/memory.ts";
 
 /** Puts the cursor where the person writes: after the settings, a menu, or whatever else they are done with. */
 export const returnToComposer = () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
@@ -49,8 +50,26 @@ export const shownTab = () => document.querySelector<HTMLElement>("tidewell-tab"
 /** For buttons beside something that is being written: a click there doesn't take the keys. */
 export const keepFocus = (event: MouseEvent) => event.preventDefault();
 
+/** A message, an answer to the agent, or words to find. */
+const WRITTEN = ".composer textarea, .main :is([type=text], [type=search])";
+/**
+ * All but those that open something with a field of its own, and "Send": an input method would write the last syllable
+ * once more, below what was sent, unless the field is left first.
+ */
+const BUTTON = ".main button:not([popovertarget], .open-browser, [type=submit])";
+
+/** Lets no clicked button take the keys from what is being written: the next Enter would press it again. */
+export function keepWriting(event: MouseEvent): void {
+  const { target } = event;
+  const isPressed = target instanceof Element && target.closest(BUTTON) !== null;
+  if (isPressed && document.activeElement?.matches(WRITTEN)) event.preventDefault();
+}
+
 /** The built-in browser, as long as it has a tab. */
 const BROWSER = "section[data-browser-tab-id]";
+
+/** Names the entry in the window's memory that says where the keys are, if not in the conversation. */
+export const KEYS_AT = "keys-at";
 
 let isInBrowser = false;
 
@@ -64,14 +83,20 @@ export const isForBrowser = () => isInBrowser;
  * Watches the focus. When the focused element goes away, such as an answered question, the cursor returns to where the
  * person writes, or to the menu that is still open. An element that is only switched off for a while gets the focus
  * back. Within the built-in browser, its tab gets the focus in both cases, as Ctrl+W would close the window otherwise.
+ * `memory` must last as long as the window.
  */
-export function watchFocus(page: Element): void {
+export function watchFocus(page: Element, memory: Memory): void {
+  // The page may have crashed in the middle of a password. One for the terminal must not become a message either, until
+  // that is there again and takes the keys.
+  isInBrowser = memory.recall(KEYS_AT) !== "";
   let last: Element | null = null;
   let wasDisabled = false;
   const note = () => {
     last = document.activeElement === document.body ? null : document.activeElement;
     // Without a tab, too: the first one comes when its address has been typed.
     isInBrowser = last?.closest(".browser, tidewell-tab") != null;
+    const isInTerminal = last?.closest(".terminal-place") != null;
+    memory.keep(KEYS_AT, isInBrowser ? "browser" : isInTerminal ? "terminal" : "");
     wasDisabled = false;
   };
   document.addEventListener("focusin", note);

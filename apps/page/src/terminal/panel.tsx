@@ -91,16 +91,7 @@ export function TerminalPanel({ terminals, workspace, close }: Props) {
           <Icon name="down" />
         </button>
       </header>
-      <div
-        class="terminal-place"
-        ref={place}
-        onFocusIn={() => {
-          terminals.hasKeys = true;
-        }}
-        onFocusOut={() => {
-          terminals.hasKeys = false;
-        }}
-      />
+      <div class="terminal-place" ref={place} />
       {problem && (
         <p class="notice notice-error" role="alert">
           <span>{problem}</span>

@@ -1,4 +1,5 @@
 // The shells of this window, one for each workspace. They run in the desktop app and outlive a reload of the page.
+import { KEYS_AT } from "../cards/focus.ts";
 import type { DesktopTerminals } from "../host/bridge.ts";
 import type { Memory } from "../model/memory.ts";
 import type { Workspace } from "../server/shapes.ts";
@@ -22,7 +23,7 @@ export class Terminals {
   constructor(desktop: DesktopTerminals, memory: Memory) {
     this.#desktop = desktop;
     this.#memory = memory;
-    this.takesKeys = memory.recall("terminal-keys") !== "";
+    this.takesKeys = memory.recall(KEYS_AT) === "terminal";
     desktop.onExit(({ terminalId, exitCode }) => {
       void this.#screens.get(terminalId)?.then((screen) => screen.end(exitCode));
       this.#screens.delete(terminalId);
@@ -38,10 +39,6 @@ export class Terminals {
 
   get isPanelOpen(): boolean {
     return this.#memory.recall("terminal-panel") !== "";
-  }
-
-  set hasKeys(hasKeys: boolean) {
-    this.#memory.keep("terminal-keys", hasKeys ? "here" : "");
   }
 
   set isPanelOpen(isOpen: boolean) {

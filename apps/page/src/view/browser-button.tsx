@@ -1,4 +1,5 @@
 // Opens and closes the browser, and shows when something waits there unseen.
+import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import type { Browser } from "../model/browser.ts";
 import type { BrowserView } from "../model/state.ts";
@@ -14,7 +15,10 @@ export function BrowserButton({ view, browser }: { view: BrowserView | undefined
       class="plain open-browser"
       aria-label={isAsked && !isOpen ? "Browser, with a question for you" : "Browser"}
       aria-pressed={isOpen}
-      onClick={() => browser.toggle()}
+      onClick={() => {
+        browser.toggle();
+        if (isOpen) returnToComposer();
+      }}
     >
       <Icon name="globe" />
       {isAsked && !isOpen && <span class="call" />}

@@ -41,7 +41,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   useLayoutEffect(() => {
     // Take the focus only if nothing has it. A new conversation also appears by itself, once its first message has
     // arrived, and by then the person may be elsewhere.
-    if (document.activeElement === document.body) field.current?.focus();
+    if (document.activeElement === document.body && !isForBrowser()) field.current?.focus();
     field.current?.setSelectionRange(draft.length, draft.length);
   }, []);
   // Show a changed draft before the next key, which would write over it.
@@ -123,10 +123,11 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     <form
       class="composer"
       onMouseDown={(event) => {
-        if (event.target instanceof Element && event.target.closest("button, textarea, input, li, .menu"))
-          return;
+        const others = "[popovertarget], [type=submit], textarea, input, li, .menu";
+        if (event.target instanceof Element && event.target.closest(others)) return;
         event.preventDefault();
-        field.current?.focus();
+        // Don't scroll: a button would move away under the pointer.
+        field.current?.focus({ preventScroll: true });
       }}
       onSubmit={(event) => {
         event.preventDefault();
@@ -192,7 +193,8 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
 function takeLooseKeys(field: () => HTMLElement | null): () => void {
   const onKey = ({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent) => {
     const isLetter = [...key].length === 1 && key !== " " && !ctrlKey && !metaKey && !altKey;
-    const isLoose = target === document.body || (target instanceof Element && target.matches("main button"));
+    const isLoose =
+      target === document.body || (target instanceof Element && target.matches("main :is(button, a)"));
     if (isLetter && isLoose && !isForBrowser() && !document.querySelector(":popover-open")) field()?.focus();
   };
   window.addEventListener("keydown", onKey);
