@@ -1,11 +1,13 @@
-import { readdir } from "node:fs/promises";
+import { mkdir, readdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
+import { useTool } from "./support/agent.ts";
 import { invoke, startDesktop } from "./support/desktop.ts";
 import { HAS_DRIVES, plugIn } from "./support/drive.ts";
 import { click, isReady, shows } from "./support/page.ts";
 import { type RunningProgram, readRecords, startProgram } from "./support/program.ts";
+import { useRealEngine } from "./support/real-engine.ts";
 import { call, temporaryFolder, until } from "./support/server.ts";
 
 const INACCESSIBLE = { status: 409, body: { code: "workspace_inaccessible" } };
@@ -76,6 +78,42 @@ describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
     const { activeId } = (await ask("POST", "/workspaces/local", { folderPath: join(place, "new") })).body;
     expect(await ask("GET", `/workspace/${activeId}/opencode/session`)).toMatchObject({ status: 200 });
     drive.goOn();
+  });
+
+  test("that hangs within a workspace holds up neither the agent nor other workspaces", async () => {
+    const [{ env }, home] = await Promise.all([useRealEngine(), temporaryFolder()]);
+    const place = join(home, "work/office [1]");
+    const drive = await plugIn(place, "letter.txt");
+    await mkdir(join(home, "other"));
+    for (const folder of ["work", "other"])
+      await writeFile(join(home, folder, "note.txt"), "This is a note.");
+    await symlink(place, join(home, "other/office"));
+    const program = await startProgram({
+      home,
+      args: ["work", "other"].flatMap((folder) => ["--workspace", join(home, folder)]),
+      env: { ...env, TIDEWELL_FOLDER_ANSWER_MS: "8000" },
+    });
+    const elsewhere = { ...program, ids: program.ids.slice(1) };
+    const search = () => useTool(program, "grep", { pattern: "This is" });
+    expect(await search()).toContain("letter.txt");
+    expect(await useTool(elsewhere, "read", { filePath: "note.txt" })).toContain("a note");
+
+    await drive.hang();
+    const left = `(Left out, as the drive doesn't answer: ${place})`;
+    expect(await search()).toMatch(/^Found 1 matches\n/);
+    expect(await search()).toContain(left);
+    expect(await useTool(program, "glob", { pattern: "**/*.txt" })).toContain(left);
+    for (const [tool, input] of [
+      ["read", { filePath: "office/letter.txt" }],
+      ["grep", { pattern: "This", path: "office" }],
+      ["glob", { pattern: join(home, "other/office/*.txt") }],
+    ] as const)
+      expect(await useTool(elsewhere, tool, input)).toContain("doesn't answer. Go on without it");
+    for (const one of [program, elsewhere])
+      expect(await useTool(one, "read", { filePath: "note.txt" })).toContain("a note");
+
+    drive.goOn();
+    await until(async () => (await search()).includes("letter.txt:"));
   });
 
   test("that was unplugged is not served from the folder that is left, unless it is opened anew", async () => {

@@ -137,9 +137,12 @@ test("each repository's agent goes by its own file, which git finds as the team 
   await call("shop", "DELETE", "/mcp/db");
   expect(await say("shop", "/tool db_name {}")).toContain("database of new shop");
   const { items } = await call("shop", "GET", "/permissions/rules");
-  expect(items).toMatchObject([{ permission: "edit", action: "deny", file: join(home, "shop", FILE) }]);
-  const removal = `/workspace/${program.ids[0]}/permissions/rules/${items[0].id}`;
-  expect((await program.call("DELETE", removal)).body.message).toContain(join(home, "shop", FILE));
+  const places = [FILE, ".opencode/agent/reader.md"].map((name) => join(home, "shop", name));
+  expect(items).toMatchObject(places.map((file) => ({ permission: "edit", action: "deny", file })));
+  for (const { id, file } of items) {
+    const removal = `/workspace/${program.ids[0]}/permissions/rules/${id}`;
+    expect((await program.call("DELETE", removal)).body.message).toContain(`Change it in ${file}.`);
+  }
 
   // One person does without the team's server.
   const switchDatabase = (enabled: boolean) => call("bank", "POST", "/mcp/db/enabled", { enabled });

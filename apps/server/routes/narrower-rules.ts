@@ -1,4 +1,5 @@
 // Lists the rules that take precedence over a workspace's run mode, and removes single ones.
+import { basename, dirname } from "node:path";
 import { ApiError } from "@tidewell/base/errors.ts";
 import {
   globalEngineConfigEnabled,
@@ -9,7 +10,7 @@ import { withEngineDirectoryFence } from "../engine/process/engine-directory-fen
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
-import { agentsIn } from "../workspace/permissions/agent-files.ts";
+import { agentFilesIn, agentsIn } from "../workspace/permissions/agent-files.ts";
 import {
   type NarrowerRule,
   removeNarrowerRule,
@@ -71,8 +72,12 @@ export function registerNarrowerRuleRoutes(
 
 async function listRules(workspaceRoot: string, chosenIn: string): Promise<NarrowerRule[]> {
   const read = async (path: string) => ({ path, settings: await readOpencodeConfig(path) });
+  const files = await folderSettingsFiles(workspaceRoot);
   const [own, chosen, ...brought] = await Promise.all(
-    [resolveGlobalOpencodeConfigPath(), chosenIn, ...(await folderSettingsFiles(workspaceRoot))].map(read),
+    [resolveGlobalOpencodeConfigPath(), chosenIn, ...files].map(read),
   );
-  return own && chosen ? rulesInForce(own, agentsIn(globalOpencodeConfigDir()), chosen, brought) : [];
+  if (!own || !chosen) return [];
+  const folders = new Set(files.map(dirname).filter((folder) => basename(folder) === ".opencode"));
+  const agents = [...folders].flatMap(agentFilesIn);
+  return rulesInForce(own, agentsIn(globalOpencodeConfigDir()), chosen, [...brought, ...agents]);
 }

@@ -43,6 +43,8 @@ test("a ban holds however it names the file, in a plain folder, in a repository 
       "docs/*": "allow",
       "~/keys/*": "deny",
       [`${home}/site/*.pem`]: "deny",
+      // As "tmp/", which doesn't mean the system's folder.
+      [`${home.split("/")[1]}/`]: "deny",
     },
     edit: { "private/*": "deny" },
   };
@@ -80,7 +82,10 @@ test("a ban ends where the person's later rules, or those for one agent, allow t
   await useSettings(home, {
     permission: {
       "*": "allow",
-      read: { "private/*": "deny", "part/private/*": "allow", "Büro/*": "deny", "~/.*": "deny" },
+      read: {
+        ...{ "private/*": "deny", "part/private/*": "allow", "Büro/*": "deny", "~/.*": "deny" },
+        ...{ vault: "deny", "vault/open": "allow" },
+      },
       edit: { "private/*": "deny", "*": "ask" },
     },
     agent: { keeper: { permission: { read: free } } },
@@ -91,6 +96,7 @@ test("a ban ends where the person's later rules, or those for one agent, allow t
   const read = (agent: string) => refused("read", "private/a", agent);
   expect(await Promise.all(["build", "keeper", "filed"].map(read))).toEqual([true, false, false]);
   expect(await refused("write", "private/a")).toBe(false);
+  expect([await refused("read", "vault/a"), await refused("read", "vault/open/a")]).toEqual([true, false]);
   expect(await refused("read", "private/a", "build", join(home, "part"))).toBe(false);
   expect(await refused("read", "private/a", "build", join(home, "other"))).toBe(true);
   // Attached files and long answers of tools are kept in hidden folders.
@@ -120,6 +126,20 @@ test.each([
   ],
   ["site/opencode.json", "private/*", { "site/private/a": true, "site/part/private/a": false }],
   ["site/opencode.json", "*site*", { "site/part/website/a": true, "site/part/a": false }],
+  // As people write them for other programs.
+  [OWN, "~/keys", { "keys/a": true, keys: true, "keys-old/a": false }],
+  [OWN, "private/", { "site/part/private/a/b": true, "site/part/privateer/a": false }],
+  [OWN, "*.js", { "site/part/a.js": true, "site/part/chart.js/a.md": false }],
+  [OWN, "**/site", { "site/part/site/a": true, "site/part/a": false }],
+  [OWN, "**/private/", { "site/part/private/a": true, "site/part/b/private/a": true }],
+  [OF_PART, "**/private/**", { "site/part/private/a": true, "site/part/b/private/a": true }],
+  [OF_PART, "**/private", { "site/part/private/a": true, "site/part/unprivate/a": false }],
+  ["site/opencode.json", "**/*.pem", { "site/a.pem": true, "site/part/a.pem": true, "site/pem": false }],
+  [
+    "site/opencode.json",
+    "part/**/a",
+    { "site/part/a": true, "site/part/b/c/a": true, "site/part/ba": false },
+  ],
 ])(
   "a ban in %s on %s counts from that folder or the opened one, and from the top",
   async (file, pattern, expected) => {

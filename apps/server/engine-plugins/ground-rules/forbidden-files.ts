@@ -72,8 +72,11 @@ export function bansOnFiles(
         [placeOf(path), top].map((from) => {
           // A folder's own "*test*" would otherwise forbid all files in it where it lies below a folder "tests".
           const isForWholePath = files === ofPerson && pattern.startsWith("*");
-          const whole = isForWholePath ? pattern.normalize() : wholePattern(pattern, from);
-          return { from, whole, pattern, action };
+          const fromThere = wholePattern(pattern, from);
+          const whole = isForWholePath ? pattern.normalize() : fromThere;
+          // By "home/" or "tmp/", nobody means the system's folder.
+          const meant = from === "/" ? "" : patternMeantBy(fromThere);
+          return { from, whole, meant, pattern, action };
         }),
       ),
   );
@@ -82,11 +85,18 @@ export function bansOnFiles(
   const free = [workspaceConversationFilesDir(directory), ...answers].map(realPathOf);
   return (file) => {
     if (free.some((one) => liesWithin(one, file))) return undefined;
-    const deciding = lists.flatMap((rules) => {
-      const fitting = rules.filter(({ whole }) => matchesPermissionPattern(file.normalize(), whole));
+    const path = file.normalize();
+    const asFolder = withDoubleSlashes(`${path}/`);
+    const isWritten = ({ whole }: { whole: string }) => matchesPermissionPattern(path, whole);
+    const isMeant = ({ meant }: { meant: string }) => matchesPermissionPattern(asFolder, meant);
+    const deciding = lists
+      .flatMap((rules) => {
+        const fitting = rules.filter((one) => isWritten(one) || isMeant(one));
+        // What somebody may have meant lifts no ban that is written down.
+        return [fitting.filter(isWritten), fitting];
+      })
       // What is allowed from a part of the repository lifts no ban that counts from its top.
-      return [fitting.at(-1), fitting.findLast(({ from }) => from === top)];
-    });
+      .flatMap((fitting) => [fitting.at(-1), fitting.findLast(({ from }) => from === top)]);
     return deciding.find((rule) => rule?.action === "deny")?.pattern.replace(`${homedir()}/`, "~/");
   };
 }
@@ -112,4 +122,19 @@ function wholePattern(pattern: string, top: string): string {
   const firstStar = path.search(/[/\\][^/\\]*[*?]/);
   const end = firstStar < 0 ? path.length : firstStar + 1;
   return join(realPathOf(path.slice(0, end)), path.slice(end)).normalize();
+}
+
+/**
+ * Returns what a pattern says to people, who know such patterns from lists of ignored files: a folder's name stands for
+ * all that lies in it, and "**" also for no folder at all. It is for paths with a slash at their end, and with double
+ * slashes, as those before and behind a "**" can then both find a place between two names.
+ */
+function patternMeantBy(whole: string): string {
+  // What ends in "*.js" names files. A folder may be called "chart.js".
+  const endsInName = !/[*?][^/\\]*$/.test(whole);
+  return withDoubleSlashes(whole + (endsInName ? "/*" : "/")).replaceAll("//**//", "/*/");
+}
+
+function withDoubleSlashes(path: string): string {
+  return path.replaceAll(/[/\\]/g, "//");
 }

@@ -25,6 +25,7 @@ import { keepOrganisationLimits, serverSettings } from "./organisation-limits.ts
 import { keepOwnWishes } from "./own-wishes.ts";
 import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
+import { refuseSilentDrive } from "./silent-drives.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
 import { waitForSlowModels } from "./slow-models.ts";
 import { afterAttaching, afterReading, StrangeInstructions } from "./strange-instructions.ts";
@@ -66,6 +67,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
         markUnusualLine(args);
       }
       if (tool === "task") texts.beforeTask(args);
+      await refuseSilentDrive(tool, args, engine.directory);
       await giveRealPaths(tool, args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);
       await refuseForbiddenFile(tool, args, engine, sessionId);

@@ -75,6 +75,8 @@ export function personFiles(engine: EngineContext): Hooks {
       for (const [index, part] of parts.entries()) {
         const { status, error, input, time } = ensurePlainObject(part.state);
         if (part.tool !== "read" || status !== "error") continue;
+        // Others may be about a place that doesn't answer, where one look more would hold up the turn.
+        if (!asText(error).startsWith(binaryRefusalOf(""))) continue;
         // The path that the engine has asked about. A failure may name any other, as it quotes rules and servers.
         const args = { ...ensurePlainObject(input) };
         await giveRealPaths("read", args, directory);

@@ -189,3 +189,26 @@ test("a search leaves out what may only be read with a question, until that is n
     limited.run("grep", { pattern: "KEY" }, undefined, { ...call, agent: "gone" }),
   ).rejects.toThrow("which files may be read");
 });
+
+test("a search of the whole home leaves out what programs keep there, until that is named", async () => {
+  const names = [".netrc", ".ssh/config", "letter.txt", "shop/.github/ci.yml", "snap/mail/Inbox"];
+  const { run, folder } = await start(Object.fromEntries(names.map((name) => [`a{d}a/${name}`, "Müller"])));
+  const home = join(folder, "a{d}a");
+  const found = async (path: string, include?: string) =>
+    (await run("grep", { pattern: "Müller", path, include })).match(/(?<=^a\{d\}a\/).*(?=:$)/gm);
+  expect(await found(home)).toEqual(names);
+  await symlink(home, join(folder, "link"));
+  vi.stubEnv("HOME", join(folder, "link"));
+  for (const path of [home, folder]) expect(await found(path)).toEqual(["letter.txt", "shop/.github/ci.yml"]);
+  for (const name of names) expect(await found(join(home, name))).toEqual([name]);
+  expect(await found(join(home, ".ssh"))).toEqual([".ssh/config"]);
+  expect(await found(home, "{letter.txt,.netrc}")).toEqual([".netrc", "letter.txt"]);
+  expect(await found(home, "*{fig,.txt}")).toEqual(["letter.txt"]);
+  const list = async (pattern: string) =>
+    (await run("glob", { pattern, path: home })).replaceAll("a{d}a/", "");
+  expect(await list("**/*")).toBe("letter.txt\nshop/.github/ci.yml");
+  for (const none of [await list("*.pdf"), await run("grep", { pattern: "Meier", path: home })])
+    expect(none).toContain("No files found. Left out hidden ones");
+  expect(await list(".*")).toBe(".netrc");
+  expect(await list(".ssh/*")).toBe(".ssh/config");
+});

@@ -1,10 +1,12 @@
 // The agent's tools that look for files and for texts in them. They have the names and arguments of the engine's own,
 // which know UTF-8 only, fail for a whole folder because of one other letter, and go on when the turn has ended.
 import { stat } from "node:fs/promises";
+import { homedir } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
-import { realTarget } from "@tidewell/base/contain.ts";
+import { canonicalPath, liesWithin, realTarget } from "@tidewell/base/contain.ts";
 import { fromHome } from "@tidewell/paths";
 import * as z from "zod";
+import { requireAnswer, silentDrivesIn } from "../ground-rules/silent-drives.ts";
 import { pathAsThere } from "../ground-rules/spelled-paths.ts";
 import { defineTool, type EngineContext, type PluginTool, type ToolCall } from "../plugin-host.ts";
 import { askForFolders } from "./file-changes.ts";
@@ -27,7 +29,9 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
   const folder = engine.directory;
   /** Returns the folder to search, and what to search there. */
   async function placeOf(call: ToolCall, path = "", below = ""): Promise<{ cwd: string; target: string }> {
-    const place = await realTarget(await pathAsThere(resolve(folder, path, below)));
+    const named = resolve(folder, path, below);
+    await requireAnswer(named);
+    const place = await realTarget(await pathAsThere(named));
     const isFile = (await stat(place)).isFile();
     const cwd = isFile ? dirname(place) : place;
     await askForFolders(call, folder, new Map([[cwd, place]]));
@@ -56,8 +60,10 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
           await call.ask({ permission: "read", patterns, always: ["*"], metadata: {} });
         }
         await ask(call, "grep", pattern, { ...(path && { path }), ...(include && { include }) });
+        const passedOver = await placesPassedOver(place, include);
+        const names = [...globs(include), ...passedOver.globs];
         const matches = await findText(bothForms(pattern), {
-          ...{ cwd, target, names: globs(include), signal: call.signal, least: MOST + 1 },
+          ...{ cwd, target, names, signal: call.signal, least: MOST + 1 },
           isLeftOut: (file) => limits.isProtected(file) || limits.isFarther(file),
         });
         const shown = matches.slice(0, MOST);
@@ -71,7 +77,7 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
         );
         return {
           title: pattern,
-          output: shown.length > 0 ? output : "No files found",
+          output: (shown.length > 0 ? output : passedOver.ifNone) + passedOver.note,
           metadata: { matches: shown.length, truncated },
         };
       },
@@ -85,8 +91,9 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
         const [, start, names = pattern] = PATH_AND_NAMES.exec(fromHome(pattern)) ?? [];
         const { cwd } = await placeOf(call, path, start);
         await ask(call, "glob", pattern, { ...(path && { path }) });
-        const hidden = /(?:^|\/)\.\w/.test(names) ? ["--hidden"] : [];
-        const args = ["--files", "--null", ...hidden, ...globs(names)];
+        const passedOver = await placesPassedOver(cwd, names);
+        const hidden = namesHidden(names) ? ["--hidden"] : [];
+        const args = ["--files", "--null", ...hidden, ...globs(names), ...passedOver.globs];
         const limits = await searchLimits(engine, call, {
           permission: "glob",
           pattern,
@@ -97,12 +104,42 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
         const found = await search({ cwd, args, signal: call.signal, end: "\0", isWanted, most: MOST + 1 });
         const files = found.slice(0, MOST).map((file) => join(cwd, letters(file)));
         const truncated = found.length > MOST;
+        const output = [...files.sort(), ...(truncated ? ["", CUT] : [])].join("\n") || passedOver.ifNone;
         return {
           title: relative(call.root, cwd),
-          output: [...files.sort(), ...(truncated ? ["", CUT] : [])].join("\n") || "No files found",
+          output: output + passedOver.note,
           metadata: { count: files.length, truncated },
         };
       },
     }),
   };
 }
+
+/** Also where the name is one of several, as in "{package.json,.npmrc}". */
+const namesHidden = (pattern: string) => /(?:^|\/)(?:\{(?:[^}]*,)?)?\.[^./]/.test(pattern);
+
+interface PassedOver {
+  /** Arguments that must stand behind all others, as the last one that fits wins. */
+  globs: string[];
+  /** What the agent is told if nothing is found. */
+  ifNone: string;
+  /** What it is told in any case. */
+  note: string;
+}
+
+async function placesPassedOver(searched: string, names = ""): Promise<PassedOver> {
+  const drives = await silentDrivesIn(searched);
+  const places = drives.map(literally);
+  const home = await canonicalPath(homedir());
+  // Right in the home folder, programs keep mails, passwords and their settings, the app's own too, on Ubuntu also in
+  // "snap". Whoever has opened all of it means their documents, and what is found goes to the model's provider.
+  const isOfHome = liesWithin(searched, home) && !namesHidden(names);
+  if (isOfHome) places.push(join(literally(home), "{.*,snap}"));
+  return {
+    globs: places.map((place) => `--glob=!/${relative(literally(searched), place)}`),
+    ifNone: `No files found${isOfHome ? `. Left out hidden ones and snap right in ${home}, as path names none` : ""}`,
+    note: drives.length > 0 ? `\n\n(Left out, as the drive doesn't answer: ${drives.join(", ")})` : "",
+  };
+}
+
+const literally = (path: string) => path.replace(/[*?[\]{}\\]/g, "\\$&");

@@ -4,16 +4,23 @@ import { join } from "node:path";
 import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { readTextAtOnce } from "@tidewell/base/own-files.ts";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import type { SettingsFile } from "./held-rules.ts";
 
 /** Returns the agents of one of the engine's folders, as they would stand in settings. */
 export function agentsIn(place: string): JsonRecord[] {
-  return ["agent", "agents", "mode", "modes"].map((kind) => {
-    const agents = textsBelow(join(place, kind)).map((name) => {
-      const data = headOf(join(place, kind, name));
-      return [nonBlank(data.name) ?? name.replaceAll("\\", "/").slice(0, -".md".length), data];
-    });
-    return { agent: Object.fromEntries(agents) };
-  });
+  return agentFilesIn(place).map(({ settings }) => settings);
+}
+
+/** Returns each of these agents with its file. */
+export function agentFilesIn(place: string): SettingsFile[] {
+  return ["agent", "agents", "mode", "modes"].flatMap((kind) =>
+    textsBelow(join(place, kind)).map((text) => {
+      const path = join(place, kind, text);
+      const data = headOf(path);
+      const name = nonBlank(data.name) ?? text.replaceAll("\\", "/").slice(0, -".md".length);
+      return { path, settings: { agent: { [name]: data } } };
+    }),
+  );
 }
 
 function textsBelow(folder: string): string[] {
