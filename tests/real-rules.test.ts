@@ -45,7 +45,8 @@ async function open(
       if (step?.tool === "invalid" || step?.state?.status === "error") return "deny";
       return step?.state?.status === "completed" && "allow";
     });
-    await call("POST", `${session}/abort`);
+    // Any other turn ends by itself, once the model has read what the tool says.
+    if (found === "ask") await call("POST", `${session}/abort`);
     await until(async () => Object.keys(await call("GET", "/opencode/session/status")).length === 0);
     return found;
   };
