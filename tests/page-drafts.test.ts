@@ -67,7 +67,7 @@ test("a message waits for its files, and goes nowhere when the person turns away
   );
   await page.reload();
   await isReady(page);
-  expect([await message(page), await files(page)]).toEqual(["What does the plan say?", ["plan.txt"]]);
+  expect([await message(page), await files(page)]).toEqual(["What does the plan say?\n", ["plan.txt"]]);
   await click(page, "Send");
   await shows(page, "You wrote: What does the plan say?");
   expect([await message(page), await files(page)]).toEqual(["", []]);
@@ -149,14 +149,25 @@ test.each([
     await takeEngineAway(page, status);
     await page.evaluate(`void __tidewellControl.execute("workspace.select", { id: "${program.ids[1]}" })`);
     await shows(page, words);
-    await page.type("Good morning");
-    await page.press("Enter");
-    await until("it waits", () =>
-      page.evaluate(`document.querySelector("[aria-label='Sending as soon as it can go']") !== null`),
-    );
+    const waits = () =>
+      until("it waits", () =>
+        page.evaluate(`document.querySelector("[aria-label='Sending as soon as it can go']") !== null`),
+      );
+    for (const text of ["    if late:\n        hurry()", "Is this right?"]) {
+      await ask(page, text);
+      await waits();
+    }
+    // An input method still puts the next words together when the engine is there.
+    await page.command("Input.imeSetComposition", { text: "And then", selectionStart: 8, selectionEnd: 8 });
+    await waits();
     await page.evaluate("globalThis.isAway = false");
-    await shows(page, "You wrote: Good morning");
-    expect(await message(page)).toBe("");
+    await isReady(page);
+    await page.type("And then");
+    await shows(page, "You wrote: ");
+    expect(await page.evaluate(`document.querySelector(".prompt").textContent`)).toBe(
+      "    if late:\n        hurry()\nIs this right?",
+    );
+    expect(await message(page)).toBe("And then");
   },
 );
 
@@ -182,7 +193,7 @@ test("a command takes its files along", async () => {
   await writeFile(join(commands, "weekly.md"), "---\ndescription: A report\n---\nReport on $ARGUMENTS");
   const { page } = await openServedPage({ home });
   await paste(page);
-  await ask(page, "/weekly May");
+  await ask(page, " /weekly May\nand June");
   await shows(page, "You wrote: Report on May");
   await shows(page, "Tulips");
 });

@@ -87,6 +87,40 @@ test("after a new title, an answer or a click beside the text the next words are
   expect(await message(page)).toBe("Roses");
 });
 
+test("what is written right after an answer is the next message, however the answer was given", async () => {
+  const { page } = await openServedPage();
+  const ways = {
+    "by mouse": () => click(page, "Answer"),
+    "by Enter": () => page.press("Enter"),
+    "by key": () => pressByKey(page, "Answer"),
+  };
+  for (const [way, answer] of Object.entries(ways)) {
+    await ask(page, "/ask Tulips or roses?");
+    await fill(page, "Tulips or roses?", "Both");
+    await answer();
+    await page.type(`Written ${way}`);
+    expect(await message(page)).toBe(`Written ${way}`);
+    await page.press("Enter");
+    await shows(page, `You wrote: Written ${way}`);
+  }
+});
+
+test("words that were marked in an answer can be pasted at once", async () => {
+  const { page } = await openServedPage();
+  await ask(page, "/say Tulips");
+  const answer = `document.querySelector(".answer .text")`;
+  for (const [key, modifiers] of [
+    ["v", CTRL],
+    ["Insert", SHIFT],
+  ] as const) {
+    await clickElement(page, "the answer", answer);
+    await page.evaluate(`getSelection().selectAllChildren(${answer})`);
+    await page.press("Ctrl+C");
+    await hold(page, key, 1, modifiers);
+  }
+  await until("it is there twice", async () => (await message(page)) === "TulipsTulips");
+});
+
 test("an answer to the agent leaves the cursor in what is being written", async () => {
   const { page } = await openServedPage();
   await ask(page, "/write ../a.txt text");
@@ -201,7 +235,8 @@ test("a question that has just come or moved doesn't take the click that was mea
   expect(await answers()).toHaveLength(3);
 });
 
-const KEYS = { Enter: 13, ArrowDown: 40, ArrowRight: 39, End: 35, Tab: 9 };
+const KEYS = { Enter: 13, ArrowDown: 40, ArrowRight: 39, End: 35, Tab: 9, Insert: 45, v: 86 };
+const CTRL = 2;
 const SHIFT = 8;
 
 async function hold(page: BrowserPage, key: keyof typeof KEYS, times = 1, modifiers = 0) {

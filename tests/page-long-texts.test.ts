@@ -2,7 +2,7 @@
 import { resolve } from "node:path";
 import { expect, test } from "vitest";
 import { openPage } from "./support/browser.ts";
-import { isReady } from "./support/page.ts";
+import { ask, isReady } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { until } from "./support/until.ts";
 
@@ -60,4 +60,29 @@ test("a conversation full of long tables and code opens in short tasks, and is c
   expect(table.match(/item\d+\./g)).toHaveLength(ROWS);
   expect(table).toContain("item1999.\t5997\tmuch x1999\there\tthere");
   expect(copiedCode?.trimEnd()).toBe(code);
+});
+
+test("a model that repeats a word without an end doesn't hold up the page", async () => {
+  const program = await startProgram({ env: { TIDEWELL_WEB_ROOT: resolve("apps/page/dist") } });
+  const page = await openPage(program.url);
+  await isReady(page);
+  await page.evaluate(`{
+    const { fetch } = globalThis;
+    const parts = [{ id: "p", type: "text", text: "again ".repeat(30_000) }];
+    const goOn = (message) => (message.info?.role === "assistant" ? { ...message, parts } : message);
+    globalThis.fetch = async (url, options) => {
+      const answer = await fetch(url, options);
+      if (!/\\/message[?/]/.test(url)) return answer;
+      const found = await answer.json();
+      return Response.json(Array.isArray(found) ? found.map(goOn) : goOn(found));
+    };
+    globalThis.longest = 0;
+    new PerformanceObserver((list) => {
+      for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
+    }).observe({ type: "longtask" });
+  }`);
+  await ask(page, "/slow 600000");
+  await until("the words are drawn", () => page.evaluate(`document.querySelector(".answer p") !== null`));
+  // It takes a part of a second, but far longer if each letter has all that follow it looked through.
+  expect(await page.evaluate("longest")).toBeLessThan(5_000);
 });

@@ -2,7 +2,7 @@
 import { resolve } from "node:path";
 import { expect, test } from "vitest";
 import { type BrowserPage, openPage } from "./support/browser.ts";
-import { click, isReady, shows } from "./support/page.ts";
+import { ask, click, isReady, shows } from "./support/page.ts";
 import { startProgram } from "./support/program.ts";
 import { until } from "./support/until.ts";
 
@@ -125,6 +125,53 @@ test("earlier messages come by scrolling, a look elsewhere loses no place, and w
   await page.evaluate("document.activeElement.blur()");
   await press(page, "a");
   expect(await page.evaluate(`document.activeElement.matches(".composer textarea")`)).toBe(true);
+});
+
+test("a look elsewhere loses no line of a long answer, even while the agent goes on with it", async () => {
+  const paragraphs = Array.from(
+    { length: 120 },
+    (_, index) => `No ${index}. ${"and so on ".repeat(1 + ((index * 7) % 60))}`,
+  );
+  const page = await openConversation([[`/say ${paragraphs.join("\n\n")}`]], "No 119.");
+  /** What stands at the top of the view, and where. */
+  const line = () =>
+    page.evaluate(`(() => {
+      const { x, y, width } = document.querySelector(".transcript").getBoundingClientRect();
+      const { offsetNode, offset } = document.caretPositionFromPoint(x + width / 2, y + 50) ?? {};
+      const { top } = offsetNode?.parentElement.getBoundingClientRect() ?? {};
+      return [offsetNode?.data?.slice(0, 10), offset, Math.round(top)].join();
+    })()`);
+  const staysThrough = async (part: number) => {
+    await page.evaluate(`{
+      const transcript = document.querySelector(".transcript");
+      transcript.scrollTop = transcript.scrollHeight * ${part};
+    }`);
+    let before: unknown;
+    await until("the view rests", async () => {
+      const last = before;
+      // What comes into sight is laid out and measured in the next pictures.
+      await page.command("Runtime.evaluate", {
+        expression: "new Promise((seen) => requestAnimationFrame(() => requestAnimationFrame(seen)))",
+        awaitPromise: true,
+      });
+      before = await line();
+      return before === last && /^\w/.test(String(before));
+    });
+    const { conversationId } = Object(await page.evaluate("__tidewellControl.context()"));
+    const length = `document.querySelector(".answer:last-of-type .text")?.textContent.length ?? 0`;
+    await click(page, "New conversation");
+    await shows(page, "What shall we do");
+    await page.evaluate(`void __tidewellControl.execute("conversation.open", { id: "${conversationId}" })`);
+    await until(`${before} is there again`, async () => (await line()) === before);
+    return Number(await page.evaluate(length));
+  };
+  for (const part of [0.2, 0.5, 0.8]) await staysThrough(part);
+  await click(page, "New conversation");
+  await ask(page, "/talk 60000");
+  const height = `document.querySelector(".transcript")?.scrollHeight`;
+  await until("the answer has outgrown the window", async () => Number(await page.evaluate(height)) > 1800);
+  const first = await staysThrough(0.2);
+  expect(await staysThrough(0.2)).toBeGreaterThan(first);
 });
 
 test("a first small scroll up in a growing answer ends the following, and copied words bring no colours", async () => {

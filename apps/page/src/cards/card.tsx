@@ -25,7 +25,7 @@ export function Card({ title, text, details = [], body, children }: CardProps) {
       {body}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: for its buttons */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: keys click its buttons, too */}
-      <div class="buttons" onMouseDown={keepFocus} onClick={leaveByKey}>
+      <div class="buttons" onMouseDown={keepFocus} onClick={(event) => leave(place.current, event)}>
         {children}
       </div>
       <Announcement of={place} />
@@ -34,7 +34,10 @@ export function Card({ title, text, details = [], body, children }: CardProps) {
 }
 
 /**
- * Moves the focus before the pressed button goes away with the card. Screen readers miss a focus that moves in that very
- * moment, and then take what is written for their own commands.
+ * Moves the focus out of an answered card, which stays for a moment yet and would take the next letters. Screen readers
+ * also miss a focus that moves when the card goes, and then take what is written for their own commands.
  */
-const leaveByKey = ({ detail }: MouseEvent) => detail === 0 && returnToComposer();
+function leave(card: Element | null, { target, currentTarget }: MouseEvent): void {
+  const isBesideButtons = target === currentTarget;
+  if (!isBesideButtons && card?.contains(document.activeElement)) returnToComposer();
+}

@@ -1,5 +1,5 @@
 // A question of the agent, with the answers that it offers and room for another one.
-import { useState } from "preact/hooks";
+import { useRef, useState } from "preact/hooks";
 import { answersOf, type Memory, recallJson } from "../model/memory.ts";
 import type { Workbench } from "../model/workbench.ts";
 import type { Ask, Question } from "../server/shapes.ts";
@@ -38,7 +38,7 @@ export function QuestionCard({ question, workbench, memory }: Props) {
     const { [id]: _, ...others } = readKept();
     memory.keep(name, Object.keys(others).length > 0 ? JSON.stringify(others) : "");
   };
-  const answer = () => isComplete && void decide(workbench.answers.answerQuestion(question, answers));
+  const button = useRef<HTMLButtonElement>(null);
   return (
     <Card
       title={asks.length > 1 ? "The agent has questions" : "The agent has a question"}
@@ -49,11 +49,17 @@ export function QuestionCard({ question, workbench, memory }: Props) {
           ask={ask}
           draft={drafts[index] ?? EMPTY}
           change={(draft) => change(drafts.map((one, at) => (at === index ? draft : one)))}
-          submit={answer}
+          submit={() => button.current?.click()}
         />
       ))}
     >
-      <button type="button" class="primary" disabled={!isComplete} onClick={answer}>
+      <button
+        type="button"
+        class="primary"
+        ref={button}
+        disabled={!isComplete}
+        onClick={() => void decide(workbench.answers.answerQuestion(question, answers))}
+      >
         Answer
       </button>
       <button type="button" onClick={() => void decide(workbench.answers.skipQuestion(question))}>
@@ -85,7 +91,11 @@ function AskFields({ name, ask, draft, change, submit }: AskProps) {
       dir="auto"
       onKeyDown={(event) => {
         if (event.isComposing) return;
-        if (event.key === "Enter") submit();
+        if (event.key === "Enter") {
+          // Or the message field, which gets the focus next, would take the key as well.
+          event.preventDefault();
+          submit();
+        }
         if (event.key !== "Escape") return;
         // The first Escape only leaves the question. The next one stops the agent.
         event.stopPropagation();

@@ -54,6 +54,13 @@ export function modelOf(draft: string): string {
 /** Name of the entry with the latest choice of a model on this computer. New conversations begin with it. */
 export const LAST_MODEL = "model";
 
+/** Returns the message in a draft. The first of several lines keeps its indentation, as it may be code. */
+export function messageIn(draft: string): string {
+  const text = draft.trim();
+  const isCommand = /^\/\w/.test(text);
+  return text.includes("\n") && !isCommand ? draft.replace(/^\s*\n/, "").trimEnd() : text;
+}
+
 /** Puts a text above what is in the draft. */
 export function addToDraft(memory: Memory, draft: string, text: string): void {
   memory.keep(draft, [text, memory.recall(draft)].filter(Boolean).join("\n\n"));

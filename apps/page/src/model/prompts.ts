@@ -6,7 +6,7 @@ import { isOutage } from "../server/request.ts";
 import type { Attachments } from "./attachments.ts";
 import { type LeftMessage, noteOnTheWay, noteSettled, settleLeft, takeLeft } from "./left-prompt.ts";
 import { ListOrder } from "./list-order.ts";
-import { addToDraft, draftOf, type Memory, removeFromDraft } from "./memory.ts";
+import { addToDraft, draftOf, type Memory, messageIn, removeFromDraft } from "./memory.ts";
 import type { Models } from "./models.ts";
 import { type Delivery, SentPrompts } from "./sent-prompts.ts";
 import type { Attachment, Store } from "./state.ts";
@@ -53,7 +53,8 @@ export class Prompts {
       for (const left of all) {
         this.#noteNamedFiles(left);
         // The page may have ended before it had emptied the field.
-        if (needs.memory.recall(left.draft).trim() === left.prompt.text) needs.memory.keep(left.draft, "");
+        const isInDraft = messageIn(needs.memory.recall(left.draft)) === left.prompt.text;
+        if (isInDraft) needs.memory.keep(left.draft, "");
         this.#takeBackPrompt(left.draft, left.prompt);
       }
       // Another tab may have put them back first.

@@ -11,11 +11,13 @@ import { updateHtml } from "./update-html.ts";
 
 interface Props {
   text: string;
+  /** Id of the message's part that has the text, by which the reading place is found again. */
+  part?: string;
   /** Whether the agent is still writing the text. */
   isGrowing?: boolean;
 }
 
-export function AgentText({ text: written, isGrowing }: Props) {
+export function AgentText({ text: written, part, isGrowing }: Props) {
   const text = isGrowing ? withoutLooseEnd(written) : written;
   const { value: reading, ...events } = useSoon<Reading | undefined>(text, (before) =>
     readMarkdown(text, before),
@@ -23,7 +25,7 @@ export function AgentText({ text: written, isGrowing }: Props) {
   const blocks = useMemo(() => reading && divide(reading), [reading]);
   if (!text.trim()) return null;
   return (
-    <div class={blocks ? "text" : "text plain"} dir="auto" {...events}>
+    <div class={blocks ? "text" : "text plain"} dir="auto" data-part={part} {...events}>
       {blocks ? (
         blocks.map((block, index) => <BlockView key={`${block.kind}${index}`} block={block} />)
       ) : (

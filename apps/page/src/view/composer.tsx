@@ -1,8 +1,9 @@
 // The message field. What is written in it survives a reload.
+import { isShortcut } from "@tidewell/types/shortcuts.ts";
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
 import { isForBrowser } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
-import type { Memory } from "../model/memory.ts";
+import { type Memory, messageIn } from "../model/memory.ts";
 import { requestsHere } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
 import type { Workbench } from "../model/workbench.ts";
@@ -23,6 +24,12 @@ const PAGE_KEYS = new Map([
   ["PageUp", -0.9],
   ["PageDown", 0.9],
 ]);
+
+/**
+ * The browser pastes where the focus is after these keys. Its event "paste" wouldn't do in their place, as on Linux it
+ * also comes of a middle click on any text.
+ */
+const PASTE_KEYS = ["CommandOrControl+V", "CommandOrControl+Shift+V", "Shift+Insert"];
 
 interface Props {
   /** Name of the conversation's draft. */
@@ -50,7 +57,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   const write = (text: string) => {
     setDraft(text);
     // A message that is being changed must no longer be sent by itself.
-    setAwaited(undefined);
+    if (awaited && !text.startsWith(awaited.text)) setAwaited(undefined);
     memory.keep(draftName, text);
   };
   const files = state.attachments.filter((one) => one.draft === draftName);
@@ -60,28 +67,38 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   const isArriving = files.some(({ file }) => !file);
   // Wait also while the connection is lost or has failed, as it is tried again by itself.
   const isHeldUp = isArriving || phase.name !== "ready" || signIn === "unchecked";
-  /** Number of files that go with a message which waits for them, or for the engine. Undefined if no message waits. */
-  const [awaited, setAwaited] = useState<number>();
-  useEffect(() => {
-    if (awaited === undefined || isHeldUp) return;
+  /** The beginning of the draft that waits for its files, or for the engine, and the number of its files. */
+  const [awaited, setAwaited] = useState<{ text: string; fileCount: number }>();
+  /** Whether an input method is putting letters together. Another text in the field would cut them in half. */
+  const [isComposing, setComposing] = useState(false);
+  // Before the next key, which would be lost.
+  useLayoutEffect(() => {
+    if (awaited === undefined || isHeldUp || isComposing) return;
     setAwaited(undefined);
-    // Don't send the message by itself if the upload of a file has failed.
-    if (files.length === awaited) void submit();
-  }, [awaited, isHeldUp]);
+    // Don't send the message by itself if the upload of a file has failed, or if an earlier one has come back above it.
+    if (files.length === awaited.fileCount && draft.startsWith(awaited.text)) void submit(awaited.text);
+  }, [awaited, isHeldUp, isComposing]);
   const isAwaiting = awaited !== undefined;
   const isLeftWaiting = useRef(false);
   isLeftWaiting.current = isAwaiting;
   useEffect(() => () => void (isLeftWaiting.current && workbench.prompts.tellUnsent(draftName)), []);
 
-  const submit = async () => {
+  /** Lets the draft wait. What is written next stands on a line of its own, and is the next message. */
+  const wait = () => {
+    const text = draft.trim() && `${draft.trimEnd()}\n`;
+    write(text);
+    setAwaited({ text, fileCount: files.length });
+  };
+  /** Sends the draft, or its beginning. */
+  const submit = async (written = draft) => {
     if (isEmpty) return;
-    if (isHeldUp) return setAwaited(files.length);
-    const text = draft.trim();
+    if (isHeldUp) return wait();
+    const text = messageIn(written);
     const prompt = { text, files: files.flatMap(({ file }) => file ?? []) };
     const questions = requestsHere(state.questions, state);
     // Empty the field only now that the message is noted as on its way: the page may end at any moment.
     const sending = workbench.prompts.send(prompt);
-    write("");
+    write(draft.slice(written.length));
     attachments.remove(files);
     if (!(await sending)) return workbench.prompts.takeBack(draftName, text, files);
     // A message also answers open questions. The agent reads it once it no longer waits for them.
@@ -149,6 +166,8 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
         onInput={(event) => write(event.currentTarget.value)}
         onKeyDown={onKeyDown}
         onPaste={onPaste}
+        onCompositionStart={() => setComposing(true)}
+        onCompositionEnd={() => setComposing(false)}
       />
       <div class="composer-bar">
         <AttachButton add={add} />
@@ -188,14 +207,17 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
 }
 
 /**
- * Moves the focus to the message when a letter is typed that would go nowhere. Returns the function that stops this.
+ * Moves the focus to the message when a letter is typed, or something pasted, that would go nowhere. Returns the function
+ * that stops this.
  */
 function takeLooseKeys(field: () => HTMLElement | null): () => void {
-  const onKey = ({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent) => {
+  const onKey = (event: KeyboardEvent) => {
+    const { key, target, ctrlKey, metaKey, altKey } = event;
     const isLetter = [...key].length === 1 && key !== " " && !ctrlKey && !metaKey && !altKey;
+    const isText = isLetter || PASTE_KEYS.some((keys) => isShortcut(event, keys));
     const isLoose =
       target === document.body || (target instanceof Element && target.matches("main :is(button, a)"));
-    if (isLetter && isLoose && !isForBrowser() && !document.querySelector(":popover-open")) field()?.focus();
+    if (isText && isLoose && !isForBrowser() && !document.querySelector(":popover-open")) field()?.focus();
   };
   window.addEventListener("keydown", onKey);
   return () => window.removeEventListener("keydown", onKey);

@@ -109,7 +109,7 @@ function UserMessage({ id, text, files }: UserMessageProps) {
 /** Draws a part again only if it is another one: long answers have thousands of them. */
 function PartView({ part, isCut }: { part: Part; isCut: boolean }) {
   return useMemo(() => {
-    if (part.kind === "text") return <AgentText text={part.text} isGrowing={part.isGrowing} />;
+    if (part.kind === "text") return <AgentText text={part.text} part={part.id} isGrowing={part.isGrowing} />;
     if (part.kind === "file") return null;
     return (
       <>

@@ -4,6 +4,8 @@ import type { RefObject } from "preact";
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 
 const AT_END_PX = 60;
+/** Least height of a piece of text that counts as in sight. */
+const IN_SIGHT_PX = 20;
 /** Distance from the beginning at which earlier messages are read. */
 const NEAR_BEGINNING_PX = 800;
 
@@ -16,8 +18,10 @@ const SETTLING_FRAMES = 4;
 
 interface Place {
   messageId: string;
-  /** Distance from the top of the view to the message's end, as further parts may come in above that. */
-  below: number;
+  /** The piece of text in sight, as those out of sight have no certain size. Undefined at a step, or at a prompt. */
+  piece: { part: string; index: number } | undefined;
+  /** Distance from the top of the view to the piece, else to the end of the message: further parts may come in above. */
+  at: number;
 }
 
 /** Places in conversations that were left above their end. */
@@ -82,11 +86,13 @@ export function useReadingPlace(options: Options): ReadingPlace {
     const timer = setTimeout(() => setSeeking(false), HIDDEN_MS);
     return () => clearTimeout(timer);
   }, [isSeeking]);
-  /** Goes to the old place until the messages near it are measured, which moves them. */
-  const arrive = (frames: number) => {
-    if (scroller.current && place.current && frames > 0) {
-      goTo(scroller.current, place.current);
-      requestAnimationFrame(() => arrive(frames - 1));
+  /** Goes to the old place until it stays there for some pictures: what is near it moves when it is measured. */
+  const arrive = (frames: number, end = performance.now() + HIDDEN_MS) => {
+    if (scroller.current && place.current && frames > 0 && performance.now() < end) {
+      const { scrollTop } = scroller.current;
+      const isDrawn = goTo(scroller.current, place.current) === "there";
+      const isStill = isDrawn && Math.abs(scroller.current.scrollTop - scrollTop) < 1;
+      requestAnimationFrame(() => arrive(isStill ? frames - 1 : SETTLING_FRAMES, end));
       return;
     }
     seeksUntil.current = 0;
@@ -241,12 +247,28 @@ function placeIn(scroller: HTMLElement): Place | undefined {
   }
   const first = messages[from];
   const messageId = first?.dataset.message;
-  return first && messageId ? { messageId, below: first.getBoundingClientRect().bottom - top } : undefined;
+  if (!first || !messageId) return undefined;
+  for (const text of first.querySelectorAll<HTMLElement>("[data-part]")) {
+    const boxes = piecesOf(text).map((piece) => piece.getBoundingClientRect());
+    const index = boxes.findIndex(({ bottom }) => bottom - top > IN_SIGHT_PX);
+    const box = boxes[index];
+    if (box) return { messageId, piece: { part: text.dataset.part ?? "", index }, at: box.top - top };
+  }
+  return { messageId, piece: undefined, at: first.getBoundingClientRect().bottom - top };
 }
 
-function goTo(scroller: HTMLElement, { messageId, below }: Place): boolean {
+/** Returns "near" as long as the piece isn't drawn, and undefined if the message isn't on the page. */
+function goTo(scroller: HTMLElement, { messageId, piece, at }: Place): "there" | "near" | undefined {
   const message = scroller.querySelector(`[data-message="${CSS.escape(messageId)}"]`);
-  if (!message) return false;
-  scroller.scrollTop += message.getBoundingClientRect().bottom - scroller.getBoundingClientRect().top - below;
-  return true;
+  if (!message) return undefined;
+  const { top } = scroller.getBoundingClientRect();
+  const text = piece && message.querySelector(`[data-part="${CSS.escape(piece.part)}"]`);
+  const inSight = text && piecesOf(text)[piece.index]?.getBoundingClientRect();
+  // Keep the end of the piece in sight. It may be longer than estimated, which shows only there.
+  if (inSight) scroller.scrollTop += Math.min(inSight.top - at, inSight.bottom - IN_SIGHT_PX) - top;
+  else if (!piece) scroller.scrollTop += message.getBoundingClientRect().bottom - at - top;
+  return piece && !inSight ? "near" : "there";
 }
+
+/** The pieces of a text that are laid out one by one, once they come near the view. */
+const piecesOf = (text: Element) => [...text.querySelectorAll(".piece, .runs > span")];

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { divideText } from "./long-text.tsx";
 import { type Reading, readMarkdown, toHtml, withoutLooseEnd } from "./reading.ts";
 import { divide } from "./text-blocks.ts";
+import { withoutMarks } from "./without-marks.ts";
 
 const html = (reading: Reading | undefined) => reading && toHtml(reading.tokens);
 
@@ -52,6 +53,15 @@ test.each([
   expect(runs.every((run) => run.length <= 10_000 && !/\p{Cs}/u.test(run))).toBe(true);
 });
 
+test.each(["[](", "="])("a model that repeats %j without an end doesn't hold up the page", (sign) => {
+  const text = `It costs $5 ${sign.repeat(100_000 / sign.length)}\n`;
+  const start = performance.now();
+  withoutMarks(withoutLooseEnd(text));
+  toHtml(readMarkdown(text)?.tokens ?? []);
+  // Far longer if each sign had all that follow it looked through.
+  expect(performance.now() - start).toBeLessThan(3_000);
+});
+
 test.each([
   ["\\(a_1 \\cdot b_2\\) and $x^2 = \\{1\\}$", "<p>\\(a_1 \\cdot b_2\\) and $x^2 = \\{1\\}$</p>"],
   ["It costs $5, *not* $6.", "<p>It costs $5, <em>not</em> $6.</p>"],
@@ -67,6 +77,7 @@ test.each([
 test.each([
   ["See [the law](https://a.exam", "See the law"],
   ["See [the l", "See the l"],
+  ["See [1] and ![the l", "See [1] and the l"],
   ["Prices:\n\n| a | b |\n|--", "Prices:\n\n"],
   ["| a | b |\n|---|---|\n| 1 | 2", "| a | b |\n|---|---|\n| 1 | 2"],
   ["```\n| a [b", "```\n| a [b"],

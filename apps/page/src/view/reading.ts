@@ -13,7 +13,7 @@ const PLAIN_TAGS = /(<\/?(?:sub|sup|kbd|details|summary|br)\s*\/?>)/i;
  * become formatting.
  */
 const FORMULA =
-  /^(?:\\\([\s\S]+?\\\)|\\\[[\s\S]+?\\\]|\$\$[\s\S]+?\$\$|\$(?!\s)[^$\n]*[\\^_{=][^$\n]*(?<!\s)\$(?!\d))/;
+  /^(?:\\\([\s\S]+?\\\)|\\\[[\s\S]+?\\\]|\$\$[\s\S]+?\$\$|\$(?!\s)[^$\n\\^_{=]*[\\^_{=][^$\n]*(?<!\s)\$(?!\d))/;
 
 const marked = new Marked({
   gfm: true,
@@ -32,8 +32,9 @@ const marked = new Marked({
     {
       name: "formula",
       level: "inline",
+      // Asked at nearly every sign, so it must be quick. Other text ends before each backslash by itself.
       start: (text) => {
-        const at = text.search(/\\[([]|\$/);
+        const at = text.indexOf("$");
         return at < 0 ? undefined : at;
       },
       tokenizer: (text) => {
@@ -54,7 +55,7 @@ export function withoutLooseEnd(text: string): string {
   if (isInCode) return text;
   return text
     .replace(/(^|\n)\|[^\n]*(?:\n[|:\- ]*)?$/, (tail, before) => (isTableRow(text, tail) ? tail : before))
-    .replace(/!?\[([^\]\n]*)(?:\](?:\([^)\s]*)?)?$/, "$1");
+    .replace(/!?\[([^[\]\n]*)(?:\](?:\((?:(?!\]\()[^)\s])*)?)?$/, "$1");
 }
 
 /** Tells whether a table stands right above. */

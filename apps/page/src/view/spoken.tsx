@@ -8,7 +8,7 @@ import { forPeople } from "../model/transcript.ts";
 import type { Message } from "../server/shapes.ts";
 import { withoutMarks } from "./without-marks.ts";
 
-const SENTENCES = /[\s\S]*(?:[.!?:…][)"*_]*\s|\n)/;
+const SENTENCES = /^[\s\S]*(?:[.!?:…][)"*_]*\s|\n)/;
 /** Number of spoken lines to keep. */
 const KEPT = 30;
 

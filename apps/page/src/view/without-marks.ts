@@ -4,6 +4,6 @@
  */
 export function withoutMarks(text: string): string {
   return text
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
+    .replace(/\[([^[\]]*)\]\((?:(?!\]\()[^)])*\)/g, "$1")
     .replace(/^ *[#>]+ |[*`|]+|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gmu, "");
 }
