@@ -26,6 +26,8 @@ async function openApp({ env, ...options }: DesktopOptions = {}) {
   return { site: sites.url, port, desktop, page };
 }
 
+const WEBSITE = `document.querySelector("tidewell-tab")`;
+
 /** Returns the browser's answer to tools, once it listens. */
 const greeting = (port: number) =>
   until(() =>
@@ -108,6 +110,13 @@ async function typeKeys(page: BrowserPage, text: string): Promise<void> {
       await page.command("Input.dispatchKeyEvent", { type, key, ...(type === "keyDown" && { text: key }) });
 }
 
+const CTRL_W = { key: "w", code: "KeyW", windowsVirtualKeyCode: 87, modifiers: 2 };
+
+async function closeTabByKey(page: BrowserPage): Promise<void> {
+  for (const type of ["rawKeyDown", "keyUp"])
+    await page.command("Input.dispatchKeyEvent", { type, ...CTRL_W });
+}
+
 test("a person opens a shop, fills in its form, gets a file and goes back", async () => {
   const { site, port, desktop, page } = await openApp();
   // Tools may connect before there is a tab.
@@ -146,8 +155,7 @@ test("a person opens a shop, fills in its form, gets a file and goes back", asyn
   await shows(tab, "Send the order");
 
   // Ctrl+W closes a tab while one has the keyboard, and afterwards the window.
-  const close = { key: "w", code: "KeyW", windowsVirtualKeyCode: 87, modifiers: 2 };
-  const press = () => void desktop.command("Input.dispatchKeyEvent", { type: "rawKeyDown", ...close });
+  const press = () => void desktop.command("Input.dispatchKeyEvent", { type: "rawKeyDown", ...CTRL_W });
   const hasTabs = (count: number) =>
     until(() => page.evaluate(`document.querySelectorAll(".browser-tab").length === ${count}`));
   const hasKeyboard = () =>
@@ -176,7 +184,7 @@ test("a person opens a shop, fills in its form, gets a file and goes back", asyn
   press();
   await hasTabs(0);
   expect(await page.evaluate("__tidewellControl.snapshot().phase")).toBe("ready");
-  desktop.command("Input.dispatchKeyEvent", { type: "rawKeyDown", ...close }).catch(() => {});
+  desktop.command("Input.dispatchKeyEvent", { type: "rawKeyDown", ...CTRL_W }).catch(() => {});
   expect(await desktop.exit).toBe(0);
 });
 
@@ -401,7 +409,7 @@ test("what is typed in the browser reaches neither the agent nor another page wh
 
   const first = await ask("open", { url: site });
   await shown(first.tabId);
-  await clickElement(page, "the website", `document.querySelector("tidewell-tab")`);
+  await clickElement(page, "the website", WEBSITE);
   await type("pass");
   const second = await ask("open", { url: site });
   await type("word");
@@ -440,7 +448,7 @@ test("what is typed in the browser reaches neither the agent nor another page wh
   expect(await message()).toBe("Thanks a lot!");
 
   const isClosed = () => until("no tab is left", async () => (await shownTab()) === undefined);
-  await clickElement(page, "the website", `document.querySelector("tidewell-tab")`);
+  await clickElement(page, "the website", WEBSITE);
   await type("pass");
   await ask("close", { tabId: first.tabId });
   await isClosed();
@@ -448,14 +456,12 @@ test("what is typed in the browser reaches neither the agent nor another page wh
   expect(await message()).toBe("Thanks a lot!");
   // The person's own key says that they are done there.
   for (const [place, text] of [
-    [`document.querySelector("tidewell-tab")`, " And"],
+    [WEBSITE, " And"],
     [address, " then?"],
   ] as const) {
     await shown((await ask("open", { url: site })).tabId);
     await clickElement(page, "the browser", place);
-    const event = { key: "w", code: "KeyW", windowsVirtualKeyCode: 87, modifiers: 2 };
-    for (const type of ["rawKeyDown", "keyUp"])
-      await page.command("Input.dispatchKeyEvent", { type, ...event });
+    await closeTabByKey(page);
     await isClosed();
     await until("the message has the keys", hasKeys);
     await type(text);
@@ -476,8 +482,6 @@ async function startAsking(): Promise<string> {
   await once(server, "listening");
   return `http://127.0.0.1:${Object(server.address()).port}`;
 }
-
-const WEBSITE = `document.querySelector("tidewell-tab")`;
 
 async function openSite(page: BrowserPage, url: string): Promise<void> {
   await page.evaluate(`__TIDEWELL_DESKTOP__.browser.openUrl("${url}"), 0`);
@@ -530,9 +534,7 @@ test("what a person writes in the browser arrives whole while the agent opens ot
   await clickElement(page, "the second tab", `${tabs}[1]`);
   await until("it is in front", () => page.evaluate(`${title} === "Corner Shop"`));
   const count = Number(await page.evaluate(`${tabs}.length`));
-  const close = { key: "w", code: "KeyW", windowsVirtualKeyCode: 87, modifiers: 2 };
-  for (const type of ["rawKeyDown", "keyUp"])
-    await page.command("Input.dispatchKeyEvent", { type, ...close });
+  await closeTabByKey(page);
   await until("a tab is closed", () => page.evaluate(`${tabs}.length === ${count - 1}`));
   await isWhole("the first tab", `${tabs}[0].innerText`);
 
@@ -620,7 +622,7 @@ test("after a question in the tab's place, the person writes on where they were"
     expect(await page.evaluate(`${field}.value`)).toBe(written);
   }
 
-  await clickElement(page, "the site", `document.querySelector("tidewell-tab")`);
+  await clickElement(page, "the site", WEBSITE);
   await typeKeys(page, "Ada?");
   await click(page, "OK");
   await siteIsBack();
@@ -634,7 +636,7 @@ test("after a question in the tab's place, the person writes on where they were"
   await typeKeys(page, "turned to");
   expect(await page.evaluate(`${field}.value`)).toContain("turned to");
 
-  await clickElement(page, "the site", `document.querySelector("tidewell-tab")`);
+  await clickElement(page, "the site", WEBSITE);
   await typeKeys(page, "!");
   await shows(page, "Who?");
   await clickElement(page, "the message", field);

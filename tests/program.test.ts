@@ -226,7 +226,7 @@ test.each([
   ["that the person has set", "/home/ada/.local", "/home/ada/.local"],
 ])(
   "the place %s for npm's programs reaches what is started only if nothing else tells it",
-  (_whose, prefix, left) => {
+  (_, prefix, left) => {
     const script = `import { leaveNpm } from ${JSON.stringify(pathToFileURL(resolve("scripts/leave-npm.mjs")))};
     leaveNpm();
     console.log(JSON.stringify({ left: process.env.npm_config_prefix }));`;

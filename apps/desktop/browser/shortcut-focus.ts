@@ -27,7 +27,7 @@ export class ShortcutFocus {
     });
   }
 
-  /** Notes which tab has the keyboard. Only the tab that the person sees can have it. */
+  /** Notes which tab has the keyboard, if any. Only the tab that the person sees can have it. */
   set(tabId: string | undefined): void {
     this.#panel.hasKeys = tabId !== undefined && tabId === this.#panel.front?.tabId;
     this.#keys?.claim(this.#panel.hasKeys);
@@ -43,8 +43,8 @@ export class ShortcutFocus {
    */
   closeFocusedBrowserTab(host: AppWindow | undefined = this.#window): boolean {
     if (!this.#panel.hasKeys || !host || host !== this.#window) return false;
-    const tab = this.#panel.front;
-    if (tab) void this.#panel.closeTab(tab).then(() => this.#returnFocus());
+    const { front } = this.#panel;
+    if (front) void this.#panel.closeTab(front).then(() => this.#returnFocus());
     return true;
   }
 

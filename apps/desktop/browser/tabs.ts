@@ -39,7 +39,7 @@ interface TabFacts {
   isCrashed: boolean;
   /** True until something is opened in the tab. The app's page draws its content meanwhile. */
   isNew: boolean;
-  /** True if the agent has opened the tab, perhaps while the person writes in another. */
+  /** True if the agent has opened the tab, perhaps while the person writes in another, until they turn to it. */
   isUnasked: boolean;
   /** What the agent is doing in the tab. Such a tab is neither closed nor suspended for lack of room. */
   working: string | null;

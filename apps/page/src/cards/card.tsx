@@ -34,10 +34,10 @@ export function Card({ title, text, details = [], body, children }: CardProps) {
 }
 
 /**
- * Moves the focus out of an answered card, which stays for a moment yet and would take the next letters. Screen readers
- * also miss a focus that moves when the card goes, and then take what is written for their own commands.
+ * Moves the focus out of an answered card, which stays for another moment and would take the next letters. Screen
+ * readers also miss a focus that moves when the card goes, and then take what is written for their own commands.
  */
 function leave(card: Element | null, { target, currentTarget }: MouseEvent): void {
-  const isBesideButtons = target === currentTarget;
-  if (!isBesideButtons && card?.contains(document.activeElement)) returnToComposer();
+  const isOnButton = target !== currentTarget;
+  if (isOnButton && card?.contains(document.activeElement)) returnToComposer();
 }

@@ -83,7 +83,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   isLeftWaiting.current = isAwaiting;
   useEffect(() => () => void (isLeftWaiting.current && workbench.prompts.tellUnsent(draftName)), []);
 
-  /** Lets the draft wait. What is written next stands on a line of its own, and is the next message. */
+  /** Lets the draft wait. What is written next stands on a line of its own. Sent in time, it joins this message. */
   const wait = () => {
     const text = draft.trim() && `${draft.trimEnd()}\n`;
     write(text);

@@ -55,11 +55,12 @@ test.each([
 
 test.each(["[](", "="])("a model that repeats %j without an end doesn't hold up the page", (sign) => {
   const text = `It costs $5 ${sign.repeat(100_000 / sign.length)}\n`;
-  const start = performance.now();
+  // The processor's time, as a busy machine may take far longer.
+  const before = process.cpuUsage();
   withoutMarks(withoutLooseEnd(text));
   toHtml(readMarkdown(text)?.tokens ?? []);
   // Far longer if each sign had all that follow it looked through.
-  expect(performance.now() - start).toBeLessThan(3_000);
+  expect(process.cpuUsage(before).user).toBeLessThan(3_000_000);
 });
 
 test.each([

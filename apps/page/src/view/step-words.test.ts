@@ -94,11 +94,23 @@ it.each<[string, object, string]>([
 });
 
 it("explains failures that are told to the model only, and leaves others as they are", () => {
-  const told = "The read tool was called with invalid arguments: SchemaError(Missing key).";
-  expect(whyFailed(told)).toBe("The agent left out something that is needed for this.");
-  const mereText = "Nothing was written: /a/letter.docx would be mere text, which most programs refuse.";
-  expect(whyFailed(mereText)).toBe("Most programs couldn't open this file.");
-  expect(whyFailed("cat: notes.md: No such file")).toBe("cat: notes.md: No such file");
+  for (const [told, words] of [
+    [
+      "The read tool was called with invalid arguments: SchemaError(Missing key).",
+      "The agent left out something that is needed for this.",
+    ],
+    [
+      "Nothing was written: /a/letter.docx would be mere text, which most programs refuse.",
+      "Most programs couldn't open this file.",
+    ],
+    [
+      '"… rest …" would take the place of the text that it stands for: nothing was changed.',
+      "The agent had left out a part of the text.",
+    ],
+    ["The drive with /a/b doesn't answer. Go on without it, and tell the user.", "The drive doesn't answer."],
+    ["cat: notes.md: No such file", "cat: notes.md: No such file"],
+  ] as const)
+    expect(whyFailed(told)).toBe(words);
   const error = '{"code":"paused","error":"Go on only when they let you.","mayHaveChangedState":true}';
   expect(whyNotInBrowser(step("tidewell_browser_click", { status: "error", error }))).toBe(
     "You had taken over the browser. Some of it may have been done.",

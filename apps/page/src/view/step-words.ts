@@ -107,6 +107,11 @@ const REASONS: readonly (readonly [signs: RegExp, words: string])[] = [
   [/ has changed since you last read or wrote it: /, "The file has changed since the agent read it."],
   [/ exists already, and you haven't read all of it: /, "The agent hadn't read all of this file."],
   [/^Nothing was written: .* mere text, /, "Most programs couldn't open this file."],
+  [
+    /^".*" would take the place of the text that it stands for: /,
+    "The agent had left out a part of the text.",
+  ],
+  [/^The drive with .* doesn't answer\. /, "The drive doesn't answer."],
   [/^(EACCES|EPERM|EROFS)\b/, "This place is protected."],
   [/^ENOSPC\b/, "The disk is full. Nothing was changed."],
   [

@@ -1,6 +1,6 @@
-// Hides some of the engine's environment from the programs that it starts. A command that had the engine's login could
+// Gives the programs that the engine starts another environment than its own. A command that had the engine's login could
 // answer the questions that are meant for the person. The npm settings for the engine's own installs are not the
-// person's.
+// person's. And what a command opens for the person must not end with it.
 import { delimiter } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { JsonRecord } from "@tidewell/base/values.ts";

@@ -10,7 +10,7 @@ test("after a summary without words, the agent still knows what the person wants
   const history = [
     message("msg_1", "user", "text", "Never touch prices.csv"),
     message("msg_2", "assistant", "text", "Well"),
-    message("msg_3", "user", "text", `Read this: ${"pasted ".repeat(9000)}`),
+    message("msg_3", "user", "text", `Read this: ${"👍".repeat(9000)}`),
     summary,
     message("msg_5", "user", "text", "Later"),
   ];
@@ -27,5 +27,5 @@ test("after a summary without words, the agent still knows what the person wants
   const sent = structuredClone([summary, failed]);
   for (const _ of ["first request", "second one"]) await fillEmptySummary(sent, engine);
   expect(stored).toEqual([sent[0]?.parts[1]]);
-  expect(sent[0]?.parts[1]?.text).toMatch(/\n\nNever touch prices\.csv\n\nRead this: [pasted ]+$/);
+  expect(sent[0]?.parts[1]?.text).toMatch(/\n\nNever touch prices\.csv\n\nRead this: 👍+\ufffd$/u);
 });

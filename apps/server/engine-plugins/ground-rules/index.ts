@@ -67,6 +67,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
         markUnusualLine(args);
       }
       if (tool === "task") texts.beforeTask(args);
+      // Before all that look at the path.
       await refuseSilentDrive(tool, args, engine.directory);
       await giveRealPaths(tool, args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);

@@ -75,7 +75,7 @@ export function personFiles(engine: EngineContext): Hooks {
       for (const [index, part] of parts.entries()) {
         const { status, error, input, time } = ensurePlainObject(part.state);
         if (part.tool !== "read" || status !== "error") continue;
-        // Others may be about a place that doesn't answer, where one look more would hold up the turn.
+        // Other failures may be about a drive that doesn't answer, where another look would hold up the turn.
         if (!asText(error).startsWith(binaryRefusalOf(""))) continue;
         // The path that the engine has asked about. A failure may name any other, as it quotes rules and servers.
         const args = { ...ensurePlainObject(input) };

@@ -22,7 +22,7 @@ export async function withRealLetters(
 ): Promise<JsonRecord> {
   const output = asText(answer.output);
   const { truncated } = ensurePlainObject(answer.metadata);
-  // Most files are as they should be. Reading each one again would hold up the engine.
+  // Most files are as they should be. Reading each one again would hold up the engine. RTF has letters as numbers.
   const isSuspect = /\ufffd|\{\\uc0\\u/.test(output) || truncated === true || Number(args.offset) > 1;
   const shown = isSuspect ? await showText(path, { args }) : undefined;
   if (!shown) return answer;

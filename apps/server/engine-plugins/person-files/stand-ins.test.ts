@@ -36,26 +36,21 @@ test.each([
 test("a shorter text may have the same words", async () => {
   const write = await start(LEASE);
   const lines = [
-    ...[
-      "{ label, ...rest }",
-      "  ...rest,",
-      "  ...(existing as Row),",
-      "... rest = 1",
-      "  [changed, unchanged],",
-    ],
-    ...["The remaining provisions of the lease remain unchanged.", "# The rest stays the same"],
-    ...[
-      "[The rest of this page is intentionally left blank.]",
-      "[Rest der Seite frei]",
-      "[[Existing customers]]",
-    ],
-    ...[
-      "…",
-      "[...]",
-      "[…] the rest of the rent […]",
-      "... and the rest is history ...",
-      "- [ ] Rent unchanged",
-    ],
+    "{ label, ...rest }",
+    "  ...rest,",
+    "  ...(existing as Row),",
+    "... rest = 1",
+    "  [changed, unchanged],",
+    "The remaining provisions of the lease remain unchanged.",
+    "# The rest stays the same",
+    "[The rest of this page is intentionally left blank.]",
+    "[Rest der Seite frei]",
+    "[[Existing customers]]",
+    "…",
+    "[...]",
+    "[…] the rest of the rent […]",
+    "... and the rest is history ...",
+    "- [ ] Rent unchanged",
   ];
   for (const line of lines) await write(line);
 });

@@ -1,4 +1,4 @@
-// Reads agents that have files of their own, as the person writes them for all folders.
+// Reads agents that have files of their own: the person's for all folders, and those that a folder brings.
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
