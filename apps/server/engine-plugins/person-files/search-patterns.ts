@@ -11,6 +11,14 @@ export function bothForms(pattern: string, begin = "(?:", or = "|", end = ")"): 
   });
 }
 
+/** Finds a letter also by its number, as the agent's own RTF has it. */
+export function alsoByNumber(pattern: string): string {
+  return pattern.replace(LETTERS, (letter) => {
+    const numbers = letter.split("").map((half) => `\\\\u${(half.charCodeAt(0) << 16) >> 16}\\x20`);
+    return /^[\\[]/.test(letter) ? letter : `(?:${letter}|(?:\\{\\\\uc0)?${numbers.join("")}\\}?)`;
+  });
+}
+
 /** Names are compared byte by byte, and each name in a path may have its own form. The last pattern that fits wins. */
 export function globs(pattern = ""): string[] {
   // An older `rg` takes no braces inside others.

@@ -1,5 +1,6 @@
 import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { encodeText } from "@tidewell/base/encoded-text.ts";
 import { processAlive } from "@tidewell/base/process-alive.ts";
 import iconv from "iconv-lite";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -50,6 +51,7 @@ test("a text is found in whatever form a person's programs have saved it", async
       Buffer.from("\nBetrag \n"),
     ]),
     "program.bin": Buffer.from("Betrag\0M\xfcller", "latin1"),
+    "letter.rtf": encodeText({ text: "{\\rtf1 Grüße, Żółw 👍}", encoding: "UTF-8", hasMark: false }),
     ".gitignore": "",
   });
   const found = async (pattern: string, more: object = {}) =>
@@ -70,6 +72,8 @@ test("a text is found in whatever form a person's programs have saved it", async
     "\\w{6};5\\s*$",
   ])
     expect(await found(pattern, { path: "sub" })).toEqual(["sub/bank.csv", "2: Müller;5"]);
+  for (const pattern of ["Grüße, ", "^\\{\\\\rtf1 Gr.*Żółw", "👍"])
+    expect(await found(pattern)).toEqual(["letter.rtf", expect.stringContaining("1: {\\rtf1 Gr")]);
   expect(await found("(?i)żÓ..;", { include: "*.xml" })).toEqual(["polish.xml", "4: Żółć;7"]);
   expect(await found("Betrag", { path: "log.txt" })).toEqual(["log.txt", "2: Betrag"]);
   expect(await found("Betrag", { include: "*.{csv,txt}" })).toHaveLength(10);

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { isMostlyUtf8, withWholeLetters } from "@tidewell/base/encoded-text.ts";
 import { SHOWN } from "../../engine/calls/seen-versions.ts";
 import { decodeFile, readFileNow } from "./file-changes.ts";
-import { looserPattern } from "./search-patterns.ts";
+import { alsoByNumber, looserPattern } from "./search-patterns.ts";
 import { type Search, search } from "./search-program.ts";
 
 /** Matches what no text in UTF-8 has: a beginning of a letter without its rest, or a rest without a beginning. */
@@ -50,7 +50,7 @@ export async function findText(pattern: string, options: TextSearch): Promise<Ma
   const find = async (...args: string[]): Promise<Match[]> => {
     const form = ["--hidden", "--line-number", "--with-filename", "--null", "--no-heading"];
     const width = [`--max-columns=${SHOWN.characters}`, "--max-columns-preview"];
-    const all = [...form, ...width, "-e", pattern, ...args];
+    const all = [...form, ...width, "-e", alsoByNumber(pattern), ...args];
     return (await searchLines(all, { isWanted, most: 10 * least })).map(matchOf);
   };
   const filesWith = async (one: string): Promise<string[]> => {
