@@ -66,14 +66,19 @@ test("the answer of a subagent whose turn was ended reaches the agent that waits
   expect(stored).toEqual([parts[0]]);
 });
 
-const step = (filePath: string, output: string, { tool = "read", ms = 5, picture = "" } = {}) => ({
+const step = (filePath: string, output: string, { tool = "read", ms = 5, hasPicture = false } = {}) => ({
   info: { role: "assistant", sessionID: "ses_1", finish: "tool-calls" },
   parts: [
     {
       type: "tool",
       tool,
       callID: crypto.randomUUID(),
-      state: { input: { filePath }, output, attachments: [picture], time: { start: 0, end: ms } },
+      state: {
+        input: { filePath },
+        output,
+        attachments: hasPicture ? ["picture"] : [],
+        time: { start: 0, end: ms },
+      },
     },
   ],
 });
@@ -103,7 +108,7 @@ test.each([
   ["is told to", (at: number) => (at % 40 ? step("a.md", "same") : prompt), false],
   ["reads other files", (at: number) => step(`${at}.md`, "same"), false],
   ["sees a file grow", (at: number) => step("a.md", `line ${at}`), false],
-  ["looks at the screen", (at: number) => step("a.png", "same", { picture: `${at}` }), false],
+  ["looks at the screen", () => step("a.png", "same", { hasPicture: true }), false],
   ["waits for something", () => step("a.md", "same", { tool: "bash", ms: 1005 }), false],
   ["clicks on", () => step("Next", "Clicked", { tool: "browser_click" }), false],
   ["tests each change", (at: number) => (at % 2 ? step("a.md", `${at}`) : step("test", "failed")), false],

@@ -4,7 +4,7 @@
 // - when the agent only repeats its steps: the engine compares those within one answer only;
 // - when no summary is short enough, as the model takes less than the agent's own instructions and tools.
 import { hashToken } from "@tidewell/base/digests.ts";
-import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
+import { asText, ensurePlainObject, type JsonRecord, listOrEmpty } from "@tidewell/base/values.ts";
 import { type EngineContext, isMessage, type PromptMessage } from "../plugin-host.ts";
 
 /** Reasons with which the engine goes on, as it expects that the model has called a tool. */
@@ -113,14 +113,14 @@ export class EndlessTurns {
 }
 
 /**
- * Returns two equal values for steps of which the second has brought nothing new. A picture that comes with an answer
- * has an id of its own, and always counts as new.
+ * Returns two equal values for steps of which the second has brought nothing new. A picture or a PDF always counts as
+ * new: comparing its megabytes would hold up the engine.
  */
 function outcomeOf({ tool, callID, state }: JsonRecord): unknown {
   const { input, output, attachments, error, time } = ensurePlainObject(state);
   const { start, end } = ensurePlainObject(time);
-  const isWaiting = Number(end) - Number(start) > WAITING_MS;
-  return COMPARED.has(tool) && !isWaiting ? [tool, input, error ?? output, attachments] : callID;
+  const isNew = Number(end) - Number(start) > WAITING_MS || listOrEmpty(attachments).length > 0;
+  return COMPARED.has(tool) && !isNew ? [tool, input, error ?? output] : callID;
 }
 
 const isTool = ({ type }: JsonRecord): boolean => type === "tool";
