@@ -340,7 +340,9 @@ test("damaged files are put aside, databases with a click, and the work goes on"
   await shows(page, "runtime.sqlite is damaged");
   // The conversation that was open last lies in the damaged file.
   const open = `velmora:conversation:${workspaceIdForPath(join(desktop.home, "Velmora Chat"))}`;
-  await page.evaluate(`__TIDEWELL_MEMORY__.keep({ "${open}": "ses_gone" }).then(() => location.reload())`);
+  await page.evaluate(`__TIDEWELL_MEMORY__.keep({ "${open}": "ses_gone" }).then(() => { isKept = true; })`);
+  await until("it is kept", () => page.evaluate("globalThis.isKept"));
+  await page.reload();
   for (const trouble of [
     "runtime.sqlite is damaged",
     `${join(desktop.home, data)}/opencode.db, is damaged.`,
