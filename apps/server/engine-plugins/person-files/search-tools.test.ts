@@ -212,7 +212,7 @@ test("a search of the whole home leaves out what programs keep there, until that
     (await run("glob", { pattern, path: home })).replaceAll("a{d}a/", "");
   expect(await list("**/*")).toBe("letter.txt\nshop/.github/ci.yml");
   for (const none of [await list("*.pdf"), await run("grep", { pattern: "Meier", path: home })])
-    expect(none).toContain("No files found. Left out hidden ones");
+    expect(none).toContain("No files found. What is hidden right in");
   expect(await list(".*")).toBe(".netrc");
   expect(await list(".ssh/*")).toBe(".ssh/config");
 });

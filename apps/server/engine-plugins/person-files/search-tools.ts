@@ -137,7 +137,7 @@ async function placesPassedOver(searched: string, names = ""): Promise<PassedOve
   if (isOfHome) places.push(join(literally(home), "{.*,snap}"));
   return {
     globs: places.map((place) => `--glob=!/${relative(literally(searched), place)}`),
-    ifNone: `No files found${isOfHome ? `. Left out hidden ones and snap right in ${home}, as path names none` : ""}`,
+    ifNone: `No files found${isOfHome ? `. What is hidden right in ${home} was left out, and so was its folder snap` : ""}`,
     note: drives.length > 0 ? `\n\n(Left out, as the drive doesn't answer: ${drives.join(", ")})` : "",
   };
 }
