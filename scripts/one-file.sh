@@ -6,15 +6,16 @@ file=$(readlink -f -- "$0")
 cache=${XDG_CACHE_HOME:-$HOME/.cache}/velmora/unpacked
 app=$cache/@ID@
 purpose=${1:-}
-# The person's own options for Node are for their programs: this one may be another version.
+# Keep the person's own options for Node from the app, whose Node may be another version. The app hands them on to the
+# person's programs.
 export TIDEWELL_NODE_OPTIONS="${NODE_OPTIONS:-${TIDEWELL_NODE_OPTIONS-}}"
 unset NODE_OPTIONS
 
 fail() {
   echo "$1" >&2
-  # Nobody has to wait until the box is closed.
+  # Release the lock now: other starts needn't wait until the person has closed the message.
   exec 8<&-
-  # The app that gets an update ready shows the reason itself.
+  # With "--unpack", the app that prepares an update shows the reason itself.
   if [ "$purpose" != --unpack ] && [ -n "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
     zenity --error --no-markup --title=Velmora --text="$1" 2>/dev/null ||
       [ $? -ne 127 ] || notify-send Velmora "$1" || true
@@ -28,7 +29,8 @@ size() {
 }
 
 unpack() {
-  # Who runs holds a lock on its folder. What nobody runs is unpacked again when it is wanted.
+  # Remove the versions that aren't running. A running one holds a lock on its folder, and any other is unpacked again
+  # when it is started.
   for old in "$cache"/*; do
     [ ! -d "$old" ] || flock -nx "$old" rm -rf -- "$old" || true
   done
@@ -40,7 +42,8 @@ unpack() {
 }
 
 mkdir -p -m 700 -- "$cache" || fail "Velmora can't unpack itself into $cache."
-# One start after another, from here until it is sure of its folder. Some network drives know no locks.
+# From here on, let only one start at a time go on, until it holds the lock of its own folder. On network drives without
+# locks, go on all the same.
 exec 8<"$cache"
 flock 8 || true
 # Tools that clean up take single files out of caches.
@@ -51,7 +54,7 @@ if [ ! -d "$app" ]; then
   if ! unpack || ! size >"$app/size"; then
     rm -rf -- "$app.new" "$app"
     advice="Make room if the disk is full"
-    # An update was checked before.
+    # An update can't be damaged, as the app has checked it before.
     [ "$purpose" = --unpack ] || advice="$advice, else get $file anew: it is damaged"
     fail "Velmora can't unpack itself into $cache. $advice."
   fi
@@ -63,7 +66,7 @@ if [ ! -d "$app" ]; then
     rm -rf -- "$app"
     fail "$file is not made for this computer: its processor or its system is another one."
   fi
-  # Later failures the app can tell of itself, and puts the version before back.
+  # Try the app's first part. If a later one fails, the app itself reports that, and returns to the previous version.
   if ! "$app/resources/node" "$app"/resources/dist/begin-*.js </dev/null >/dev/null 2>&1; then
     rm -rf -- "$app"
     fail "$file can't start: this version is broken. Your work stays. Put another version in its place."
@@ -73,9 +76,9 @@ fi
 exec 9<"$app"
 flock -s 9 || true
 exec 8<&-
-# Tells the app where this file lies, also after it was moved.
+# Keep this file open. By that, the app finds it even after it was moved.
 exec 7<"$file"
 export APPIMAGE="$file"
-# As in a folder of its own.
+# More threads for files than Node's four, which a drive that hangs could take all.
 export UV_THREADPOOL_SIZE=16
 exec "$app/resources/node" "$app/resources/dist/tidewell-desktop.js" "$@"

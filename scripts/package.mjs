@@ -23,9 +23,10 @@ import { whyNotAlone } from "./stands-alone.mjs";
 const desktop = join(root, "apps/desktop");
 const LAUNCHER = `#!/bin/sh
 here=$(dirname -- "$(readlink -f -- "$0")")
-# Another program's, if it has started this one.
+# Remove this variable: if it is set, it belongs to another program, which has started this one.
 unset APPIMAGE
-# The person's own options for Node are for their programs: this one may be another version.
+# Keep the person's own options for Node from the app, whose Node may be another version. The app hands them on to the
+# person's programs.
 export TIDEWELL_NODE_OPTIONS="\${NODE_OPTIONS:-\${TIDEWELL_NODE_OPTIONS-}}"
 unset NODE_OPTIONS
 # More threads for files than Node's four, which a drive that hangs could take all.

@@ -57,9 +57,9 @@ export async function setUp() {
 export function leaveToOwner(folder = root) {
   const { uid, gid } = statSync(folder);
   if (process.getuid?.() !== 0 || uid === 0 || Number(process.env.SUDO_UID) !== uid) return;
-  // Once for what an earlier start may have left, and once when this process has ended: even if it is killed, the shell
-  // then finds the end of its input. Of a link, this changes the owner of the link itself. Other drives that are mounted
-  // here stay as they are.
+  // Run `find` twice: now, for what an earlier start may have left, and again when this process has ended. The shell
+  // knows that by the end of its input, even if the process was killed. With `-h`, a link itself changes its owner, not
+  // the file to which it leads. With `-xdev`, other drives that are mounted here stay as they are.
   const line = 'set -- find "$2" -xdev -user 0 -exec chown -h "$1" {} +; "$@"; read -r _; "$@"';
   spawn("sh", ["-c", line, "sh", `${uid}:${gid}`, folder], {
     detached: true,

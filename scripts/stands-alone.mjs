@@ -1,5 +1,5 @@
-// Makes sure that a package runs on computers without Node. That of some systems is a small program, and most of it lies
-// in a library of the system.
+// Makes sure that a package runs on computers without Node. It contains the Node with which it was made, but on some
+// systems that is only a small program, and most of Node lies in a library of the system.
 import { spawnSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";

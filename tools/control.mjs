@@ -1,8 +1,8 @@
-// Rules for faults on call, for tests of programs that talk to a development program. A rule holds the next calls to a
-// path, or answers them itself.
+// Lets tests make a development program hang or fail. A rule holds the next calls to a path, or answers them in the
+// program's place.
 import { HttpError, matchPath, Reply, send, toParts } from "./http.mjs";
 
-/** Bodies of the three verbs. */
+/** What can be said about each kind of rule, and about the rules to remove. */
 export const RULE_SHAPES = {
   hold: { method: "string?", path: "string", rpc: "string?", times: "number?", ms: "number?" },
   fail: {

@@ -52,7 +52,7 @@ import { createWorkspaceStore, firstWorkspaceFolder, followFolder } from "./work
 
 const { env } = process;
 
-/** A folder that the person works in answers sooner. One that hangs must not keep the others waiting. */
+/** How long to wait for the shown workspace's folder. If its drive hangs, questions about other folders go on. */
 const SHOWN_MS = 1_000;
 
 export type Components = Awaited<ReturnType<typeof composeApp>>;
@@ -201,7 +201,8 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     },
     isInspectable: identity.isDevMode && !app.isPackaged,
   });
-  // The shell only supports Linux so far. `dock`, `windowsShell` and the menu's `setSystemMenu` are for other systems.
+  // `dock`, `windowsShell` and the menu's `setSystemMenu` are left out: they are for other systems, and the shell
+  // supports only Linux so far.
   const brand = createBrand({
     app,
     identity,
@@ -246,7 +247,8 @@ export async function composeApp({ installation, identity, app }: Beginning) {
   const browserLogins = createBrowserLogins({
     desk,
     statePath: inProfile("browser-login-sync.json"),
-    // An organisation that requires a sign-in decides on this itself.
+    // Whether sign-ins may be copied from the person's own browser. An organisation that requires a sign-in decides on
+    // that itself.
     initialPolicyAllowed:
       identity.distribution.flavor === "public" &&
       !workspaceStore.readDesktopBootstrapConfigSync().requireSignin,

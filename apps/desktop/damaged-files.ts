@@ -6,8 +6,8 @@ import { putAsideIfDamaged } from "./app/put-aside.ts";
 import type { Components } from "./composition.ts";
 
 /**
- * Without these files the server starts. With a damaged one it doesn't, or takes no new key, or gives this app no token
- * with which the person can decide.
+ * Puts the server's damaged files aside, as it starts well without them. With damaged settings it wouldn't start, with
+ * damaged keys it would take no new ones, and with damaged tokens this app would get none with the rights of the host.
  */
 export async function putSettingsAsideIfDamaged() {
   const configPath = tidewellServerConfigPath();

@@ -1,7 +1,7 @@
 // The desktop app's program. Its profile is settled first, as later modules read folders from the environment.
 import "./app/node-options.ts";
 import "./app/blank-slate-profile.ts";
-// Loaded at once: if this version is broken, nothing may load later.
+// Imported now, as later imports could fail, too, if this version is broken.
 import { offerPreviousVersion } from "./updates/broken-version.ts";
 
 const { beginApp } = await import("./begin.ts");

@@ -52,8 +52,8 @@ export async function startUp(components: Components, shellIsReady: Promise<void
 }
 
 /**
- * Opens the main window, also after its Chromium was lost. Each process of that has to be told anew which permissions the
- * page has.
+ * Opens the main window, also after its Chromium has ended. Each new Chromium has to be told again which permissions
+ * the page has.
  */
 export async function openWindow({ app, pageUrl, mainWindow }: Components): Promise<void> {
   await Promise.all([

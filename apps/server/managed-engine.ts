@@ -29,7 +29,7 @@ import { startOnWorkingSettings } from "./engine/process/working-settings.ts";
 import { noteEnginesEnded } from "./engine/recovery/index.ts";
 import { seedCredentials } from "./engine/sync/credential-delivery.ts";
 import { createEnginePoolForConfig } from "./engine/sync/pool-wiring.ts";
-import { missingShellPlace } from "./engine-plugins/ground-rules/mark-shell.ts";
+import { whyNoCommandRuns } from "./engine-plugins/ground-rules/mark-shell.ts";
 import type { ServerLogger } from "./platform/log/logger.ts";
 import { agentToken } from "./platform/model/agent-token.ts";
 import { START_WAIT_MS } from "./platform/model/silent-drive.ts";
@@ -142,7 +142,7 @@ export class ManagedEngine {
     const config = this.#config;
     const { workspace, bin, cwd, variables } = this.#options;
     const { path: runtimeConfigPath } = await writeTidewellRuntimeConfigFile(config);
-    const warning = missingShellPlace(runtimeConfigPath);
+    const warning = whyNoCommandRuns(runtimeConfigPath);
     if (warning) this.#options.logger?.log("warn", warning);
     this.#stopFileRefresh = keepTidewellRuntimeConfigFileFresh(config);
     // Start elsewhere if the workspace's folder is missing or doesn't answer. Every call names its own folder anyway.

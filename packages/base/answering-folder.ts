@@ -13,8 +13,8 @@ export interface FolderAnswer {
   /** True if the drive hasn't answered within the limit. */
   isSilent: boolean;
   /**
-   * Path without links. Undefined if the drive is silent, if there is no folder that one can enter, or if only the link
-   * of another user of this computer leads there.
+   * Path without links. Undefined if the drive is silent, if there is no folder that one can enter, or if the way leads
+   * through a link of another user of this computer, which is then the `foreignLink`.
    */
   realPath: string | undefined;
   foreignLink?: string | undefined;
@@ -57,8 +57,8 @@ export async function realFolder(path: string, limitMs?: number): Promise<string
 }
 
 /**
- * Waits until the drive answers, without keeping the process alive. Takes no kept answer, so a call that can't wait may
- * follow at once.
+ * Waits until the drive answers, without keeping the process alive. Asks anew instead of returning a kept answer, so
+ * that a synchronous look at the folder is safe directly afterwards.
  */
 export function untilFolderAnswers(path: string): Promise<FolderAnswer> {
   const question = questions.get(path);

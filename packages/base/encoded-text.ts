@@ -4,9 +4,9 @@
 import iconv from "iconv-lite";
 import { declaredEncoding, likelyEncoding, WESTERN } from "./found-encoding.ts";
 
-/** Has a few bytes that are no UTF-8, such as a mail or a log with texts of several programs. */
+/** Stands for UTF-8 with a few bytes that are no letters, as in a log that several programs have written. */
 const DAMAGED = "damaged UTF-8";
-/** Has letters by their numbers. Programs read any others in an encoding of Windows. */
+/** An RTF file names each letter beyond ASCII by its number. Programs would take a plain one for another letter. */
 const RTF = "RTF";
 
 export interface EncodedText {
@@ -18,7 +18,7 @@ export interface EncodedText {
 }
 
 export interface DecodeOptions {
-  /** True for the beginning of a file, which may end in a character. */
+  /** True if the bytes are only the beginning of a file, and may end in the middle of a letter. */
   isCut?: boolean;
   /** The encoding that the file had before. It counts more than what its present letters suggest. */
   known?: string;
@@ -52,14 +52,14 @@ export function decodeText(
     const text = (encoding === "UTF-16" ? even : Buffer.from(even).swap16()).toString("utf16le");
     return text.includes("\0") ? undefined : { text, encoding, hasMark };
   }
-  // Some PDF files have only signs that texts have, too.
+  // Some PDF files consist of plain characters only, and would pass for a text.
   if (content.includes(0) || content.subarray(0, 5).toString("latin1") === "%PDF-") return undefined;
   try {
     const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
     const text = decoder.decode(content, { stream: isCut });
     const letters = isRtf(text) ? text.replace(NUMBERS, lettersOf) : text;
     if (letters !== text) return { text: letters, encoding: RTF, hasMark };
-    // Without a letter beyond ASCII, only the declaration tells how programs will read those to come.
+    // Plain ASCII is the same in every encoding. Programs will read letters that are added later as the text declares.
     const declared = text.length === bytes.length ? declaredEncoding(text) : undefined;
     return { text, encoding: declared ?? "UTF-8", hasMark };
   } catch {
@@ -109,7 +109,7 @@ function decodeExactly(bytes: Buffer, encoding: string, isCut: boolean): string 
 
 /**
  * Returns the letter of each byte, or undefined if the encoding has letters of several bytes. A byte without a letter
- * becomes half of one, which no text has.
+ * gets half of a surrogate pair, which no real text contains, so that it can be written back.
  */
 function singleBytes(encoding: string): readonly string[] | undefined {
   const known = tables.get(encoding);
@@ -132,8 +132,8 @@ function lineOrBytes(bytes: string): string {
 }
 
 /**
- * Keeps bytes that are no letter as halves of letters, which no text in UTF-8 has. So is a "�" that another program has
- * left: `encodeText` must tell it from one that a model writes.
+ * Keeps bytes that are no letter as halves of surrogate pairs, which no text in UTF-8 contains. A "�" that the file has
+ * already is kept in the same way, as `encodeText` refuses any other: a model writes it for bytes that it can't read.
  */
 function letterOrBytes(bytes: string): string {
   const letter = Buffer.from(bytes, "latin1").toString();
@@ -152,9 +152,9 @@ export function withWholeLetters(text: string): string {
 
 /** Throws if the encoding lacks a letter, and names it. */
 export function encodeText({ text, encoding, hasMark }: EncodedText): Buffer {
-  // Models write the mark as a letter, also where the file has it already, or where its encoding has none.
+  // Models write the byte order mark as a part of the text, even if the file has one already or its encoding has none.
   const letters = text.replace(/^\ufeff+/, "");
-  // Programs show the source of an RTF that begins with a mark.
+  // Without a mark: programs don't recognise an RTF file that begins with one, and show its source.
   if (isRtf(letters) && [RTF, "UTF-8"].includes(encoding)) return Buffer.from(withNumbers(letters));
   const isMarked = hasMark || letters !== text;
   const mark = isMarked ? MARKS.find(([one]) => one === encoding)?.[1] : undefined;
@@ -168,7 +168,7 @@ function contentOf(text: string, encoding: string): Buffer {
       throw new Error(
         'The file has bytes that are no letters, and "�" would replace them. Change other lines only.',
       );
-    // Without the flag "u", with which the engine's runtime takes "ﬁ" and such letters for the first half of one.
+    // Not with the flag "u": the engine's runtime would then take "ﬁ" and similar letters for half of a surrogate pair.
     const pieces = text.split(/((?<![\ud800-\udbff])[\udc80-\udcff])/);
     return Buffer.concat(
       pieces.map((piece, at) => (at % 2 ? Buffer.of(piece.charCodeAt(0) - 0xdc00) : Buffer.from(piece))),
@@ -194,13 +194,13 @@ const isRtf = (text: string) => text.startsWith("{\\rtf");
 /** Matches letters as `withNumbers` writes them. */
 const NUMBERS = /\{\\uc0((?:\\u-?\d+ )+)\}/g;
 
-/** "\uc0" says that no other letters stand in for these, and holds until the end of the group. */
+/** Names letters by their numbers. "\uc0" tells programs that no plain substitute for a letter follows its number. */
 function withNumbers(rtf: string): string {
   const numberOf = (half: string) => `\\u${(half.charCodeAt(0) << 16) >> 16} `;
   return rtf.replace(/[^\0-\x7f]+/g, (letters) => `{\\uc0${letters.split("").map(numberOf).join("")}}`);
 }
 
-/** Leaves alone what wouldn't be written back in the same way, such as the number of a brace. */
+/** Returns the letters for their numbers. Keeps numbers that `withNumbers` wouldn't write, such as that of a brace. */
 function lettersOf(group: string, numbers: string): string {
   const letters = numbers.replace(/\\u(-?\d+) /g, (_, number) => String.fromCharCode(Number(number)));
   return withNumbers(letters) === group ? letters : group;
@@ -209,7 +209,7 @@ function lettersOf(group: string, numbers: string): string {
 /** Matches a letter beyond ASCII, and one in several pieces, such as "u" and its dots. */
 const SIGN = /[\s\S][\u0300-\u036f\u3099\u309a]+|[\ud800-\udbff][\udc00-\udfff]|[^\0-\x7f]/g;
 
-/** Returns the bytes of a letter as characters. Mostly, only one of its forms has any. */
+/** Returns the bytes of a letter as characters. Most encodings know "ü" in one form only: whole, or "u" with dots. */
 function bytesOf(sign: string, encoding: string): string {
   const letters = singleBytes(encoding);
   for (const form of [sign, sign.normalize("NFC"), sign.normalize("NFD")]) {

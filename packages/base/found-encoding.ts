@@ -22,16 +22,16 @@ const BY_LANGUAGE: [string, string][] = [
 
 export const WESTERN = "Windows-1252";
 
-/** Older encodings that those of Windows have taken in. What claims to be in one of them is often in the other. */
-const TAKEN_IN: Readonly<Record<string, string>> = {
+/** The encodings of Windows that contain an older one. Texts that declare the older one often use that of Windows. */
+const BY_DECLARED_NAME: Readonly<Record<string, string>> = {
   "us-ascii": WESTERN,
   "iso-8859-1": WESTERN,
   latin1: WESTERN,
   "iso-8859-9": "Windows-1254",
 };
-/** What the library calls texts that don't happen to have a sign of Windows in them. */
-const WITHOUT_SIGNS: Readonly<Record<string, string>> = {
-  ...TAKEN_IN,
+/** The library reports the older encoding for a text without any of the characters that only that of Windows has. */
+const BY_FOUND_NAME: Readonly<Record<string, string>> = {
+  ...BY_DECLARED_NAME,
   "iso-8859-2": "Windows-1250",
   "iso-8859-7": "Windows-1253",
   "iso-8859-8": "Windows-1255",
@@ -55,7 +55,7 @@ export function declaredEncoding(bytes: string): string | undefined {
   const name = xml ?? html;
   if (!name || /^(?:utf|ucs|unicode|cesu|base64|hex)/i.test(name) || !iconv.encodingExists(name))
     return undefined;
-  return TAKEN_IN[name.toLowerCase()] ?? name.replace(/^(?:windows|cp)-?(?=125\d$)/i, "Windows-");
+  return BY_DECLARED_NAME[name.toLowerCase()] ?? name.replace(/^(?:windows|cp)-?(?=125\d$)/i, "Windows-");
 }
 
 /** Returns the encoding of the computer's language, unless another one is much likelier. */
@@ -79,5 +79,5 @@ export function likelyEncoding(bytes: string): string {
 }
 
 function nameOf(name: string): string {
-  return WITHOUT_SIGNS[name.toLowerCase()] ?? name.replace("windows", "Windows");
+  return BY_FOUND_NAME[name.toLowerCase()] ?? name.replace("windows", "Windows");
 }

@@ -5,7 +5,7 @@ import { Document, isScalar, parseDocument, visit } from "yaml";
 import { ApiError } from "./errors.ts";
 import { isRecord, type JsonRecord } from "./values.ts";
 
-/** Matches the block. Two "---" lines directly after one another are none. */
+/** Matches the block. Two "---" lines with nothing between them are no block. */
 const BLOCK = /^\uFEFF?---\r?\n(?!---(?:\r?\n|$))([\s\S]*?)\r?\n---(?:\r?\n)?/;
 
 /** Far longer than any real block. Limited, as parsing blocks every other request. */

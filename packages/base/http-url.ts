@@ -3,8 +3,16 @@
 /** With one of these hosts, a listener accepts connections to every address of the computer. */
 export const ANY_ADDRESS = new Set(["0.0.0.0", "::"]);
 
-/** Names that always mean this computer, as URLs spell them. */
+/** The usual names of this computer, as URLs spell them. */
 export const LOOPBACK_HOSTS = new Set(["127.0.0.1", "localhost", "[::1]"]);
+
+/**
+ * Whether the host of a URL is this computer, by a usual name or by another one of its addresses. The URL parser has
+ * already converted numeric addresses into four numbers.
+ */
+export function isLoopbackName(hostname: string): boolean {
+  return LOOPBACK_HOSTS.has(hostname) || /^127(\.\d+){3}$/.test(hostname);
+}
 
 export function serverUrl(host: string, port: number): string {
   const name = host.includes(":") && !host.startsWith("[") ? `[${host}]` : host;

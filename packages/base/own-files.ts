@@ -25,8 +25,8 @@ export async function ensureDir(path: string, mode?: number): Promise<void> {
 
 /**
  * Lets the group write in a project's new folder for the agent if it may do so in the folder around it, and may enter
- * the new one. Otherwise, only whoever makes a team's first skill could make more. Where nobody may remove what is
- * others', nobody may in the new one.
+ * the new one. Otherwise, only whoever makes a team's first skill could make more. If the folder around it keeps people
+ * from removing each other's files (its sticky bit), so does the new one.
  */
 async function shareInTeam(path: string): Promise<void> {
   if (!path.split(sep).includes(".opencode")) return;

@@ -1,7 +1,7 @@
 // Finds the proxy that the environment names for an address, if any.
 import { BlockList, isIP } from "node:net";
 import { envText } from "./env.ts";
-import { parseUrl } from "./http-url.ts";
+import { isLoopbackName, parseUrl } from "./http-url.ts";
 
 /** Variables by protocol. The first one that is set counts. Many networks name a single proxy for both. */
 const VARIABLES = {
@@ -26,7 +26,7 @@ export function proxyFor(url: URL, env: NodeJS.ProcessEnv = process.env): URL | 
  * to a proxy.
  */
 function isThisComputer({ hostname }: URL): boolean {
-  return /^(127\.[\d.]+|0\.0\.0\.0|\[::1?\]|(.*\.)?localhost\.?)$/.test(hostname);
+  return isLoopbackName(hostname) || /^(0\.0\.0\.0|\[::\]|(.*\.)?localhost\.?)$/.test(hostname);
 }
 
 /**

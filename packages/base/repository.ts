@@ -5,7 +5,7 @@ import { parentsOf } from "./contain.ts";
 import { errorCode } from "./errors.ts";
 import { ensureDir, exists } from "./own-files.ts";
 
-/** Has Git ignore a folder with all that is in it, but not searches, which obey the same file. */
+/** Files that make Git ignore their folder. Search tools obey ".gitignore" too, unless ".ignore" says otherwise. */
 const HIDING = { ".ignore": "!*\n", ".gitignore": "*\n" };
 
 /**

@@ -68,7 +68,7 @@ export class Shells {
 
 class Shell {
   hasEnded = false;
-  /** What has come of the answer. */
+  /** The part of the answer that has arrived. */
   written = "";
   readonly #process: ChildProcessByStdio<Writable, Readable, null>;
   #settle: { resolve: (answer: string) => void; reject: (reason: unknown) => void } | undefined;

@@ -15,4 +15,9 @@ test("finds a file in either form of its letters, folder by folder", async () =>
   for (const form of ["NFC", "NFD"]) expect(await asStored(path.normalize(form))).toBe(path);
   const missing = join(root, "fehlt ä.md");
   expect(await asStored(missing)).toBe(missing);
+  const isNew = join(root, `${decomposed}`, "neu.md");
+  expect(await asStored(isNew.normalize("NFC"))).toBe(isNew);
+  const mixed = join(root, `${composed}, ${decomposed}`);
+  await writeFile(mixed, "");
+  for (const form of ["NFC", "NFD"]) expect(await asStored(mixed.normalize(form))).toBe(mixed);
 });

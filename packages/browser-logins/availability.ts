@@ -1,3 +1,4 @@
+// Says from which browsers the app can take over sign-ins.
 export interface SourceAvailability {
   browser: string;
   importable: boolean;

@@ -1,3 +1,5 @@
+// The profiles and cookies of installed browsers, in one form for all browsers.
+
 /** One profile of a browser on this computer. */
 export interface LoginSource {
   /** Stays the same at every search. */

@@ -1,3 +1,4 @@
+// Starts, prompts, reads and stops conversations with the agent by requests to the local server.
 import { ensurePlainObject, parseJsonOrNothing, textOrEmpty as text } from "@tidewell/base/values.ts";
 import { readSnapshot, type ThreadSnapshot } from "./snapshot.ts";
 

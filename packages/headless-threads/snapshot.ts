@@ -2,7 +2,7 @@
 import { ensurePlainObject, listOrEmpty as list, textOrEmpty as text } from "@tidewell/base/values.ts";
 
 export interface ThreadSnapshot {
-  /** The engine's own record of the thread. */
+  /** The thread's record, as the engine gave it. */
   thread: Record<string, unknown>;
   /** The type is "idle" while no turn runs. */
   status: { type: string };

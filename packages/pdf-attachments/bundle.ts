@@ -15,8 +15,8 @@ import type { PageRender } from "./read-pdf.ts";
 import {
   confinedDirectory,
   existingSha,
-  placeOf,
   readUnchanged,
+  sourceFileOf,
   writeVerifiedFile,
 } from "./verified-files.ts";
 
@@ -56,7 +56,7 @@ async function holdsPdf(
   digest: string,
   bytes: Uint8Array,
 ): Promise<boolean> {
-  if (placeOf(bytes)?.path === join(directory, name)) return true;
+  if (sourceFileOf(bytes)?.path === join(directory, name)) return true;
   const lookUp = () => existingSha(directory, join(directory, name), bytes.length);
   const found = await lookUp();
   if (found === digest) return true;

@@ -7,7 +7,7 @@ import { bundlePath, pageMarkedText, safePdfFilename } from "./formats.ts";
 import { EAGER_RENDERED_PAGES, MAX_PAGES_PER_REQUEST } from "./limits.ts";
 import { DerivedPdfMemory, memoryKey } from "./memory.ts";
 import { extractText, renderPages } from "./pdf-reader.ts";
-import { placeOf } from "./verified-files.ts";
+import { sourceFileOf } from "./verified-files.ts";
 
 export interface DeriveOptions {
   /** True to render the first pages at once. */
@@ -27,7 +27,7 @@ export async function derivePdf(
   options: DeriveOptions,
 ): Promise<DerivedPdf> {
   const scope = root ?? "";
-  const digest = placeOf(bytes)?.digest ?? sha256(bytes);
+  const digest = sourceFileOf(bytes)?.digest ?? sha256(bytes);
   const known = cachedDerivedPdf(root, digest, options);
   if (known !== null) return known;
 

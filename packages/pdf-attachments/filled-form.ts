@@ -4,7 +4,7 @@ import type { Pdfium } from "./pdfium-functions.ts";
 export interface DocumentForm {
   /** PDFium's number of the form, or 0 if the document has none. */
   id: number;
-  /** Prepares the page's fields for `read`. Also draws those whose program has left that to the reader. */
+  /** Prepares the page's fields for `read`. Some PDFs contain only a field's value, and PDFium then makes its look. */
   withFields<T>(page: number, read: () => T): T;
   /** Draws the fields on an image of their page. */
   draw(page: number, bitmap: number, width: number, height: number): void;
@@ -12,7 +12,7 @@ export interface DocumentForm {
   close(): void;
 }
 
-/** Numbers of PDFium's own. */
+/** PDFium's type for a document without a form. */
 const NO_FORM = 0;
 /** PDFium's structure of callbacks, with none set: its version, then more zeros than it has members. */
 const CALLBACKS = Uint8Array.of(2, ...Array<number>(255).fill(0));

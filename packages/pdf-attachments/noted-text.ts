@@ -21,11 +21,14 @@ interface Insertion {
 
 /** How thick a line through words is at most, and how far from their middle, as a part of their height. */
 const MIDDLE = 0.22;
-/** The same in points, for the largest letters. */
+/** How far above and below a line letters are looked for, in points. This suffices for the largest ones. */
 const LARGEST_SLACK = 10;
 /** How much of a line must lie on words. Lines of tables and charts go on beyond them. */
 const PART_ON_WORDS = 0.4;
-/** How much farther than its distance other words seem: those behind a note, above it and below it. */
+/**
+ * Factors by which the distance to words behind, above and below a note counts more. The words before it most often
+ * name what was filled in.
+ */
 const [BEHIND, ABOVE, BELOW] = [2, 5, 8];
 
 export function textWithNotes({ text, ownLength, notes, lines, signs }: NotedPage): string {
@@ -81,7 +84,7 @@ function around(text: string, signs: readonly Sign[], title: string): Insertion[
   return end < 0 ? [] : [...insertions, { index: end, words: "]" }];
 }
 
-/** Puts the words of a note beside the nearest word of the page, which most often names what was filled in. */
+/** Puts the words of a note beside the nearest word of the page. */
 function besideNearest(text: string, own: readonly Sign[], { place }: PageNote, words: string): Insertion {
   let nearest: { sign: Sign; distance: number } | undefined;
   for (const sign of own) {

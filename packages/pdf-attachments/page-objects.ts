@@ -14,8 +14,9 @@ const MAX_SEGMENTS = 200;
 const SMALLEST = 5;
 /** Number of pictures on a page from which on they may be the strips of a scan. */
 const MANY_PICTURES = 20;
-/** Parts of the page between which a group is a drawing that was placed there. Larger ones hold all of the page. */
+/** A group of objects that covers a part of the page between these two was placed there as a drawing. */
 const PLACED_PARTS = [0.05, 0.8] as const;
+/** Colours above this value, of 255, look white on paper. */
 const LIGHTEST = 250;
 
 /** Returns all objects on a page but its text. */
@@ -83,8 +84,8 @@ function tellsMore(pdfium: Pdfium, object: number, hasWords: () => boolean): boo
 }
 
 /**
- * Frames and coloured fields have words on them. Without any, they are bars of a chart, or boxes that were filled. All
- * else with curves or slanted lines is drawn by hand, or for itself.
+ * Whether a path is a drawing, and not the frame or the coloured background of words. Without words on it, a filled
+ * rectangle is the bar of a chart or a box that somebody has filled.
  */
 function isDrawing(pdfium: Pdfium, path: number, hasWords: () => boolean): boolean {
   const { isFree, isFrame } = shapeOf(pdfium, path);
@@ -93,8 +94,8 @@ function isDrawing(pdfium: Pdfium, path: number, hasWords: () => boolean): boole
 }
 
 /**
- * Tells whether a path has other lines than level and upright ones, and whether these make up most of its outline, as
- * with rounded boxes.
+ * `isFree` is true for a path with curves or slanted lines. `isFrame` is true if level and upright lines make up most
+ * of its outline all the same, as with rounded boxes.
  */
 function shapeOf(pdfium: Pdfium, path: number): { isFree: boolean; isFrame: boolean } {
   const count = Math.min(pdfium._FPDFPath_CountSegments(path), MAX_SEGMENTS);

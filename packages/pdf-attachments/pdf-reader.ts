@@ -18,7 +18,7 @@ import type { PdfJob, PdfWorkerMessage } from "./pdf-worker.ts";
 import { looksLikePdf } from "./pdfium.ts";
 import { pictureHead } from "./picture-page.ts";
 import type { PageRender } from "./read-pdf.ts";
-import { placeOf } from "./verified-files.ts";
+import { sourceFileOf } from "./verified-files.ts";
 
 export interface PdfText {
   pageCount: number;
@@ -132,7 +132,7 @@ export async function smallerPicture(bytes: Buffer): Promise<PageRender | undefi
   return smaller;
 }
 
-const sourceOf = (bytes: Uint8Array) => placeOf(bytes) ?? bytes;
+const sourceOf = (bytes: Uint8Array) => sourceFileOf(bytes) ?? bytes;
 
 /** Works on one document at a time, as ending a late worker must not end another document's work. */
 function inTurn<T>(work: () => Promise<T>): Promise<T> {

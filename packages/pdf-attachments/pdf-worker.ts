@@ -3,10 +3,10 @@ import { Worker } from "node:worker_threads";
 import type { PageContent, PdfDocumentView } from "./pdfium.ts";
 import { pageOfPicture } from "./picture-page.ts";
 import { type PageRender, readPages, readTexts } from "./read-pdf.ts";
-import { type FilePlace, readUnchanged } from "./verified-files.ts";
+import { readUnchanged, type SourceFile } from "./verified-files.ts";
 
 /** A task for the worker. `source` is the document itself, or its place on the disk. */
-export type PdfJob = { source: Uint8Array | FilePlace; budgetMs: number } & (
+export type PdfJob = { source: Uint8Array | SourceFile; budgetMs: number } & (
   | { kind: "text"; pages?: readonly number[] }
   | { kind: "pages"; pages: readonly number[] }
   /** Reduces a picture to a size for models. */

@@ -111,19 +111,19 @@ export async function existingSha(
   }
 }
 
-export interface FilePlace {
+export interface SourceFile {
   path: string;
   digest: string;
 }
 
-const places = new WeakMap<Uint8Array, FilePlace>();
+const sourceFiles = new WeakMap<Uint8Array, SourceFile>();
 
 /**
  * Returns the file from which this content was read. Another process reads a large file faster from the disk than from
  * this process.
  */
-export function placeOf(content: Uint8Array): FilePlace | undefined {
-  return places.get(content);
+export function sourceFileOf(content: Uint8Array): SourceFile | undefined {
+  return sourceFiles.get(content);
 }
 
 /** Reads the file at `path`, wherever links lead. Returns undefined unless it has this digest. */
@@ -135,7 +135,7 @@ export async function readUnchanged(path: string, digest: string): Promise<Uint8
     if (!handle || !found?.isFile() || found.size > MAX_READ_BYTES) return undefined;
     const bytes = await handle.readFile();
     if (createHash("sha256").update(bytes).digest("hex") !== digest) return undefined;
-    places.set(bytes, { path, digest });
+    sourceFiles.set(bytes, { path, digest });
     return bytes;
   } catch {
     return undefined;

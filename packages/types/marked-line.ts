@@ -1,5 +1,5 @@
-// The mark of a command line about which the engine is to ask as a whole: a command in front that does nothing. People
-// and the model read the line without it.
+// Marks a command line in which the engine finds no command, so that it asks the person about the whole line. The mark
+// is a command in front that does nothing. People and the model read the line without it.
 const MARK = /^_=tidewell-\w+ :;/;
 export const MARK_START = "_=tidewell-";
 
@@ -12,7 +12,7 @@ export function withoutMark(line: string): string {
 }
 
 /** Returns a tool's arguments as the agent has written them. */
-export function ownArguments(input: Record<string, unknown>): Record<string, unknown> {
+export function argumentsAsWritten(input: Record<string, unknown>): Record<string, unknown> {
   const { command } = input;
   return typeof command === "string" ? { ...input, command: withoutMark(command) } : input;
 }

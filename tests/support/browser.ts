@@ -160,7 +160,7 @@ function connect(commands: Writable, answers: Readable): Send {
 }
 
 /** Sends a command of the DevTools protocol and waits for its result. */
-// biome-ignore lint/suspicious/noExplicitAny: results are as many as commands
+// biome-ignore lint/suspicious/noExplicitAny: each command has a result of its own form
 export type Send = (method: string, params: object, sessionId?: string) => Promise<any>;
 
 export function createProtocol(post: (message: string) => void): {

@@ -123,8 +123,8 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
   let hasRestarted = false;
   onTestFinished(async () => {
     child.kill("SIGKILL");
-    // These apps are no children of this process: one that an installed copy's launcher has started, or one that has
-    // started itself again.
+    // Find apps that are no children of this process: one that an installed copy's launcher has started, or one that
+    // has restarted itself.
     const others = options.launcher || hasRestarted ? processesWith("environ", `TMPDIR=${home}\0`) : [];
     for (const pid of others) if (processAlive(pid)) process.kill(pid, "SIGKILL");
     await exit;

@@ -18,7 +18,7 @@ export interface Drive {
 export async function plugIn(folder: string, ...files: string[]): Promise<Drive> {
   await mkdir(folder, { recursive: true });
   const drive = fork(resolve("tools/dev-drive/main.mjs"), [folder, ...files]);
-  // Should this process be killed, nobody may be left waiting for the drive.
+  // End the drive even if this process is killed. Otherwise, every program that looks at the folder would hang.
   const guard = spawn("sh", ["-c", `cat; kill -9 ${drive.pid}`], { stdio: ["pipe", "ignore", "ignore"] });
   const ended = once(drive, "exit");
   const unplug = async () => {

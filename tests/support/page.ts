@@ -42,8 +42,8 @@ function buttonCalled(name: string): string {
 }
 
 /**
- * Clicks the middle of the element that the expression returns, once it has stopped moving. If something else has come
- * there at the last moment, nothing notices the click, and it is tried again.
+ * Clicks the middle of the element that the expression returns, once it has stopped moving. If something else has moved
+ * there at the last moment, the click is stopped before it does anything, and tried again.
  */
 export async function clickElement(page: BrowserPage, what: string, element: string, clickCount?: number) {
   let before = "";

@@ -37,7 +37,7 @@ export const guarded = (check, routes) =>
 export function checkSession(call) {
   const token = bearer(call);
   if (!token || token.startsWith("tw_mcp_at_")) refuse(...UNKNOWN);
-  checkWord(call, token);
+  checkIsActive(call, token);
   const named = ["x-tidewell-org-id", "x-tidewell-legacy-org-id"].map((name) => call.headers[name]);
   if (named.some((id) => id !== call.state.org.id))
     refuse(403, "organization_mismatch", "The session belongs to another organisation.");
@@ -48,7 +48,7 @@ export function checkMcpToken(call) {
   const token = bearer(call);
   if (!token) refuse(401, "missing_mcp_token", "Provide a bearer token with MCP scope.");
   if (!token.startsWith("tw_mcp_at_")) refuse(...UNKNOWN);
-  checkWord(call, token);
+  checkIsActive(call, token);
   if (!token.startsWith("tw_mcp_at_apphost")) return "member";
   if (call.headers["x-tidewell-mcp-client-capabilities"] !== APP_HOST_CAPABILITIES)
     refuse(...REFUSALS.forbidden);
@@ -61,7 +61,7 @@ export function checkRunner(call) {
   if (credential.o !== call.state.org.id) refuse(...REFUSALS.forbidden);
 }
 
-function checkWord({ state }, token) {
-  const word = own(state.tokens, token);
-  if (word !== "active") refuse(...(own(REFUSALS, word) ?? UNKNOWN));
+function checkIsActive({ state }, token) {
+  const standing = own(state.tokens, token);
+  if (standing !== "active") refuse(...(own(REFUSALS, standing) ?? UNKNOWN));
 }

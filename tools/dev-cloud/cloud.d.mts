@@ -1,7 +1,7 @@
 // What tests written in TypeScript see of the development cloud.
 
 export interface DevCloudOptions {
-  /** A free one unless named. */
+  /** Port on which the cloud listens. By default, a free one. */
   port?: number | undefined;
   tls?: { dir: string; port?: number | undefined } | undefined;
   /** Merged into the contents at the start, as `control("set", …)` does it. */

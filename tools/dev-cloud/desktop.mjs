@@ -20,7 +20,7 @@ async function tellDesktops(command) {
   if (!told.includes(true)) throw new Error("No desktop app runs. For a server, name its address.");
 }
 
-/** The file may be left from an app that has ended. */
+/** Sends a command to the app with this profile. Returns false if none runs: its file with the address may be old. */
 async function tellDesktop(folder, command) {
   const address = readAddress(join(folder, "tidewell-ui-control.json"));
   const response =

@@ -55,8 +55,8 @@ async function read(url, headers) {
 }
 
 /**
- * Sends one step. A failure doesn't stop the further steps. A failure that the server calls passing is tried again: the
- * session's keys may renew the engine just while it connects.
+ * Sends one step. A failure doesn't stop the further steps. If the server says that it may pass, the step is tried
+ * again: the engine may just be restarting with the keys of the new session.
  */
 async function tell(server, method, path, body, attempts = ATTEMPTS) {
   const headers = { ...credentials(), ...(body && { "content-type": "application/json" }) };

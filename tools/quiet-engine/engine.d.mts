@@ -13,9 +13,9 @@ export interface RealEngine {
 }
 
 export interface RealEngineOptions {
-  /** Those that a test brings itself: no others can be used. */
+  /** Ids of providers that the test sets up. Apart from the scripted model's, the engine uses no others. */
   providers?: string[];
-  /** Whether the engine knows its built-in providers; unless said, only where `providers` names any. */
+  /** Whether the engine knows its built-in providers. By default, only if `providers` names any. */
   hasCatalogue?: boolean;
 }
 

@@ -44,7 +44,10 @@ const STEPS = {
   fail: (status) => ({ status: /^[45]\d\d$/.test(status) ? Number(status) : 500 }),
 };
 
-/** Stands before a command that the author of a message's text wants to be run. */
+/**
+ * Matches the words with which the server's plugin replaces a program in the text of a slash command, so that the agent
+ * runs it.
+ */
 const REQUEST_TO_RUN = /^Run this first, with your own tool:/gm;
 
 const STEP_START = new RegExp(`^(?=/(?:${Object.keys(STEPS).join("|")})(?:\\s|$))`, "m");

@@ -1,4 +1,4 @@
-// The parts of the app that others work with. Tests of those others put fakes in place of these.
+// The interfaces of those parts of the app that other parts work with. Tests put fakes in place of them.
 import type {
   BootstrapConfigDebug,
   DesktopBootstrapConfig,
@@ -66,7 +66,7 @@ export interface RuntimeManager {
   runtimeStatus(): Promise<unknown>;
   tidewellServerInfo(): Promise<DesktopServerInfo>;
   tidewellServerRestart(options?: Record<string, unknown>): Promise<DesktopServerInfo>;
-  /** Whether it would stop in the middle of something, in whatever folder. */
+  /** Whether the agent works in any folder of this computer, and would be interrupted by the app's end. */
   isAgentAtWork(): Promise<boolean>;
   /** Stops the agent everywhere, as the person wants. The next start doesn't go on with its work. */
   stopAgent(): Promise<void>;

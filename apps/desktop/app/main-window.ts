@@ -13,11 +13,11 @@ export interface MainWindowOptions extends NavigationTargets {
   icon(): Promise<string | Uint8Array | undefined>;
   /** Gives a new window its bridge, before its page is loaded. */
   connect(window: AppWindow): void;
-  /** Asked when the person closes the window, before `mayClose`. */
+  /** Asked first when the person closes the window: whether websites may lose what was entered there. */
   mayLeavePages(): Promise<boolean>;
   onPageLoaded(): void;
   quitInProgress(): boolean;
-  /** Asked when the person closes the window. */
+  /** Asked next: whether the agent may be interrupted. */
   mayClose(): Promise<boolean>;
   onRepeatedCrash(reason: string): void;
 }
@@ -92,7 +92,7 @@ export async function bringForward(window: AppWindow): Promise<void> {
   await window.focus();
 }
 
-/** Whether the page of that window asks, and none of its frames. */
+/** Whether a request comes from the window's page itself, not from a frame within it. */
 export function isAskedBy(window: AppWindow | undefined, sender: Sender): boolean {
   return window !== undefined && sender.window === window && sender.frame === window.page.mainFrame;
 }

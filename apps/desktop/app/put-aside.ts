@@ -11,7 +11,7 @@ export async function putAsideIfDamaged(
   path: string,
   isSound: (content: unknown) => boolean = isRecord,
 ): Promise<string | undefined> {
-  // A file that can't be read may be whole.
+  // Leave a file that can't be read where it is: its content may be whole.
   const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_BYTES }).catch(() => undefined);
   if (text === undefined || isSound(parseJsonOrNothing(text))) return undefined;
   return putAside(path).catch(() => undefined);

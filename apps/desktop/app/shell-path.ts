@@ -36,9 +36,10 @@ export async function addShellPath(
   };
   const answer = readShellPath({ ...env });
   const last = await readBoundedRegularTextFile(file, { maxBytes: KEPT_LENGTH }).catch(() => undefined);
-  // Without an answer, too: if none comes, the path must stay as it is now, or the engine would be renewed for nothing.
+  // Call this without an earlier answer, too: it also takes repeated folders out of the path. If that happened only
+  // later, the engine would be renewed for nothing.
   add(last ?? "");
-  // At once, as the app may end before a shell that needs long has answered.
+  // Make the file now, so that the next start doesn't wait again if the app ends before a slow shell has answered.
   if (last === undefined) await writeFileAtomic(file, "", { mode: 0o600 }).catch(() => {});
   const asked = answer.then(async (ofShell = last ?? "") => {
     add(ofShell);
@@ -70,7 +71,7 @@ async function readShellPath(env: NodeJS.ProcessEnv): Promise<string | undefined
     }
     return undefined;
   };
-  // A shell that has ended leaves its output to what it has started, which is the person's.
+  // Leave the group alone once the shell has ended: the rest are programs that it has started for the person.
   const end = () => {
     const isRunning = shell.exitCode === null && shell.signalCode === null;
     if (shell.pid !== undefined && isRunning) process.kill(-shell.pid, "SIGKILL");

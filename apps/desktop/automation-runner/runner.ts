@@ -53,7 +53,7 @@ export interface DesktopAutomationRunner {
 }
 
 export const RUNNER_WORK_POLL_MS = 60_000;
-const FAMILIES = { run: "automation-runs", command: "remote-session-commands" };
+const ROUTES = { run: "automation-runs", command: "remote-session-commands" };
 /** Matches credentials in the log, since an error message of the server may quote one. */
 const RUNNER_CREDENTIAL = /\beyJ[\w-]+\.[\w-]+/g;
 const FIRST_DELAY_MS = 500;
@@ -109,7 +109,7 @@ class Runner implements DesktopAutomationRunner {
     const current = this.#current;
     if (accepted) {
       if (this.#rejectedCredentials.has(credentialKey(accepted))) {
-        this.#tellNeed(current === undefined);
+        this.#setNeedsSignIn(current === undefined);
         return { connected: false };
       }
       if (current && credentialKey(current.configuration) === credentialKey(accepted)) {
@@ -121,7 +121,7 @@ class Runner implements DesktopAutomationRunner {
         return { connected: true };
       }
     }
-    this.#tellNeed(checked !== undefined && !accepted);
+    this.#setNeedsSignIn(checked !== undefined && !accepted);
     this.#activate(accepted);
     return { connected: false };
   }
@@ -149,7 +149,7 @@ class Runner implements DesktopAutomationRunner {
     return { running: this.#running, failed: this.#failed, needsSignIn: this.#needsSignIn };
   }
 
-  #tellNeed(needsSignIn: boolean): void {
+  #setNeedsSignIn(needsSignIn: boolean): void {
     if (needsSignIn === this.#needsSignIn) return;
     this.#needsSignIn = needsSignIn;
     this.#options.onActivity?.();
@@ -243,7 +243,7 @@ class Runner implements DesktopAutomationRunner {
 
   async #claim(connection: Connection, item: WorkItem) {
     const timeoutMs = this.#runOptions.times.lifecycleRequestTimeoutMs;
-    const path = `/v1/${FAMILIES[item.kind]}/${encodeURIComponent(item.id)}/claim`;
+    const path = `/v1/${ROUTES[item.kind]}/${encodeURIComponent(item.id)}/claim`;
     try {
       return { run: this.#runOf(connection, item, await connection.request(path, { body: {}, timeoutMs })) };
     } catch (error) {

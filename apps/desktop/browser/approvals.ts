@@ -8,7 +8,7 @@ import type { BrowserTab, BrowserTabs } from "./tabs.ts";
 export interface Question extends Omit<BrowserApproval, "id" | "approveLabel"> {
   tabId: string;
   approveLabel?: string;
-  /** Comes after the question that the tab has already. Without this, the answer is then no at once. */
+  /** Waits while the tab shows another question. Otherwise the answer would be no at once. */
   isPatient?: boolean;
   signal?: AbortSignal;
 }
@@ -44,7 +44,7 @@ export class BrowserApprovals {
     return allowed && !question.signal?.aborted && isSame && this.#isOnScreen(tab);
   }
 
-  /** A tab out of sight shows the question when it comes before the person. */
+  /** Asks in the tab. If that isn't on screen, it shows the question when the person turns to it. */
   async ask({ tabId, signal, isPatient, approveLabel = "Allow once", ...card }: Question): Promise<Answer> {
     const tab = this.#tabs.get(tabId);
     if (!tab) return NO;

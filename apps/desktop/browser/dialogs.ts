@@ -13,7 +13,8 @@ const MAX_TEXT = 2_000;
  * its scripts go on. The question before leaving is always shown: its answer decides whether the person gets away.
  */
 const MAX_PER_PRESS = 10;
-const SLOWER_MS = 10;
+/** Slows down a page that asks without end. */
+const REFUSAL_MS = 10;
 const UNSEEN = " (without the person, as the page has asked too often)";
 const MAX_TOLD = 20;
 const MAX_TOLD_TEXT = 500;
@@ -39,7 +40,7 @@ export async function answerDialog(
     tab.dialogs = [...tab.dialogs, { says, answer }].slice(-MAX_TOLD);
   };
   if (dialog.kind !== "beforeunload" && isTooMany(tab)) {
-    await sleep(SLOWER_MS);
+    await sleep(REFUSAL_MS);
     tell(false, UNSEEN);
     dialog.answer(false);
     return false;

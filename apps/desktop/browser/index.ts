@@ -11,11 +11,14 @@
 //   placement.ts  where the tab in front is seen
 //   spoken-page.ts  what a screen reader finds there, where others see a picture
 //   fields.ts     calendars and suggestions of a site's fields
+//   site-requests.ts  what sites want from the person: answers, files, other programs, downloads
 //   approvals.ts  the one question that a tab may wait with: `confirm` for the agent, `ask` for the site
-//   agent/        the agent's door: `task-host.ts` checks and runs what it asks
+//   agent/        all that the agent can do here: `task-host.ts` checks and runs what it asks
 //   page-tools.ts the one place for tools that sites offer. `BrowserPanelOptions.createPageTools` gets a `PageToolsHost`
 //                 and gives the `PageTools`; the tab's fields for them are `webMcpRevision`, `webMcpToolCount`,
 //                 `webMcpTools` and `webMcpActivity`.
+//   page-tools/   those tools: which frames may offer them, how one is checked, run and answered
+//   logins/       sign-ins copied from the person's own browser
 //   proxy/        the browser's proxy, with its login
 import { isRecord } from "@tidewell/base/values.ts";
 import type { AppWindow, Bridge } from "../shell/index.ts";

@@ -114,7 +114,7 @@ export class BrowserPanel {
       isAllowed,
       isOnScreen,
       isWriting: (tab) => this.#placement.isWriting(tab),
-      // However long they think about the next word.
+      // Without a time limit, as the person may think about the next word for long.
       isInHand: (tab) => this.hasKeys && tab === this.front && this.#placement.isWriting(tab, Infinity),
       pages: this.#pages,
       pageTools: this.#pageTools,
@@ -266,7 +266,7 @@ export class BrowserPanel {
   }
 
   async selectTab(tab: BrowserTab): Promise<void> {
-    // Whoever turns to a tab that the agent has opened writes there next.
+    // The person has turned to this tab, so from now on it may take the keyboard.
     this.tabs.update(tab, { isUnasked: false });
     this.tabs.select(tab);
     await this.#pages.restore(tab);
@@ -282,7 +282,7 @@ export class BrowserPanel {
 
   /** Closes a tab for the person, who is asked before if the site wants it. */
   async closeTab(tab: BrowserTab): Promise<void> {
-    // Whoever has asked about the tab gets a no. The page may stand still until then.
+    // Answer the tab's question with no. Until then, the page may stand still, and couldn't say that it wants to stay.
     this.#approvals.withdraw(tab);
     if (await this.#pages.asksToStay(tab)) {
       await this.selectTab(tab);
@@ -296,7 +296,7 @@ export class BrowserPanel {
    * conversation on screen, where the question can be seen.
    */
   async closeSessionTabs(sessionId: string): Promise<void> {
-    const asking = await this.#asking(this.tabs.ownedBy(sessionId));
+    const asking = await this.#thatAskToStay(this.tabs.ownedBy(sessionId));
     await this.#closeAll(this.tabs.ownedBy(sessionId).filter((tab) => !asking.includes(tab)));
     this.tabs.adopt(sessionId, this.#placement.sessionId ?? "");
     this.#changed();
@@ -308,7 +308,7 @@ export class BrowserPanel {
 
   /** Returns what the pages are called whose sites want the person to be asked before the app ends. */
   async unsavedPages(): Promise<string[]> {
-    return (await this.#asking(this.tabs.live)).map((tab) => tab.title || currentUrl(tab));
+    return (await this.#thatAskToStay(this.tabs.live)).map((tab) => tab.title || currentUrl(tab));
   }
 
   async closeAllTabs(): Promise<void> {
@@ -436,7 +436,7 @@ export class BrowserPanel {
     void this.#pages.load(tab, url).catch(() => {});
   }
 
-  async #asking(tabs: readonly BrowserTab[]): Promise<BrowserTab[]> {
+  async #thatAskToStay(tabs: readonly BrowserTab[]): Promise<BrowserTab[]> {
     const answers = await Promise.all(tabs.map((tab) => this.#pages.asksToStay(tab)));
     return tabs.filter((_, at) => answers[at]);
   }

@@ -71,7 +71,7 @@ export class BrowserPlacement {
   /** Whether the person has written in the tab, by default at this moment. */
   isWriting(tab: BrowserTab, withinMs = WRITING_MS): boolean {
     const { documentId, at = -Infinity } = this.#written.get(tab) ?? {};
-    // Whoever has sent a form is done with it, so this ends with the document.
+    // Nobody goes on writing in a document that has gone, for instance because its form was sent.
     return documentId === tab.page?.mainFrame.documentId && performance.now() - at < withinMs;
   }
 
@@ -137,7 +137,8 @@ export class BrowserPlacement {
   #open(window: AppWindow, tab: BrowserTab, page: Page) {
     const view = this.#attach(window, page, {
       tabId: tab.tabId,
-      // After a question of the agent, the keyboard is where the agent writes.
+      // The view is made anew after each question. While the agent works in the tab, it must not take the keyboard: the
+      // person's next keys would go into the field in which the agent writes.
       takesKeyboard: !this.#needs.isAgentAt(tab) && (!tab.isUnasked || this.#seen.has(tab)),
       onPress: ({ x, y }) => {
         this.lastPress = { x, y };

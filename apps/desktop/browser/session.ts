@@ -30,7 +30,7 @@ export interface SessionNeeds {
   /** Port at which tools drive the browser, or 0 for none. */
   remoteDebugPort: number;
   checkPolicy: CheckPolicy;
-  /** Whether every request is checked. Otherwise nothing stands between a page and the network. */
+  /** Whether `checkPolicy` is asked about every request. If not, requests aren't held up for it. */
   isPolicyEnforced: boolean;
   /** Called once, before the first page of the session is made. */
   prepare?(partition: Partition): void;

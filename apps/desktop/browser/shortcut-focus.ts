@@ -1,4 +1,4 @@
-// Tells whether the browser's keys are for the tab in front: if its surface in the app's page has the keyboard.
+// Knows whether the tab in front has the keyboard, and turns the browser's shortcuts on only for that time.
 import type { AppWindow } from "../shell/index.ts";
 import type { BrowserPanel } from "./panel.ts";
 import { type BrowserKeys, type BrowserShortcut, hearBrowserKeys } from "./shortcuts.ts";

@@ -1,4 +1,4 @@
-// Requests of sites to the person: questions, files, menus, other programs, room for a download. The person always sees
+// What sites want from the person: answers, sign-ins, files, menus, other programs, downloads. The person always sees
 // the tab when they decide.
 import { runDetachedTask } from "../app/process-resilience.ts";
 import { type Download, type Page, SHELL_WORLD } from "../shell/index.ts";

@@ -76,7 +76,7 @@ async function readReached(page: Page, frame: Frame): Promise<string | undefined
   const wanted = { backendNodeId, fetchRelatives: false };
   const { nodes } = await page.sendInFrame(frame, "Accessibility.getPartialAXTree", wanted);
   const [node]: AccessibleNode[] = Array.isArray(nodes) ? nodes : [];
-  // What is reached within a frame is told by the frame.
+  // The frame itself tells what the keyboard reaches within it.
   if (!node || node.role?.value === "Iframe") return undefined;
   const secrets = await page.findElements(SHELL_WORLD, "secrets", frame);
   const { role, name, value, states = {} } = spokenPart(node);

@@ -216,8 +216,8 @@ export class TabPages extends Emitter<TabPageEvents> {
   }
 
   /**
-   * Whether the site wants the person to be asked before its page goes. For a page that stands still, what they have
-   * entered there speaks.
+   * Whether the site wants the person to be asked before its page goes. A page that hangs can't say so: they are then
+   * asked if they have entered something there.
    */
   async asksToStay(tab: BrowserTab, whenSilent = holdsEntries(tab)): Promise<boolean> {
     const { page, isCrashed } = tab;

@@ -186,8 +186,8 @@ export class BrowserTabs {
   }
 
   /**
-   * Gives the tabs of a conversation that had no name yet to the one that has now begun. The caller tells of the change,
-   * once that one is on screen: the tab in front would else go for a moment, and what is being typed there with it.
+   * Gives all tabs of one conversation to another. The caller reports the change, once the other conversation is on
+   * screen. If that happened here, the tab in front would go for a moment, and with it what is being typed there.
    */
   adopt(from: string, to: string): void {
     const front = this.#activeByOwner.get(from);

@@ -22,6 +22,7 @@ interface Release {
   /** Name of the manifest for arm64, where releases have a separate one. */
   armManifest?: string;
   installer: string;
+  /** The word for x64 in the names of installers, if that is another one. */
   x64?: string;
 }
 

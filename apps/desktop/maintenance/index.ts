@@ -61,8 +61,8 @@ export function createMaintenance(needs: MaintenanceNeeds) {
     preserveBootstrap: ensurePlainObject(options).preserveBootstrap !== false,
   });
   /**
-   * Adds that all workspaces' drives must answer: a fresh start looks into each folder, so that it deletes nothing
-   * there.
+   * Does the same as `inputFor`, but fails if the drive of a workspace doesn't answer. A fresh start has to look into
+   * each workspace's folder, so that it deletes nothing there.
    */
   const freshStartInput = async (options: unknown): Promise<NukeInput> => {
     const input = await inputFor(options);
@@ -136,7 +136,7 @@ export function createMaintenance(needs: MaintenanceNeeds) {
 /** Refuses while another server runs: it would go on with files that are gone, and lose what it writes. */
 async function assertNobodyElseWorks(input: NukeInput): Promise<void> {
   const config = await resolveServerConfig({ workspaces: [] }).catch(() => undefined);
-  // A broken configuration is a reason to begin anew.
+  // A broken configuration is a reason for a fresh start, so it must not prevent one.
   if (!config) return;
   const { scopeToProfile, manifest } = resolveNukePlan(input);
   if (scopeToProfile && !manifest.deletePaths.includes(engineRegistryFilePath(config))) return;

@@ -56,7 +56,7 @@ export function contextMenuTemplate(items: unknown): NativeItem[] {
   return build(items, true, 1);
 }
 
-/** For texts that can be changed, and for selected ones. */
+/** Returns the items for a text that can be changed, or is selected. */
 export function editingMenuTemplate({ spelling }: MenuContents, facts: ContextMenuFacts): NativeItem[] {
   const { misspelledWord, dictionarySuggestions, editFlags, isEditable, selectionText } = facts;
   const corrections =
@@ -78,7 +78,7 @@ export function editingMenuTemplate({ spelling }: MenuContents, facts: ContextMe
   return selectionText ? [...corrections, roleItem("copy", editFlags.canCopy)] : corrections;
 }
 
-/** For images and links. */
+/** Returns the items for an image or a link. */
 export function contentMenuTemplate(
   contents: MenuContents,
   facts: ContextMenuFacts,
@@ -93,7 +93,7 @@ export function contentMenuTemplate(
   ];
 }
 
-/** Before the items of a page's own editor. */
+/** Returns the editing items that the page can ask for, to stand before its own. */
 export function editingRoles(): NativeItem[] {
   return EDITING.map((role) => roleItem(role, true));
 }

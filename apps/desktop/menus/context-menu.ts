@@ -53,7 +53,7 @@ type Entry = Exclude<NativeItem, { type: "separator" }>;
 
 interface OpenMenu {
   description: MenuDescription;
-  /** What can be chosen, by the window's name for it. */
+  /** The items that can be chosen, by their ids in the window's menu. */
   entries: Map<string, Entry>;
   choose(key: string): boolean;
   dismiss(): void;
@@ -170,7 +170,7 @@ function describe(item: NativeItem): unknown {
   return { type: "item", id, label, role, enabled, submenu: submenu?.map(describe) };
 }
 
-/** What can be chosen is put into `entries`, by the window's name for it. */
+/** Makes the items for the window's menu. Puts those that can be chosen into `entries`, by their ids there. */
 function toMenuItems(items: NativeItem[], entries: OpenMenu["entries"], path = "item"): MenuItem[] {
   return items.map((item, index) => {
     if (item.type === "separator") return item;

@@ -1,5 +1,6 @@
 // Reads and writes the clipboard with all that a copy brings. Runs in pages of the app's own.
 () => {
+  /** The texts that the next "copy" event is to put on the clipboard. */
   let given;
   window.addEventListener(
     "copy",
@@ -28,11 +29,11 @@
     async write({ texts, picture }) {
       given = picture ? undefined : texts;
       if (given) document.execCommand("copy");
-      // While a password field has the keyboard, the browser refuses that.
+      // While a password field has the keyboard, the browser refuses this command, and `given` is still there.
       const isCopied = !picture && !given;
       given = undefined;
       if (isCopied) return;
-      // The only way for pictures takes no more than these two types beside them.
+      // This other way, the only one for pictures, takes no other types of text than these two.
       const kept = ["text/plain", "text/html"].filter((type) => texts[type]);
       const item = Object.fromEntries(kept.map((type) => [type, new Blob([texts[type]], { type })]));
       if (picture) item["image/png"] = new Blob([Uint8Array.fromBase64(picture)], { type: "image/png" });

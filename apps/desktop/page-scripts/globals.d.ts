@@ -2,7 +2,7 @@
 
 // biome-ignore-start lint/suspicious/noExplicitAny: either side of the channel takes whatever the other sends
 
-/** Made by `world.js`. Below `copy` stands what scripts of one world lend each other. */
+/** Made by `world.js`. The members from `copy` on are added by the other scripts of a world, for each other. */
 declare const shell: {
   listen(type: string, handler: (event: any) => void, options?: boolean | AddEventListenerOptions): void;
   send(name: string, value?: unknown): void;

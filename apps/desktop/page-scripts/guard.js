@@ -1,7 +1,7 @@
 // Runs in every document: stops navigations that the network never sees, and reports the page's title.
 ({ isApp }) => {
-  // Addresses that may open here. All others are for other programs. The app's windows also refuse documents made on
-  // the spot.
+  // Addresses that may open here. All others are for other programs. The app's windows also refuse documents that
+  // scripts make ("blob:", "about:").
   const own = isApp
     ? /^(https?|file|data|javascript):/i
     : /^(https?|file|data|javascript|blob|about|chrome):/i;

@@ -32,7 +32,8 @@
     sheet.replaceSync(style);
     root.adoptedStyleSheets = [sheet];
     const focused = document.activeElement;
-    // A frame, such as an App, keeps the keys: they would not come back to its field, on which the menu acts.
+    // If a frame has the focus, such as an App, leave it there: the menu acts on the frame's field, which wouldn't get
+    // the focus back.
     const isInFrame = focused instanceof HTMLIFrameElement;
     /** The open menus, from the first to the innermost submenu. */
     const menus = [];
@@ -142,10 +143,10 @@
   };
 
   shell.on("menu", ({ token, items, x, y }) => {
-    // A right click in a frame of another site is told as seen from there.
+    // A right click in a frame of another site comes with the frame's own coordinates, so add the frame's place.
     const frame = document.activeElement;
-    const isTold = !(frame instanceof HTMLIFrameElement) || frame.contentDocument;
-    const from = isTold ? { x: 0, y: 0 } : frame.getBoundingClientRect();
+    const isOtherSite = frame instanceof HTMLIFrameElement && !frame.contentDocument;
+    const from = isOtherSite ? frame.getBoundingClientRect() : { x: 0, y: 0 };
     open({ items, x: from.x + x, y: from.y + y }, (id) => shell.send("menu-closed", { token, id }));
   });
   shell.on("menu-close", () => close());

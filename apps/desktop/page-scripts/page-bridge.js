@@ -78,6 +78,7 @@
     tell("tidewell:terminal:acknowledge", { terminalId: output.terminalId, length: output.data.length });
   });
   let isListening = false;
+  // Tells the desktop, once, that the page takes terminal output now, and hands `unsubscribe` back.
   const listening = (unsubscribe) => {
     if (!isListening) tell("tidewell:terminal:listen");
     isListening = true;

@@ -1,6 +1,6 @@
 // Shows the app's questions over the page, in a tree that the page's scripts cannot reach. Only real input can answer.
 () => {
-  /** Time to read the question. A click or an Enter before was meant for what is below. */
+  /** Time to read the question. A click or an Enter that comes sooner was meant for the page below it. */
   const READ_MS = 600;
   const style = `
     dialog { width: min(480px, calc(100vw - 32px)); max-height: calc(100vh - 32px); box-sizing: border-box; padding: 20px;
@@ -27,7 +27,7 @@
       const answer = (event, id) => {
         event.preventDefault();
         if (!event.isTrusted) return;
-        // Only an orderly end gives the focus back to where it was.
+        // Close the dialog before it is removed: only then does the browser put the focus back where it was.
         dialog.close();
         host.remove();
         resolve(id);

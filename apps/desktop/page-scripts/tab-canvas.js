@@ -173,8 +173,9 @@
     views.set(host, view);
     document.documentElement.append(host);
     const isFree = document.activeElement === document.body && navigator.userActivation.isActive;
-    // Text that the person is writing in a closed tab must go neither into the one that comes by itself, nor into the
-    // app. So this tab takes the focus and ignores the keys for a moment.
+    // The person may be writing in a tab that has just closed. The rest of their text must go neither into this tab, if
+    // it has come by itself, nor into the app's page. So this tab takes the focus, and ignores the keys until it is
+    // clicked or left.
     view.isDeaf = !takesKeyboard && tabId !== goneTab && performance.now() - goneAt < CHANGE_MS;
     if (isFree && (takesKeyboard || view.isDeaf)) field.focus();
     tellScheme(view);

@@ -16,7 +16,7 @@
   shell.on("secrets", () => known.flatMap((one) => one.deref() ?? []));
   for (const type of ["keydown", "pointerdown"]) shell.listen(type, keepSecrets, true);
 
-  /** Whoever has searched is done with what they have written for it. Outside a form, a slider moves a film. */
+  /** Fields whose content nobody misses: searches, one-time codes, and sliders outside of forms, as of a film. */
   const PASSING = `input[type=search], [role=searchbox], :is(search, [role=search]) *,
     [autocomplete="one-time-code"], input[type=range]:not(form *)`;
   const isPassword = (field) =>
@@ -29,7 +29,10 @@
     return next !== undefined && isPassword(next);
   };
   const isTick = ({ type }) => type === "checkbox";
-  /** A sign-in has one line for the name or a code, and two ticks: to show the password, and to stay signed in. */
+  /**
+   * Tells whether a sign-in would have no use for this field beside the others. It has one line, for the name or a
+   * code, and two ticks, to show the password and to stay signed in.
+   */
   const isOneMore = (field, others) => {
     const alike = [...others].filter((one) => one !== field && isTick(one) === isTick(field));
     return alike.length > (isTick(field) ? 1 : 0);
@@ -46,7 +49,7 @@
     if (field.matches(PASSING)) return;
     if (isPassword(field)) {
       after = new Set();
-      // A single line before the password was the name, whatever stands between them.
+      // If a single line was written before the password, it was the name, and all of this is a sign-in.
       if ([...written].some((one) => !one.matches("input") || isOneMore(one, written))) return;
       written.clear();
       shell.send("entered", false);
@@ -58,7 +61,8 @@
     }
   };
   const note = (event) => {
-    // What a person writes is told by "beforeinput". A site's script can cause an "input" of the same kind.
+    // Skip the "input" that follows typing: "beforeinput" has told of that, and a site's script can cause such an
+    // "input".
     if (!event.isTrusted || shell.agent.isActing() || (event.type === "input" && event.inputType)) return;
     // The field with the keyboard is the person's from here on.
     shell.agent.written = undefined;

@@ -285,7 +285,7 @@ class InProcessRuntime implements RuntimeManager {
       workspaces,
       keepsRemotes: true,
       manageOpencode: true,
-      // With the search path, which changes when a slow shell has told it.
+      // Read anew for each engine: the search path changes when a slow shell has told it.
       engineVariables: async () => ({
         PATH: process.env.PATH ?? "",
         // The agent's temporary files go with a throw-away profile.

@@ -139,8 +139,8 @@ class ShellApp extends Emitter<AppEvents> implements App {
 
   quitOnSignals(): void {
     for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => this.quit());
-    // The terminal was closed. That doesn't concern an app that was started without one as its input, as with "nohup".
-    // Ask now: a closed one is no terminal any more.
+    // This signal says that the terminal was closed. Ignore it if the app was started without a terminal as its input,
+    // as with "nohup". Find that out now: a terminal that was closed doesn't count as one any more.
     process.on("SIGHUP", isatty(0) ? () => this.quit() : () => {});
   }
 

@@ -68,9 +68,11 @@ class PageBridge implements Bridge {
    */
   readonly #binding = `tw${randomBytes(12).toString("hex")}`;
   readonly #handlers = new Map<string, BridgeHandler>();
+  /** What has arrived of each request so far, as long ones come in parts. */
   readonly #parts = new Map<string, string[]>();
   #readValues: () => Record<string, unknown> = () => ({});
   #receiver: Receiver | undefined;
+  /** The file whose path the page wants. The page stands still until `#answerPath` has told it. */
   #file: string | undefined;
 
   constructor(window: AppWindow, page: ChromiumPage, options: BridgeOptions) {

@@ -1,5 +1,5 @@
-// Writes down each step that the layer takes on views, windows and pages, before taking it. Shows who moved, hid or
-// closed something.
+// Logs each call that moves, hides or closes a tab's view, a window or a page, before the call is made. Helps to find
+// out why one of them was suddenly gone.
 import { ChromiumPage } from "./chromium/chromium-page.ts";
 import { ScreencastView } from "./tab-view.ts";
 import { ChromiumWindow } from "./window.ts";

@@ -71,7 +71,8 @@ export type {
 /** The scripts of `page-scripts` as texts, for pages to run. */
 export { callOf, functionOf } from "./page-scripts.ts";
 /**
- * A partition: a browser of its own, with its cookies, storage, proxy and downloads. All but "app" run out of sight.
+ * A partition: a browser of its own, with its cookies, storage, proxy and downloads. All but "app" run out of sight:
+ * their pages have no window, and are shown as pictures in the app's.
  */
 export type {
   CertificateProblem,
@@ -87,7 +88,7 @@ export type {
   ResponseHeaders,
   ShellHost,
 } from "./partition.ts";
-/** Where the program lies by now that the person has started. */
+/** Returns where the program that the person has started lies now, as they may have moved it since. */
 export { presentPlace } from "./present-place.ts";
 /** Finds, fetches and installs newer versions of a program that is one file. */
 export { createSelfUpdate, type SelfUpdateOptions } from "./self-update.ts";

@@ -19,7 +19,7 @@ export interface InstanceLock {
 
 const ATTEMPTS = 20;
 const RETRY_MS = 50;
-/** How long the running instance may take to answer. A busy instance still holds the profile. */
+/** After this wait, the running instance counts as told even without an answer: it is busy, and holds the profile. */
 const ANSWER_MS = 5_000;
 const MAX_LAUNCH_BYTES = 1024 * 1024;
 /** The system cuts longer paths of sockets without an error, and two profiles would share one socket. */

@@ -157,9 +157,9 @@ export interface Clipping {
 
 /** The clipboard that pages out of sight share. Pages of the app's windows have the system's instead. */
 export interface PageClipboard {
-  /** What was taken from there last. Each copy is another object. */
+  /** What was taken from the clipboard last. Each copy is a new object, even if it brings the same text again. */
   readonly last: Clipping | undefined;
-  /** Takes what lies there, and returns `last`. */
+  /** Takes what lies on the clipboard, and returns `last`. */
   take(): Promise<Clipping | undefined>;
   /** Puts something there for a press that pastes, and for no longer. */
   paste(clipping: Clipping, press: () => Promise<void>): Promise<void>;
@@ -215,7 +215,7 @@ export interface Page extends Notices<PageEvents> {
     frame?: Frame,
     options?: { userGesture?: boolean; element?: number },
   ): Promise<unknown>;
-  /** Calls such a handler that answers with a list of elements, and returns the browser's number of each. */
+  /** Calls a handler as `tell` does, but one that returns elements. Returns the browser's number of each. */
   findElements(world: string, name: string, frame: Frame): Promise<number[]>;
   /** Sets a script for all later documents. */
   setScript(key: string, script: PageScript): void;
@@ -225,8 +225,8 @@ export interface Page extends Notices<PageEvents> {
   /** Sets the page's size. `scale` is the number of device pixels for a CSS pixel; the display's own when absent. */
   setSize(width: number, height: number, scale?: number): Promise<void>;
   /**
-   * Sets whether somebody is at the page, a person or the agent. To the browser, a page and those that it has opened
-   * are tabs of one window: it draws only the one in front, and gives the keyboard to no other.
+   * Sets whether a person or the agent uses the page. A page in use is drawn and gets keys as if it were in front. The
+   * browser takes a page and those that it has opened for tabs of one window, and neglects all but the one in front.
    */
   setInUse(isInUse: boolean): void;
   /**

@@ -18,7 +18,7 @@ export interface TabView {
   paste(): Promise<void>;
   /** Sets what a screen reader finds in place of the picture. Returns false while there is no picture. */
   speak(title: string, nodes: readonly SpokenNode[]): Promise<boolean>;
-  /** Has a screen reader say what the keyboard has reached in the page, if the user's keyboard is there. */
+  /** Has a screen reader say what the keyboard has reached in the page, if this view has the user's keyboard. */
   reach(text: string): Promise<void>;
   /** Opens the window's own calendar, clock or palette for a field. `onPick` gets each choice. */
   pick(field: PickedField, onPick: (value: string) => void): Promise<void>;
@@ -57,7 +57,9 @@ export interface TabViewOptions {
   /** Runs when the user presses a button of the pointer on the tab, before the tab gets the press. */
   onPress?(at: { x: number; y: number }): void;
   onWrite?(): void;
-  /** True while somebody else's pointer is in the page. A bare move of the user's would take it away from there. */
+  /**
+   * True while the agent's pointer rests in the page. Moves of the user's aren't sent then: they would take it away.
+   */
   isPointerTaken?(): boolean;
 }
 
@@ -94,7 +96,7 @@ export class ScreencastView implements TabView {
   #onPick = (_value: string) => {};
   /** What the page has copied, on its way to the system's clipboard. */
   #copying: Promise<Clipping | undefined> | undefined;
-  /** What was put there last. The keys for a copy and the page's own notice of it both bring the same. */
+  /** What was put on the system's clipboard last. A copy by keys arrives twice, as the page reports it, too. */
   #put: Clipping | undefined;
   #pasting = Promise.resolve();
 
@@ -234,7 +236,7 @@ export class ScreencastView implements TabView {
   }
 
   async #paste(read: Clipping): Promise<void> {
-    // Pressed at once after a copy, the keys have read what lay on the system's clipboard before.
+    // If the user pastes right after a copy, `read` is what lay on the system's clipboard before the copy.
     const copied = await this.#copying?.catch(() => undefined);
     await this.page.clipboard.paste(copied ?? read, () => this.page.input.edit("paste"));
   }
@@ -245,7 +247,7 @@ export class ScreencastView implements TabView {
 
   async #input(message: TabInput): Promise<void> {
     const { input } = this.page;
-    // What follows a paste waits for it.
+    // Input that follows a paste waits until the paste is done.
     const earlier = this.#pasting;
     if (message.kind === "paste")
       this.#pasting = earlier.then(() => this.#paste(message.input).catch(() => {}));

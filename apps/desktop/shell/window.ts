@@ -37,7 +37,7 @@ export interface WindowEvents {
   focus: undefined;
   blur: undefined;
   closed: undefined;
-  /** The user has pressed the window's own button for it. Where somebody hears this, the window stays. */
+  /** The user has pressed the window's close button. If this event has a handler, only the app closes the window. */
   "close-wish": undefined;
   /** A key combination of `setShortcuts`, by its name. */
   shortcut: string;
@@ -79,7 +79,7 @@ export interface AppWindow extends Notices<WindowEvents> {
   setMenuBar(menus: MenuItem[], isVisible: boolean): void;
   toggleDevTools(): Promise<void>;
   close(): Promise<void>;
-  /** As if the user had pressed the window's own button for it. */
+  /** Acts as if the user had pressed the window's close button. */
   closeByUser(): Promise<void>;
 }
 
@@ -100,6 +100,7 @@ export async function createWindow(options: WindowOptions): Promise<AppWindow> {
   return window;
 }
 
+/** What the window's script needs from the app. */
 interface Dress {
   title: string;
   icon: string;
@@ -149,8 +150,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#size = { width: options.width, height: options.height };
     this.#dress = dress;
     page.on("destroyed", () => this.emit("closed", undefined));
-    // Chromium closes a window without a word if nobody has clicked or typed there yet.
-    // Not in an empty document: to ask whether that may be left, Chromium would bring the window before all others.
+    // Chromium asks the page before it closes the window, but only if the user has clicked or typed there. So run an
+    // empty script as if by the user. Leave out the empty document: to ask it, Chromium would bring the window to the
+    // front.
     page.on("loaded", () => {
       if (page.url !== "about:blank") void page.run("0", { userGesture: true }).catch(() => {});
     });
@@ -164,7 +166,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
       if (name === "menu-chosen" && frame === page.mainFrame) this.emit("menu", String(value));
       if (name === "shortcut") this.emit("shortcut", String(value));
       if (name === "key") this.emit("key", String(value));
-      // An open menu doesn't hear the keys of a frame.
+      // An open menu doesn't hear the keys that are pressed in a frame, so close it from here.
       if (name === "key" && frame !== page.mainFrame)
         void page.tell(SHELL_WORLD, "menu-close").catch(() => {});
       if (name === "focus") this.#setFocused(value === true);
@@ -178,7 +180,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
 
   async prepare(): Promise<void> {
     await this.#readScale();
-    // Place the window first: later, things would move away under the pointer.
+    // Place the window before it is shown: its content would otherwise move away under the pointer.
     await this.#placeFirst();
   }
 
@@ -283,7 +285,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     else await this.close();
   }
 
-  /** For the document on screen and for those to come. */
+  /** Hands title, icon and key combinations to the document on screen and to later ones. */
   #redress(): void {
     this.page.setScript("window", windowScript(this.#dress));
     for (const frame of this.page.frames) {

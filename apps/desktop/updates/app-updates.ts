@@ -1,3 +1,5 @@
+// Gives the updates what they need of this copy of the app: its facts, its folders, and the client that replaces its
+// file.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { externalFetch } from "@tidewell/base/transports.ts";

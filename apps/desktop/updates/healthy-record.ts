@@ -49,8 +49,8 @@ export async function recordHealthyVersion(app: Owner, rawVersion: unknown): Pro
 }
 
 /**
- * Returns the installed version and the healthy one before it. If the installed one has not started well yet, that is
- * the last recorded version.
+ * Returns the installed version and the healthy one before it. If the installed version has not started well yet, the
+ * one before it is the last that was recorded.
  */
 export function recoveryVersionMarkers(installedVersion: string, known: KnownVersions): KnownVersions {
   const currentVersion = stableVersion(installedVersion);

@@ -90,7 +90,7 @@ export class Updater {
     this.#isDownloaded = false;
     const client = await this.ensureClient();
     if (!client) return updaterChannelState(this.#app, { channel });
-    // The downloaded version belongs to the other channel.
+    // Don't install a version that was downloaded from the other channel.
     client.installOnQuit = false;
     return applyUpdaterFeed(this.#app, client, { channel });
   }

@@ -29,7 +29,10 @@ interface Opened {
 
 /** `ownFolder` was made by the app itself, so nobody else's files come with it. */
 export function createAgreedFolders(filePath: string, ownFolder: string) {
-  /** Former versions of the person's own files. Another change may have begun with one, and end later. */
+  /**
+   * Former versions of the person's own files. A change that has begun with one of these may be noted only after the
+   * next change, and is still the person's own.
+   */
   const replaced = new Set<string>();
   const versionOf = (path: string, print: string) => `${print} ${path}`;
   const read = async (): Promise<Map<string, Opened>> => {
@@ -55,13 +58,13 @@ export function createAgreedFolders(filePath: string, ownFolder: string) {
     });
   return {
     of: async (path: string): Promise<Opened | undefined> => (await read()).get(path),
-    /** Whether the text is known, or lies in a folder whose makers are trusted. */
-    async covers(text: string): Promise<boolean> {
+    /** Whether a text for the agent is known, or lies in a folder whose makers are trusted. */
+    async covers(textPath: string): Promise<boolean> {
       const opened = await read();
       const isCovered = [...opened].some(
-        ([path, { isTrusted, known }]) => (isTrusted || !known) && liesWithin(path, text),
+        ([path, { isTrusted, known }]) => (isTrusted || !known) && liesWithin(path, textPath),
       );
-      return isCovered || isKnown(opened, text, await fingerprint("text", text));
+      return isCovered || isKnown(opened, textPath, await fingerprint("text", textPath));
     },
     /** Returns the folders whose contents still have to be noted. */
     unnoted: async () => [...(await read())].flatMap(([path, { known }]) => (known ? [] : [path])),
@@ -114,7 +117,7 @@ function newsFor(path: string, finds: readonly FolderFind[], opened: ReadonlyMap
   const entry = opened.get(path);
   // The innermost repository comes first. One inside another has makers of its own.
   const repository = finds.find(({ kind, folder }) => kind === "repository" && liesWithin(folder, path));
-  // What an archive is about to bring lies elsewhere, and is nobody's so far.
+  // Files that an archive is about to bring still lie in a temporary folder, and so count as nobody's.
   const isTrusted = (folder: string) =>
     opened.get(folder)?.isTrusted === true ||
     (repository !== undefined &&
@@ -122,7 +125,8 @@ function newsFor(path: string, finds: readonly FolderFind[], opened: ReadonlyMap
       opened.get(repository.folder)?.isTrusted === true);
   return async ({ kind, name, folder, isProgram }: FolderFind): Promise<boolean> => {
     if (entry && !entry.known && liesWithin(path, folder)) return false;
-    // The person's own programs load what lies there, which may have been unpacked in a trusted repository.
+    // The person's own settings start a program there, which loads whatever it finds. Ask even in a trusted repository,
+    // as something else may have been unpacked into it.
     if (kind === "started") return !entry;
     if (kind === "repository") return !entry && !opened.has(folder) && !isTrusted(folder);
     if (isTrusted(folder)) return isProgram && !isKnown(opened, name);

@@ -188,9 +188,9 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
         if (answer) return this.objection(folder, isListed, await answer.catch(() => false));
         return `“${name}” opens once you have said that you trust it.`;
       },
-      async isAgreed(text) {
-        const folder = await canonicalPath(dirname(text));
-        return (await withoutHome([folder])).length === 0 || agreed.covers(join(folder, basename(text)));
+      async isAgreed(textPath) {
+        const folder = await canonicalPath(dirname(textPath));
+        return (await withoutHome([folder])).length === 0 || agreed.covers(join(folder, basename(textPath)));
       },
       async noteOwn(folder, changes) {
         if (changes.length === 0) return;

@@ -106,7 +106,10 @@ function start(): void {
   workbench.run();
 }
 
-/** Takes the keys back from the browser, and applies the zoom of the app's menu, the organisation's name and icon. */
+/**
+ * Returns the focus to the message field when the person has closed the built-in browser with a key. Applies the zoom
+ * that was chosen in the app's menu, and the organisation's name and icon.
+ */
 function followDesktop(desktop: DesktopBridge, memory: Memory): void {
   const zoom = new Zoom((factor) => desktop.invokeDesktop("__setZoomFactor", factor), memory);
   const orWarn = (task: Promise<void>) => void task.catch((error) => console.warn(error));

@@ -5,7 +5,7 @@ import { BlockList, isIP } from "node:net";
 import { networkInterfaces } from "node:os";
 import { isFromOwnUser } from "@tidewell/base/connection-owner.ts";
 import { ANY_ADDRESS } from "@tidewell/base/http-url.ts";
-import { IncomingRequest } from "../platform/http/incoming-request.ts";
+import { IncomingRequest, isFromThisComputer } from "../platform/http/incoming-request.ts";
 
 /** Headers that proxies add. Behind a proxy, the real sender may be any computer. */
 const FORWARDING_HEADERS = ["forwarded", "via", "x-forwarded-for", "x-forwarded-host", "x-real-ip"];
@@ -15,7 +15,7 @@ loopback.addSubnet("127.0.0.0", 8, "ipv4");
 loopback.addAddress("::1", "ipv6");
 
 export function isFromOwnBrowser(request: Request): boolean {
-  if (!(request instanceof IncomingRequest) || !request.clientAddress) return false;
+  if (!(request instanceof IncomingRequest)) return false;
   if (FORWARDING_HEADERS.some((name) => request.headers.has(name))) return false;
   // Browsers send this header with each request. It holds for one connection only, so a proxy doesn't pass it on.
   if (request.headers.get("connection")?.toLowerCase() !== "keep-alive") return false;
@@ -25,7 +25,7 @@ export function isFromOwnBrowser(request: Request): boolean {
   // A request to an address of the network has a sender in that network, too. If it comes from here, a program passes
   // it on.
   if (host && isIP(host) && !isLoopbackHost(host)) return false;
-  return isWithin(loopback, request.clientAddress);
+  return isFromThisComputer(request.connection);
 }
 
 /** Whether only this computer can reach the given host. */

@@ -3,7 +3,8 @@ import { RUN_FIRST } from "../engine/configuration/plugin-paths.ts";
 import { repairHeadsEachTime } from "./ground-rules/repeated-heads.ts";
 import { keepSettingsAsWritten } from "./ground-rules/settings-as-written.ts";
 
-// Programs that the engine starts may be of the same kind.
+// Remove the variable that has this file run: programs that the engine starts may have the same runtime, and obey it,
+// too.
 delete process.env[RUN_FIRST];
 keepSettingsAsWritten();
 repairHeadsEachTime();

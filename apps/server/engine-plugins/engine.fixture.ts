@@ -5,7 +5,7 @@ type Plugin = (input: unknown, options?: unknown) => Promise<JsonRecord>;
 
 const IDLE = { type: "session.status", properties: { sessionID: "ses_1", status: { type: "idle" } } };
 
-/** Starts a plugin. `client` is the engine's own, with which the plugin asks it back. */
+/** Starts a plugin. `client` answers what the plugin asks the engine. */
 export async function startPlugin(plugin: Plugin, directory = "", options?: object, client?: object) {
   const hooks = await plugin({ directory, client }, options);
   const tools = ensurePlainObject(hooks.tool);
@@ -29,7 +29,10 @@ export async function startPlugin(plugin: Plugin, directory = "", options?: obje
   };
 }
 
-/** The engine's client when a message names no model, and the one that answers takes requests of this length. */
+/**
+ * Makes a client for `startPlugin`. Its engine has one model, without a name, that takes requests of `context` tokens.
+ * `answers` are the engine's other answers, by path.
+ */
 export function clientWithModel(context: number, answers: Record<string, unknown> = {}) {
   const providers = [{ models: { "": { limit: { context } } } }];
   const get = async ({ url }: { url: string }) => ({ data: answers[url] });

@@ -1,6 +1,12 @@
 // Reads and makes the parts of the engine's messages, as far as plugins need them.
 import { asText, ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
 
+/**
+ * The engine sends no file of this type to a provider, neither with a turn nor for a title: it takes the file as read
+ * already.
+ */
+export const READ_ALREADY = "text/plain";
+
 export interface ToolAnswer {
   text: string;
   /** The answer's file parts. */

@@ -338,7 +338,8 @@ function hooksOf(plugin: EnginePlugin): JsonRecord {
         await orIgnore(() => beforeStoringResult?.(content));
         if (!afterTool || tool !== afterTool.tool) {
           if (!keepOfResult) return;
-          // What the server itself has put there would pass for our note, such as of a file that the agent has read.
+          // Replace what the MCP server has put there. It could pass for a note of ours, such as that the agent has
+          // read a file.
           output.metadata = await orIgnore(() => keepOfResult(asText(tool), output));
           return;
         }

@@ -27,7 +27,7 @@ import { type AddRoute, anyValue } from "./route.ts";
 export function registerAuthorizedFolderRoutes(route: AddRoute): void {
   route("GET /workspace/:id/authorized-folders", async ({ config, workspace }) => {
     const [file, managed] = await Promise.all([
-      // What a repository says for itself allows nothing.
+      // Leave out the settings that a repository brings for itself, as they can't allow any folder.
       opencodeConfigPath(workspace.path).then(readOpencodeConfig),
       readEffectiveRuntimeOpencodeConfig(config, workspace.id),
     ]);

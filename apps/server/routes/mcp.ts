@@ -172,7 +172,8 @@ export function registerMcpRoutes(route: AddRoute, { engineMcpState }: Services)
     return jsonResponse(shownTo(context, redactManagedRuntimeValue(connection)));
   });
 
-  // For a server whose sign-in the engine has for other workspaces. The host has allowed its address already.
+  // Signs in for this workspace alone, if the engine's sign-in to the server belongs to other workspaces. Don't ask the
+  // host, who has allowed the server's address already.
   route("POST /workspace/:id/mcp/:name/managed", async (context) => {
     const { config, workspace } = context;
     const name = checkedName(context.params.name);
@@ -353,7 +354,7 @@ async function knownServer({ config, workspace }: WriteContext, name: string): P
   const items = await listMcp(config, workspace.id, workspace.path);
   const listed = items.find((item) => item.name === name);
   if (listed || isCloudName(name)) return { [name]: listed?.config ?? null };
-  // The engine has told of its further files.
+  // Look among the servers of the engine's further files as well.
   const [[, entry] = []] = await runtimeMcpEntries(config, workspace, [name]);
   return { [name]: entry ?? null };
 }

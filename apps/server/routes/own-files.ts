@@ -13,7 +13,7 @@ import type { AddRoute } from "./route.ts";
 const change = z.object({ path: z.string(), before: z.string().optional(), after: z.string() });
 const body = z.object({ directory: z.string(), changes: z.array(change) });
 
-/** Looking into the folder is what has the person asked. */
+/** Examines the folder again, so that the person is asked about instructions to which they haven't agreed yet. */
 async function askAbout(config: ServerConfig, directory: string): Promise<void> {
   const workspace = await workspaceHolding(config, directory);
   if (workspace) await folderLook.get(config)?.(resolveOpencodeDirectory(workspace) ?? workspace.path, true);

@@ -39,7 +39,7 @@ interface Look {
   files: string[];
   /** Tells these files from any later ones. */
   mark: string;
-  /** The same for commands, skills, agents, plugins and tools. */
+  /** Tells the folder's commands, skills, agents, plugins and tools from any later ones. */
   markOfOthers: string;
   /** False while settings wait for a decision. */
   isSettled: boolean;
@@ -59,7 +59,8 @@ export async function resolveWorkspace(config: ServerConfig, id: string): Promis
 /**
  * Takes up new files of the folder before a request reaches the engine, which wouldn't notice them, or would read them by
  * itself. A check of the settings costs a tenth of a small read. So reads at the same moment share it, and all other
- * requests check themselves. What else the engine reads only once matters for a turn; a `git pull` may have changed it.
+ * requests check themselves. Commands, skills, agents, plugins and tools, which a `git pull` may have changed as well,
+ * are checked only for a turn, and for requests that list them.
  */
 export async function settleNewFiles(
   config: ServerConfig,

@@ -71,8 +71,8 @@ export function registerRunModeRoutes(route: AddRoute, services: RunModeServices
         const changed = await withEngineDirectoryFence(config, workspace, async () => {
           // Check again, as a conversation may have begun while the approval was awaited.
           const present = await requireChangeable(config, workspace, services, mode);
-          // A person who is to be asked again has no other way to say so. What the engine itself remembers goes as it reads
-          // the new mode.
+          // Forget what the person has always allowed, as there is no other way to be asked again. The engine forgets
+          // its own copy when it reads the new mode.
           if (present.mode !== mode) {
             await forgetAllApprovals(config, globalEngineConfigEnabled() ? undefined : workspace.id);
           }
@@ -109,12 +109,12 @@ async function runModeState(workspace: WorkspaceInfo, services: RunModeServices)
   return { ...state, supported: false, reason: RUN_MODE_REASONS[obstacle], choices };
 }
 
-/** About these, the agent asks by itself. */
+/** Permissions for which the engine asks by default. A rule that asks for them, too, is nothing unusual. */
 const ASKED_AS_USUAL = ["external_directory", "doom_loop"];
 
 /**
- * Whether the agent isn't as free as the mode says, by the person's settings for all folders, which no folder can
- * loosen. Who lets it work as usual doesn't expect that single exceptions are gone.
+ * Whether the agent is less free than the mode says, because of the person's settings for all folders, which no folder
+ * can loosen. In the mode "default", only limits for a whole tool count: people expect their single exceptions there.
  */
 function isHeldBack({ mode, path }: RunModeState & { path: string }): boolean {
   if (path === resolveGlobalOpencodeConfigPath()) return false;

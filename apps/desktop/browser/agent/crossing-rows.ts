@@ -11,16 +11,16 @@ export interface CrossingRow {
 }
 
 export interface Crossings {
-  /** The rows that lie across a row of columns, by the index of the latter among the nodes. */
+  /** The rows that lie across columns, by the index of the table's row that holds these columns. */
   rows: ReadonlyMap<number, readonly CrossingRow[]>;
-  /** What stands above such a column, by the index of its cell. */
+  /** The heading of each such column, by the index of the column's cell. */
   columns: ReadonlyMap<number, string>;
 }
 
 type DrawnRow = CrossingRow & { index: number; top: number; bottom: number };
 
 const MAX_NAME = 20;
-/** Fewer than these may be there for the looks. */
+/** Fewer rows may be mere decoration. */
 const MIN_ROWS = 4;
 const NEAR_PX = 3;
 
@@ -49,7 +49,7 @@ export function findCrossingRows(
   return { rows, columns };
 }
 
-/** Finds the rows that hold one short text, and that only eyes find. */
+/** Finds the rows that hold one short text and are hidden from screen readers. */
 function findUnreadRows(nodes: readonly DrawnNode[], isHidden: (index: number) => boolean): DrawnRow[] {
   /** The only text within each node, or null where there are several. */
   const held: (string | null | undefined)[] = nodes.map(({ text }) => text.trim() || undefined);

@@ -43,7 +43,6 @@ const NOT_TAKEN =
   "The field doesn't show the text: the site may have refused it. No key was pressed after it. Observe the page.";
 /** A key event without a key, as keyboards on a screen send it. Some sites look at a field only when a key comes up. */
 const END_OF_TYPING: KeyInput = { type: "keyUp", key: "Unidentified", windowsVirtualKeyCode: 229 };
-/** Time within which an action's navigation begins. */
 const LOOK_AGAIN_MS = 50;
 
 /** Finds an element's place. Fails when the element is gone with its document, or cannot be pressed where it is. */
@@ -72,7 +71,8 @@ export async function click(page: Page, ref: ElementRef, before: Place, signal: 
   for (let times = 1; ; times++) {
     const { x, y } = await findAgain(page, ref, before);
     signal.throwIfAborted();
-    // What appears under the pointer may lie right there, such as a button that removes the row.
+    // Move the pointer there and look again: the page may now show something else under it, such as a button that
+    // removes the row.
     await page.input.mouse({ type: "mouseMoved", x, y });
     const now = await locate(page, ref, false).catch(() => undefined);
     signal.throwIfAborted();
@@ -132,7 +132,7 @@ async function write(page: Page, ref: ElementRef, { text, part }: Writing): Prom
     if (place === "field") await page.input.key(END_OF_TYPING);
   };
   if (!(await onlyFor(page, ref, put, text))) return false;
-  // A document that has gone meanwhile has done something with the text.
+  // Without an answer, the document has gone. So the site has done something with the text.
   const hasArrived = await page.tell(SHELL_WORLD, "arrived", null, frame).catch(() => true);
   if (!hasArrived) throw new TaskFailure("partly_done", NOT_TAKEN);
   return true;
@@ -217,7 +217,7 @@ async function guarded(
     );
     outcomes = await withDeadline(CALM_MS, () => Promise.all(ends)).catch((): unknown[] => []);
   }
-  // A frame that has closed, or doesn't answer, has had the input.
+  // A frame that has closed, or doesn't answer, counts as the one that got the input.
   const [own, ...elsewhere] = outcomes;
   const wentElsewhere = own === "waiting" && elsewhere.includes("missed");
   return own !== "missed" && !wentElsewhere;

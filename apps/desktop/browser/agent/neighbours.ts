@@ -45,10 +45,11 @@ export function tellApart({ nodes, look }: FrameTree, refs: readonly ElementRef[
         around = one;
         if (isRow(one)) row = one;
       }
-      // What stands around the row may begin with other rows.
+      // Take the row's own text first: the text around it may begin with that of other rows.
       if (row && around) ref.beside = textOf(row) || textOf(around);
     }
-    // A row may hold several fields without a name, or a list like that of the next. Its own text tells them apart.
+    // Some may still have the same text beside them, as fields of one row, or lists that are alike in two rows. So add
+    // the text of the row around each.
     for (const ref of groupsOf(group, ({ beside }) => beside).flat()) {
       let row = byElement.get(ref.element);
       while (row && !(isRow(row) && held.get(row) !== 1 && textOf(row))) row = parentOf(row);

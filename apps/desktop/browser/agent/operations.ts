@@ -99,7 +99,7 @@ async function open(task: Task): Promise<Answer> {
   host.opened(tab);
   const inTab = await task.inTab(tab);
   await load(inTab, () => host.pages.load(tab, url, signal));
-  // A page that was slow to begin has been replaced meanwhile.
+  // Take the tab's present page: the one before is replaced if it hangs.
   return { tabId: tab.tabId, ...(await observeNow({ ...inTab, page: tab.page ?? inTab.page })) };
 }
 
@@ -253,7 +253,7 @@ async function letGo({ confirmIn }: Task, tab: BrowserTab, wish: "leave" | "clos
   tab.entries.clear();
 }
 
-/** Lets the site send what it learns only now: the text that the agent has written last. */
+/** Leaves the field in which the agent has written last, as many a site saves a text only then. */
 async function leaveField(task: Task, tab: BrowserTab): Promise<void> {
   await untilWritten(task, tab);
   if ((await task.host.pages.leaveField(tab)) && tab.page) await untilCalm(tab.page, task.signal);

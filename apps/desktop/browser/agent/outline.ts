@@ -116,7 +116,7 @@ class FrameOutline {
     for (const child of this.#childrenOf(node)) this.#add(child, depth, isSaid);
   }
 
-  /** Adds the content of a holder. Within one that can be pressed, an inherited pointer tells nothing. */
+  /** Adds the content of a holder. If that can be pressed, all within inherit its pointer, which then says nothing. */
   #addHeld(node: AccessibleNode, depth: number, isSaid: boolean, isPressable: boolean): void {
     const before = this.#isWithinPressable;
     this.#isWithinPressable ||= isPressable;
@@ -160,22 +160,11 @@ class FrameOutline {
     const name = this.#nameOf(node, isPressable, isUsable && !isField);
     const label = name ? ` ${JSON.stringify(folded(name))}` : "";
     const drawn = look?.isPassword ? undefined : look?.drawnText;
-    const refer = () => {
-      const text = isField ? "" : folded(this.#textIn(node, MAX_LABEL)).slice(0, MAX_LABEL);
-      const reads = letters(name).includes(letters(text)) ? "" : text;
-      const isSecret = look?.isPassword === true;
-      const isEditor = drawn !== undefined;
-      // A slider holds no words, and that of a film never stands still.
-      const isText = role !== "slider" && !isSecret && !isEditor;
-      const holds = look?.isFilled && isText ? shownValue(node) : "";
-      const facts = { role: shownRole, name, reads, isEditor, isSecret, holds };
-      return this.#tree.refer(node.backendDOMNodeId ?? 0, facts);
-    };
-    const reference = isUsable ? ` [${refer()}]` : "";
+    const reference = isUsable ? ` [${this.#refer(node, shownRole, name)}]` : "";
     if (HOLDERS.has(role) && !isField) {
       const column = look?.column ? ` (${JSON.stringify(look.column)})` : "";
       this.#lines.addHolder(depth, role, `${reference}${column}${statesOf(node)}`, () => {
-        // Calendars hide the number of a day from all who hear its name instead.
+        // Calendars hide the number of a day from screen readers, and give them the whole date instead.
         if (isPressable && look?.label && this.#textIn(node, 1).trim() === "")
           this.#lines.addText(depth + 1, look.label);
         this.#addHeld(node, depth + 1, isSaid, isPressable);
@@ -204,6 +193,19 @@ class FrameOutline {
     return true;
   }
 
+  /** Gives an element the reference by which the agent can act on it. */
+  #refer(node: AccessibleNode, role: string, name: string): string {
+    const look = this.#lookOf(node);
+    const text = isFieldNode(node) ? "" : folded(this.#textIn(node, MAX_LABEL)).slice(0, MAX_LABEL);
+    const reads = letters(name).includes(letters(text)) ? "" : text;
+    const isSecret = look?.isPassword === true;
+    const isEditor = !isSecret && look?.drawnText !== undefined;
+    // Leave out the value of a slider: it is no text, and that of a running film changes all the time.
+    const isText = role !== "slider" && !isSecret && !isEditor;
+    const holds = look?.isFilled && isText ? shownValue(node) : "";
+    return this.#tree.refer(node.backendDOMNodeId ?? 0, { role, name, reads, isEditor, isSecret, holds });
+  }
+
   #nameOf(node: AccessibleNode, isPressable: boolean, isNeeded: boolean): string {
     const column = this.#lookOf(node)?.column;
     if (column) return column;
@@ -212,8 +214,8 @@ class FrameOutline {
   }
 
   /**
-   * Returns what a site says of an element that shows only a sign: the text at the pointer, or else how it calls the
-   * sign of an icon font, which no text can show.
+   * Returns a name for an element that shows only an icon: its tooltip, or else the class of the icon, as the signs of
+   * an icon font can't be written as text.
    */
   #saidOf(node: AccessibleNode): string {
     let iconClass = "";
@@ -335,7 +337,7 @@ function areaOf(look: ElementLook | undefined): number {
 
 function isFieldNode(node: AccessibleNode): boolean {
   const isEditable = propertyOf(node, "editable") !== undefined;
-  // Of a document that can be edited as a whole, the field is its body.
+  // If a whole document can be edited, the field is its body, not the document.
   const isOther = /^(link|RootWebArea)$/.test(roleOf(node));
   return isEditable && propertyOf(node, "focusable") === true && !isOther;
 }

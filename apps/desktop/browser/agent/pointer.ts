@@ -21,8 +21,8 @@ export function isAgentsPointer(page: Page): boolean {
 
 /**
  * Takes the pointer out of the page if something has come over the page there since the click. Notices wait for as long
- * as the pointer is over them, and many a site saves only when its notice has gone. A new document has nothing left to
- * save, and may take a pointer that leaves for a person who does.
+ * as the pointer is over them, and many a site saves only when its notice has gone. In a new document the pointer
+ * stays: nothing is left to save there, and the site could think that the person is about to leave.
  */
 export async function releasePointer(page: Page): Promise<void> {
   const pointer = pointers.get(page);
@@ -38,7 +38,7 @@ export async function releasePointer(page: Page): Promise<void> {
   const isOurs = isAgentsPointer(page);
   if (mayStay && isOurs) return;
   pointers.delete(page);
-  // At the same height: many a site takes a pointer that leaves at the top for a person who does.
+  // Move it to the side: when the pointer leaves at the top, many a site thinks that the person is about to leave.
   if (isOurs) await page.input.mouse({ type: "mouseMoved", x: -1, y: at.y });
 }
 

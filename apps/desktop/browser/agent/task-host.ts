@@ -82,8 +82,8 @@ class TaskHost implements BrowserTaskHost {
       const last = this.#last.get(id);
       if (this.#running.has(id) || !last) continue;
       this.#last.delete(id);
-      this.#rest(last);
-      this.#leave(last);
+      this.#endWorking(last);
+      this.#leaveField(last);
     }
   }
 
@@ -108,9 +108,9 @@ class TaskHost implements BrowserTaskHost {
       sessionId,
       args: ensurePlainObject(request.args),
       signal: stop.signal,
-      dispatched: (isSo = true) => {
-        if (isSo) stop.signal.throwIfAborted();
-        dispatched = isSo;
+      dispatched: (isDispatched = true) => {
+        if (isDispatched) stop.signal.throwIfAborted();
+        dispatched = isDispatched;
       },
       claimTab: () => this.#claim(task, this.#tabOf(task), claimed),
       inTab: (tab) => {
@@ -195,17 +195,17 @@ class TaskHost implements BrowserTaskHost {
     clearTimeout(this.#lingering.get(tab));
     const rest = () => {
       this.#lingering.delete(tab);
-      this.#rest(tab);
+      this.#endWorking(tab);
     };
     this.#lingering.set(tab, setTimeout(rest, LINGER_MS).unref());
   }
 
-  #rest(tab: BrowserTab): void {
+  #endWorking(tab: BrowserTab): void {
     if (tab.working && !this.isAtWork(tab)) this.#needs.tabs.update(tab, { working: null });
   }
 
-  /** Leaves a tab, unless somebody is at work there. */
-  #leave(tab: BrowserTab): void {
+  /** Leaves the field in which the agent has written last, unless somebody is at work in the tab. */
+  #leaveField(tab: BrowserTab): void {
     const { control, isWriting, pages } = this.#needs;
     const isInUse = this.#busy.has(tab) || control.isPaused(tab.ownerSessionId) || isWriting(tab);
     if (!isInUse) void pages.leaveField(tab);
@@ -215,8 +215,8 @@ class TaskHost implements BrowserTaskHost {
     const { tabs, pages } = this.#needs;
     const before = this.#last.get(task.sessionId);
     this.#last.set(task.sessionId, tab);
-    if (before) this.#rest(before);
-    if (before && before !== tab) this.#leave(before);
+    if (before) this.#endWorking(before);
+    if (before && before !== tab) this.#leaveField(before);
     tabs.touch(tab);
     tabs.update(tab, { working: label });
     await pages.restore(tab);

@@ -47,7 +47,7 @@ export interface Task {
    * Notes that the action may have reached a page from here on, or with false that it has not. Fails once the task is
    * over.
    */
-  dispatched(isSo?: boolean): void;
+  dispatched(isDispatched?: boolean): void;
   /** Takes the tab that the request names, for this task alone. */
   claimTab(): BrowserTab;
   /** Returns the same task, now at work in a tab that it has opened. */

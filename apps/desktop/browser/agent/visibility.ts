@@ -62,7 +62,8 @@ export async function lookAt(page: Page, frames: readonly Frame[]): Promise<Map<
       const shown = frames.find(({ id }) => id === texts[document.frameId]);
       if (!shown) return;
       const passwords = passwordsIn(shown);
-      // Also those that were hidden only between two looks, when the person last pressed something there.
+      // Add fields that were secret only between two readings. The page has noted them whenever the person pressed
+      // something.
       const pressed = await page.findElements(SHELL_WORLD, "secrets", shown).catch(() => []);
       for (const element of pressed) passwords.add(element);
       looks.set(shown.id, readDocument(nodesOf(document, texts), passwords));
@@ -81,7 +82,7 @@ function passwordsIn(frame: Frame): Set<number> {
   return elements;
 }
 
-/** What an element means for all that it holds. */
+/** What an element passes on to all that lies within it. */
 interface Surroundings {
   isVeiled: boolean;
   /** Whether a box around has no room and hides what lies beyond it. */
@@ -251,7 +252,7 @@ function tipOf(attributes: ReadonlyMap<string, string>): string {
 }
 
 function isPassword({ name: element, attributes, style }: DrawnNode): boolean {
-  // What is chosen from a list is no secret, such as when passwords expire.
+  // A choice from a list is no secret, even if its name speaks of passwords, such as when they expire.
   if (element === "select") return false;
   const says = (name: string, pattern: RegExp) => pattern.test(attributes.get(name) ?? "");
   return (

@@ -1,5 +1,5 @@
 // Keeps the profile and sites that the person has chosen, and is the one place that works on them. There is one sync at
-// a time. Whoever takes a choice back cancels the sync at once, and goes on when it has come to rest.
+// a time. To take a choice back cancels the running sync, and waits until that has come to rest.
 
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { LoginSource } from "@tidewell/browser-logins";

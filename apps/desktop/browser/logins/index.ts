@@ -4,7 +4,7 @@
 //   enrolment.ts        the chosen profile and sites, and the order of all work on them
 //   read-source.ts      one read of a profile, from a copy (`snapshot.ts`)
 //   managed-cookies.ts  the copies in the built-in browser
-//   copies.ts           what they were in the source, by which changes are told
+//   copies.ts           digests of the copied values, which tell what has changed since
 import { ensurePlainObject } from "@tidewell/base/values.ts";
 import type { Bridge, Desk } from "../../shell/index.ts";
 import { askForConsent } from "./consent.ts";

@@ -26,7 +26,7 @@ export async function writeCommandFile(
   scope: string,
   projectDir: string,
   command: JsonRecord,
-  own: WithOwnWork,
+  withOwnWork: WithOwnWork,
 ): Promise<ExecResult> {
   const name = sanitizeCommandName(command.name);
   if (!name) throw new Error("command.name is required");
@@ -34,7 +34,7 @@ export async function writeCommandFile(
   if (scope === "workspace") await ensureDir(resolve(projectDir));
   const path = await ownPath(scope, projectDir, join(folder, name + ENDING));
   await ensureDir(folder);
-  await own(projectDir, path, () => writeFileAtomic(path, commandText(command)));
+  await withOwnWork(projectDir, path, () => writeFileAtomic(path, commandText(command)));
   return done(`Wrote ${path}`);
 }
 

@@ -20,14 +20,14 @@ type AgentFileCommand =
   | "writeLocalSkill"
   | "uninstallSkill";
 
-export const agentFileCommands = (own: WithOwnWork): CommandHandlers<AgentFileCommand> => ({
+export const agentFileCommands = (withOwnWork: WithOwnWork): CommandHandlers<AgentFileCommand> => ({
   opencodeCommandList(_, input) {
     const { scope, projectDir } = ensurePlainObject(input);
     return listCommandNames(textOf(scope), textOf(projectDir));
   },
   opencodeCommandWrite(_, input) {
     const { scope, projectDir, command } = ensurePlainObject(input);
-    return writeCommandFile(textOf(scope), textOf(projectDir), ensurePlainObject(command), own);
+    return writeCommandFile(textOf(scope), textOf(projectDir), ensurePlainObject(command), withOwnWork);
   },
   opencodeCommandDelete(_, input) {
     const { scope, projectDir, name } = ensurePlainObject(input);
@@ -35,21 +35,21 @@ export const agentFileCommands = (own: WithOwnWork): CommandHandlers<AgentFileCo
   },
   readOpencodeConfig: (_, scope, projectDir) => readOpencodeConfig(textOf(scope), textOf(projectDir)),
   writeOpencodeConfig: (_, scope, projectDir, content) =>
-    writeOpencodeConfig(textOf(scope), textOf(projectDir), String(content ?? ""), own),
+    writeOpencodeConfig(textOf(scope), textOf(projectDir), String(content ?? ""), withOwnWork),
   listLocalSkills: (_, projectDir) => listLocalSkills(textOf(projectDir)),
   readLocalSkill: (_, projectDir, name) => readLocalSkill(textOf(projectDir), textOf(name)),
   writeLocalSkill: (_, projectDir, name, content) =>
-    writeLocalSkill(textOf(projectDir), textOf(name), String(content ?? ""), own),
+    writeLocalSkill(textOf(projectDir), textOf(name), String(content ?? ""), withOwnWork),
   uninstallSkill: (_, projectDir, name) => uninstallSkill(textOf(projectDir), textOf(name)),
   installSkillTemplate: (_, projectDir, name, content, options) =>
     installSkillTemplate(
       textOf(projectDir),
       textOf(name),
       { content: String(content ?? ""), overwrite: isOverwriting(options) },
-      own,
+      withOwnWork,
     ),
   importSkill: (_, projectDir, sourceDir, options) =>
-    importSkill(textOf(projectDir), textOf(sourceDir), isOverwriting(options), own),
+    importSkill(textOf(projectDir), textOf(sourceDir), isOverwriting(options), withOwnWork),
 });
 
 function isOverwriting(options: unknown): boolean {

@@ -22,14 +22,14 @@ export async function writeOpencodeConfig(
   scope: string,
   projectDir: string,
   content: string,
-  own: WithOwnWork,
+  withOwnWork: WithOwnWork,
 ): Promise<ExecResult> {
   const path = await selectOpencodeConfigPath(scope, projectDir);
   if (scope === "project") {
     await ensureDir(resolve(projectDir));
     await resolveWithinRoot(projectDir, path);
   }
-  await own(projectDir, path, () => writeFileAtomic(path, content));
+  await withOwnWork(projectDir, path, () => writeFileAtomic(path, content));
   return done(`Wrote ${path}`);
 }
 

@@ -39,7 +39,7 @@ export async function writeLocalSkill(
   projectDir: string,
   name: string,
   content: string,
-  own: WithOwnWork,
+  withOwnWork: WithOwnWork,
 ): Promise<ExecResult> {
   const skill = await findSkill(projectDir, validSkillName(name));
   if (!skill) return refused("Skill not found");
@@ -47,7 +47,7 @@ export async function writeLocalSkill(
   const { within } = skill.root;
   if (within) await resolveWithinRoot(within, path);
   const text = content.endsWith("\n") ? content : `${content}\n`;
-  await own(projectDir, path, () => writeFileAtomic(path, text));
+  await withOwnWork(projectDir, path, () => writeFileAtomic(path, text));
   return done(`Saved skill ${basename(skill.folder)}`);
 }
 

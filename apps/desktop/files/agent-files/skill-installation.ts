@@ -16,13 +16,13 @@ export async function installSkillTemplate(
   projectDir: string,
   name: string,
   { content, overwrite }: { content: string; overwrite: boolean },
-  own: WithOwnWork,
+  withOwnWork: WithOwnWork,
 ): Promise<ExecResult> {
   const folderName = validSkillName(name);
   const destination = join(await ensureProjectSkillRoot(projectDir), folderName);
   if (!overwrite && (await isTaken(destination))) return alreadyExists(destination);
   const fill = (folder: string) => writeFile(join(folder, SKILL_FILE), content);
-  await own(projectDir, destination, () => replaceFolder(destination, fill));
+  await withOwnWork(projectDir, destination, () => replaceFolder(destination, fill));
   return done(`Installed skill to ${destination}`);
 }
 
@@ -30,7 +30,7 @@ export async function importSkill(
   projectDir: string,
   sourceDir: string,
   overwrite: boolean,
-  own: WithOwnWork,
+  withOwnWork: WithOwnWork,
 ): Promise<ExecResult> {
   if (!projectDir || !sourceDir) throw new Error("projectDir and sourceDir are required");
   const root = await ensureProjectSkillRoot(projectDir);
@@ -42,7 +42,7 @@ export async function importSkill(
     return refused(`${sourceDir} and ${destination} are one folder, or one lies in the other`);
   }
   const fill = (folder: string) => cp(source, folder, { recursive: true, verbatimSymlinks: true });
-  await own(projectDir, destination, () => replaceFolder(destination, fill));
+  await withOwnWork(projectDir, destination, () => replaceFolder(destination, fill));
   return done(`Imported skill to ${destination}`);
 }
 

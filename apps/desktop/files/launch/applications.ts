@@ -131,7 +131,7 @@ function wordsOf(command: string): string[] {
   return words.map((word) => (word.startsWith('"') ? word.slice(1, -1).replace(/\\(.)/g, "$1") : word));
 }
 
-/** The programs that open one, each with what it wants before the command. */
+/** Programs that open a terminal, each with the options that come before the command. */
 const TERMINALS = { "xdg-terminal-exec": [], "x-terminal-emulator": ["-e"] };
 
 async function terminalFor({ name }: DesktopEntry): Promise<string[]> {

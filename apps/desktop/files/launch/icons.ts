@@ -65,7 +65,7 @@ async function iconPaths(group: string, name: string, size: number): Promise<str
   return [...themed, join("/usr/share/pixmaps", file)];
 }
 
-/** The theme "hicolor" is where programs put their own icons. */
+/** Lists the folders of the icon themes. Those called "hicolor" come first, as programs put their own icons there. */
 async function themeFolders(): Promise<string[]> {
   const places = [join(homedir(), ".local/share/icons"), "/usr/local/share/icons", "/usr/share/icons"];
   const themes = await Promise.all(

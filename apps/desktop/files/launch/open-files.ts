@@ -14,8 +14,8 @@ type Opener = Pick<Desk, "openPath" | "showInFolder">;
 const NO_PATH = "Path is required.";
 
 /**
- * Kinds of files that no system runs when they are opened. The agent, or whoever made the folder, may have written any
- * other one.
+ * Types of files that no system runs as a program when they are opened. A file of any other type could be a program
+ * that the agent has written, or whoever made the folder.
  */
 const DOCUMENTS = new RegExp(
   [

@@ -1,4 +1,4 @@
-// The clean-up process: <payload file>
+// Finishes a fresh start once the app has ended. Runs as a program of its own: <payload file>
 import { rm, rmdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname } from "node:path";

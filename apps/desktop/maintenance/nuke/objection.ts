@@ -72,7 +72,10 @@ function objectionOnDisk(place: Place, surroundings: Surroundings): string | und
   return existsSync(surroundings.path.join(place.path, ".git")) ? VERSIONED : undefined;
 }
 
-/** For files that projects may have as well: in a folder under version control, such a file counts as the project's. */
+/**
+ * Returns what speaks against deleting a file with a name that files of projects bear, too (`isInProjects`). In a
+ * folder under version control, it counts as the project's.
+ */
 function objectionToFolder(folder: string, { path }: Surroundings): string | undefined {
   if (mountPoints().has(realpathSync(folder))) return MOUNTED;
   for (let around = folder; ; around = path.dirname(around)) {

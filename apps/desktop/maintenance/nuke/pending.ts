@@ -111,9 +111,9 @@ function parsePending(text: string): PendingNuke | undefined {
 }
 
 /**
- * Says which files count as newer than the reset. If the clock was set back, all old files look new: right after the
- * reset, a time in the future can't be real. After an attempt that has left something behind, people may have worked by
- * either time, so whatever could be theirs stays.
+ * Returns the function that tells by a file's time whether the file is newer than the reset, and must stay. The clock
+ * may have been set back before the reset: old files then bear times in the future, and still go at the first attempt.
+ * Before a later attempt, the app may have been used under either time, so every file that could be newer stays.
  */
 function laterThan(
   { createdAt, attemptedAt }: PendingNuke,

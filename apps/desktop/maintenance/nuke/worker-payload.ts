@@ -97,7 +97,7 @@ export function validateNukeWorkerPayload(value: unknown): NukeWorkerPayload {
   };
 }
 
-/** Without a time, begins now. */
+/** Reads a deadline. One that is missing has passed already. */
 function timeOf(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? value : Date.now();
 }

@@ -28,7 +28,7 @@ export interface BrandOptions {
   installation: Pick<Installation, "rootPath" | "programFolder" | "isPackaged">;
   applicationMenu: { setAppName(name: string): unknown };
   getWindow(): AppWindow | undefined;
-  /** Absent, as the shell has neither yet. Until then, changing the icon on macOS or Windows fails with that reason. */
+  /** Absent so far, like `windowsShell`: the shell supports neither macOS nor Windows, so no icon can be set there. */
   dock?: Dock;
   windowsShell?: WindowsShell;
   platform?: NodeJS.Platform;
@@ -37,8 +37,8 @@ export interface BrandOptions {
 export function createBrand(options: BrandOptions) {
   const { app, identity, applicationMenu, getWindow } = options;
   /** A throw-away profile keeps a name and icon that show what it is. */
-  const isPlain = identity.launch.enabled;
-  const isNameFixed = isPlain || identity.distribution.flavor === "enterprise";
+  const isThrowAway = identity.launch.enabled;
+  const isNameFixed = isThrowAway || identity.distribution.flavor === "enterprise";
   let currentDisplayAppName = identity.appName;
   const displayName = () => currentDisplayAppName;
   const { icon, stockIcon, registerDisplayShortcut, removeShortcut } = createIcons(options, displayName);
@@ -57,11 +57,11 @@ export function createBrand(options: BrandOptions) {
   const commands: CommandHandlers<BrandCommand> = {
     async __applyBrandAppName(_, name) {
       applyName(name, process.platform === "darwin");
-      if (!isPlain) await registerDisplayShortcut();
+      if (!isThrowAway) await registerDisplayShortcut();
       return { ok: true, appName: currentDisplayAppName };
     },
     __applyBrandIcon: async (_, url) =>
-      isPlain ? { ok: true } : icon.applyBrandIconUrl(url === null ? null : String(url ?? "")),
+      isThrowAway ? { ok: true } : icon.applyBrandIconUrl(url === null ? null : String(url ?? "")),
     __getBrandIconState: () => icon.getBrandIconState(),
   };
 
@@ -76,7 +76,7 @@ export function createBrand(options: BrandOptions) {
     async showName({ brandAppName }: DesktopBootstrapConfig): Promise<void> {
       applyName(brandAppName, true);
       // A missing menu entry must not keep the app from starting.
-      if (!isPlain) {
+      if (!isThrowAway) {
         await registerDisplayShortcut().catch((error) =>
           console.warn("[brand-icon] the Start Menu shortcut could not be written", error),
         );
@@ -84,7 +84,7 @@ export function createBrand(options: BrandOptions) {
     },
     /** Shows the stored icon. Call this once the window is there, as the icon's address may be slow to answer. */
     async showIcon(config: DesktopBootstrapConfig): Promise<void> {
-      if (!isPlain) await applyDesktopBootstrapBrandIcon(config, (url) => icon.applyBrandIconUrl(url));
+      if (!isThrowAway) await applyDesktopBootstrapBrandIcon(config, (url) => icon.applyBrandIconUrl(url));
     },
   };
 }

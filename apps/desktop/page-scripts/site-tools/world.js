@@ -1,5 +1,5 @@
-// Runs in every frame of a tab, where the site's scripts cannot reach. Reports how the frame is held and by whom, and
-// passes on the messages of runtime.js, which runs among the site's own scripts.
+// Runs in every frame of a tab, where the site's scripts cannot reach. Reports what the page around a frame allows it,
+// and passes on the messages of runtime.js, which runs among the site's own scripts.
 () => {
   const TOLD_AFTER_MS = 250;
 

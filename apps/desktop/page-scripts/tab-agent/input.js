@@ -7,7 +7,7 @@
   let outcome;
   /** The text that a paste is meant to bring, or null. */
   let pasted;
-  /** What the last click has met, where, and all that this lay in. */
+  /** The element and the point of the last click, with all elements around it. */
   let pressed;
   const MENU = "[role=menu], [role=listbox], [role=tree], [role=grid], [role=dialog]";
   /** Returns the part of the page that is drawn over the rest of it and holds the element, or the document. */
@@ -18,8 +18,8 @@
     return layer ?? document;
   };
   /**
-   * Returns the pointer's place while nothing else has come over the page there, or only a menu, which would close
-   * without it.
+   * Returns the pointer's place, or null if something has come over the page there since the last click, such as a
+   * notice. A menu doesn't count, as it would close without the pointer.
    */
   shell.on("resting-place", () => {
     if (!pressed) return null;

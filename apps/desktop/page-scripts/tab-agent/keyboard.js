@@ -11,12 +11,9 @@
     // The sign of an icon font is no name.
     return (names.find((name) => /[\p{L}\p{N}]/u.test(name ?? "")) ?? "").trim().slice(0, 200);
   };
-  /**
-   * Remembers which element has the keyboard, and returns the name that a person would give it. Returns null if another
-   * frame has the keyboard.
-   */
+  /** The element that had the keyboard when the desktop process last asked, and the name that it had then. */
   let keyboard;
-  let calledThen;
+  let nameThen;
   /** The field that the agent has left last, while nothing else was pressed. */
   let left;
   shell.listen(
@@ -26,14 +23,18 @@
     },
     true,
   );
+  /**
+   * Remembers which element has the keyboard, and returns the name that a person would give it. Returns null if another
+   * frame has the keyboard.
+   */
   shell.on("keyboard", () => {
-    // The agent may have asked the person before it sends what it has written.
+    // Give the keyboard back to the field that the agent has left: it may want to press Enter there.
     if (document.hasFocus() && (agent.focused() ?? document.body) === document.body)
       left?.focus({ preventScroll: true });
     keyboard = agent.focused();
     if (!document.hasFocus() || keyboard instanceof HTMLIFrameElement) return null;
-    calledThen = keyboard ? nameOf(keyboard) : "";
-    return { name: calledThen, isField: !keyboard?.matches(PRESSED) };
+    nameThen = keyboard ? nameOf(keyboard) : "";
+    return { name: nameThen, isField: !keyboard?.matches(PRESSED) };
   });
   shell.on(
     "keyboard-unchanged",
@@ -41,7 +42,7 @@
       document.hasFocus() &&
       keyboard?.isConnected &&
       keyboard === agent.focused() &&
-      nameOf(keyboard) === calledThen,
+      nameOf(keyboard) === nameThen,
   );
   /**
    * Takes the keyboard out of the field with the agent's last text. Returns false if it isn't there, or a choice is still

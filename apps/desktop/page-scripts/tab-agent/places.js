@@ -19,7 +19,7 @@
    * Tells whether a press on `node` may be one on the element. A press inside a closed tree is reported for the element
    * that holds the tree.
    */
-  const isHidden = (node, element) =>
+  const isInClosedTree = (node, element) =>
     element.getRootNode() !== node.getRootNode() && isWithin(element, node) && !node.shadowRoot;
   /**
    * Tells whether the element lies around text in a component's slot. A press on bare text there is reported for the
@@ -57,7 +57,7 @@
   /** Tells whether a press on `node` counts for the element, because it hits its label or something within it. */
   const isFor = (node, element) =>
     (row && isWithin(node, row)) ||
-    isHidden(node, element) ||
+    isInClosedTree(node, element) ||
     isKnob(node, element) ||
     isOfEditor(node, element) ||
     [element, ...(element.labels ?? [])].some((one) => isWithin(node, one) || lendsText(node, one));

@@ -10,7 +10,7 @@
   shell.on("plain-text", (length) => (document.body?.innerText ?? "").slice(0, length));
 
   const HOVER = /(?<!\\):hover/g;
-  /** Returns what style sheets say of the pointer, with whole selectors. `around` is that of the rule around. */
+  /** Returns the rules for what the pointer is over, with whole selectors. `around` is the selector around `rules`. */
   const hoverRules = (rules, around) =>
     [...rules].flatMap(({ selectorText, style, cssRules = [] }) => {
       const own = (around ? selectorText?.replaceAll("&", `:is(${around})`) : selectorText) ?? around;
@@ -37,7 +37,7 @@
     [part, ...part.querySelectorAll("*")].some(
       (one) => one.matches("button, input") || getComputedStyle(one).cursor === "pointer",
     );
-  /** Returns the elements over which the pointer has to be for what the rule shows, and nothing else does. */
+  /** Returns the elements to which the pointer has to go before the rule shows something that is hidden otherwise. */
   const openersOf = (rule) => {
     // Without a blank after it, the rule is about the looks of the element under the pointer itself.
     const [, opener] = /((?:[^\s(),]|\([^()]*\))+):hover[^,]* /.exec(rule.selector) ?? [];
@@ -46,6 +46,7 @@
     const openerOf = ({ parentElement: around }) => around?.closest(opener) ?? around?.querySelector(opener);
     return orNone(() => partsOf(rule).filter(isShown).map(openerOf)).filter((one) => one && isSeen(one));
   };
+  /** Over what can be pressed, the pointer is a hand. The agent is told of such elements as buttons. */
   const hasHand = (part) => getComputedStyle(part).cursor === "pointer";
   const isRead = (part) =>
     isSeen(part) && [...part.childNodes].some((node) => node instanceof Text && node.data.trim() !== "");
@@ -54,8 +55,9 @@
   const handsIn = (part) =>
     [part, ...part.querySelectorAll("*")].filter((one) => hasHand(one) && isSeen(one));
   /**
-   * Returns where to press for what an opener shows. One with several texts would read as a single button, without the
-   * lines, cells and buttons in it. So it is pressed at its first text that does nothing else.
+   * Returns the element to press for what an opener shows. An opener with several texts would be read as a single
+   * button, without its lines, cells and buttons. So the first of these texts that does nothing else is taken in its
+   * place.
    */
   const handleOf = (opener) => {
     const texts = new Set([opener, ...opener.querySelectorAll("*")].filter(isRead).map(blockOf));
@@ -64,8 +66,8 @@
     return handsIn(opener).every((one) => one.closest("a, button")) ? opener : undefined;
   };
   /**
-   * Makes the browser lay out the parts that a site puts off until they are scrolled to, and show every hand. The
-   * site's document doesn't change.
+   * Makes the browser lay out the parts that a site puts off until they are scrolled to, and show a hand over all that
+   * gets one only when the pointer comes. The site's document doesn't change.
    */
   const drawn = [];
   shell.on("draw-all", (isWanted) => {
@@ -81,8 +83,8 @@
     const shown = new Set(rules.filter(isShowing).flatMap(openersOf));
     const openers = withoutHand([...shown].flatMap((one) => handleOf(one) ?? []));
     const hands = withoutHand(rules.filter(({ style }) => style.cursor === "pointer").flatMap(partsOf));
-    // Look at all of them first: after each change, the browser would compute the next look anew. What an opener holds
-    // keeps its own look.
+    // Read the shape of the pointer over all of them before changing any: after each change, the browser would compute
+    // all styles anew. The elements within an opener keep their own shape.
     const held = openers.flatMap(({ children }) => [...children]);
     const cursors = new Map(held.map((one) => [one, getComputedStyle(one).cursor]));
     for (const one of [...openers, ...hands]) cursors.set(one, "pointer");

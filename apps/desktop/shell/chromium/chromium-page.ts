@@ -20,6 +20,7 @@ export interface ChromiumPageOptions {
   session: Session;
   targetId: string;
   scripts: Iterable<[string, PageScript]>;
+  /** True if the page has no window, and is shown as pictures in the app's. */
   isOutOfSight: boolean;
   /** The zoom, which all pages of the process share. */
   pageZoom: PageZoom;
@@ -191,7 +192,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     signal?.throwIfAborted();
     this.#ownLoads++;
     this.files.opening(true);
-    // The answer comes when the document begins to show. Where its scripts lead from there is no load of this process.
+    // The answer comes when the new document begins to show. If its scripts then open another address, that needs
+    // permission again.
     const { loaderId, errorText } = await this.session.send("Page.navigate", { url }).finally(() => {
       this.#ownLoads--;
     });
@@ -233,8 +235,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   ): Promise<unknown> {
     const { world = PAGE_WORLD, sameDocument = false, userGesture } = options;
     if (userGesture) this.files.pressed();
-    const isOnScreen = frame === this.mainFrame && world === PAGE_WORLD && !sameDocument;
-    if (isOnScreen) return evaluate(this.session, script, { userGesture });
+    const mayBeNewDocument = frame === this.mainFrame && world === PAGE_WORLD && !sameDocument;
+    if (mayBeNewDocument) return evaluate(this.session, script, { userGesture });
     const { session, uniqueContextId } = this.#context(frame, world);
     return evaluate(session, script, { uniqueContextId, userGesture });
   }

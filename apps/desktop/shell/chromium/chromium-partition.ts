@@ -63,6 +63,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   readonly #host: ShellHost;
   readonly #pages = new Map<string, ChromiumPage>();
   readonly #scripts = new Map<string, PageScript>();
+  /** Pages that this process has asked for and that haven't come yet, by the token in their first address. */
   readonly #expected = new Map<string, ExpectedPage>();
   readonly #documents = new Documents();
   /** Address of the empty window that stays open and counts as no page. Random, so that no site can guess it. */

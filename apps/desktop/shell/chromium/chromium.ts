@@ -87,9 +87,7 @@ export class ChromiumFailed extends Error {
   }
 }
 
-/**
- * Starts Chromium. The process is already on its way when this returns, so the caller may then keep the thread busy.
- */
+/** Starts Chromium. Tries again after a crash at the start, or while another Chromium still holds the data folder. */
 export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
   mkdirSync(options.dataDir, { recursive: true, mode: 0o700 });
   clearOldLock(options.dataDir);

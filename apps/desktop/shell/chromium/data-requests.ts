@@ -36,7 +36,7 @@ export class DataRequests {
       const now = performance.now();
       for (const [id, { at, isOfPress }] of this.#begun)
         if (now - at > FORGET_MS && !isOfPress) this.#begun.delete(id);
-      // What only reads may be a wait for news, as chats begin one after each message.
+      // Leave out requests that only read: after each message, for instance, a chat asks for news, and may wait long.
       const isOfPress = request.method !== "GET" && now - this.#pressedAt < PRESS_MS;
       this.#begun.set(requestId, { at: now, session, isOfPress });
     });

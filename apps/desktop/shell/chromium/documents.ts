@@ -103,6 +103,7 @@ export class Documents {
     this.#tellHeaders({ page, frameId, documentId, url: request.url, status, headers });
     const program = otherProgram(paused);
     if (program && page?.id === frameId) {
+      // Only reports the address to the app, which may open the other program. The page stays where it is.
       page.mayNavigate(program);
       fail(chromium, requestId);
     } else void chromium.send("Fetch.continueResponse", { requestId });

@@ -9,7 +9,7 @@ export function followDownloads(
   chromium: Chromium,
   folder: string,
   pageOf: (frameId: string) => ChromiumPage | undefined,
-  begun: (download: Download) => boolean,
+  offer: (download: Download) => boolean,
 ): void {
   const running = new Map<string, { done(path: string): void; failed(): void }>();
   const behavior = { behavior: "allowAndName", downloadPath: folder, eventsEnabled: true } as const;
@@ -26,7 +26,7 @@ export function followDownloads(
       running.set(guid, { done: resolve, failed: () => reject(new Error("The download was cancelled")) });
     });
     finished.catch(() => {});
-    const isWanted = begun({
+    const isWanted = offer({
       id: guid,
       url,
       suggestedName: suggestedFilename,

@@ -37,7 +37,7 @@ export async function tellContext(
   );
 }
 
-/** Calls such a handler that answers with a list of elements. Returns the browser's number of each. */
+/** Calls a handler as `tellContext` does, but one that returns elements. Returns the browser's number of each. */
 export async function findInContext(
   { session, uniqueContextId }: ContextPlace,
   name: string,

@@ -20,9 +20,9 @@ export class FileAllowance {
   }
 
   /** Allows one file until a document arrives, as the address that is opened may be that of a file. */
-  opening(isSo: boolean): void {
-    if (isSo) this.leave();
-    this.#isOpening = isSo;
+  opening(isOpening: boolean): void {
+    if (isOpening) this.leave();
+    this.#isOpening = isOpening;
   }
 
   /** Uses up one file of the allowance. Returns false when none is left. */

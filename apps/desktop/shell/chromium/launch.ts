@@ -39,13 +39,13 @@ const ASKING_FEATURES =
 const MOUSE = "primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4";
 
 /**
- * Starts Chromium. With a token, the first page opens together with it: asking the running process for one takes as
- * long again.
+ * Starts Chromium. With a token for a first page, that opens together with Chromium: asking the running process for a
+ * page takes as long again.
  */
 export async function launchChromium(
   partition: string,
   host: ShellHost,
-  firstPage: string | undefined,
+  firstToken: string | undefined,
 ): Promise<Chromium> {
   const isApp = partition === APP_PARTITION;
   const headless = host.headless || !isApp;
@@ -56,9 +56,9 @@ export async function launchChromium(
     switches.set("class", host.appName);
     // Without this, Chromium starts a spare page process, which slows down the process of the first window.
     add("disable-features", "SpareRendererForSitePerProcess");
-    // Run the network in the main process: this partition loads little but the app's own page. An extension that
-    // filters requests would cut off all of them here. And let no frame take the keys by itself: what the person is
-    // writing elsewhere, such as a password, would go on in an App.
+    // Run the network in the main process, as this partition loads little but the app's own page. Other partitions
+    // can't: their extension that filters requests would then stop all of them. And let no frame take the keyboard by
+    // itself: what the person is typing elsewhere, such as a password, would go on in an App.
     add("enable-features", "NetworkServiceInProcess2,BlockingFocusWithoutUserActivation");
   } else {
     switches.set("allowlisted-extension-id", REQUEST_GATE_ID);
@@ -74,7 +74,7 @@ export async function launchChromium(
     switches.set("force-device-scale-factor", String(host.displayScale));
   const dataDir = dataFolder(partition, host);
   if (isApp) forbidConnectionsAhead(dataDir);
-  if (firstPage) switches.set("app", startPage(host, firstPage));
+  if (firstToken) switches.set("app", startPage(host, firstToken));
   else switches.set("no-startup-window", null);
   return startOnFreePort({ dataDir, headless, switches, ignoresConsole: !isApp });
 }

@@ -13,8 +13,8 @@ import { pageInput } from "./page-input.ts";
 const PAGE = pathToFileURL(pageScriptPath("start.html")).href;
 const NOTHING: Clipping = { texts: { "text/plain": "" } };
 /**
- * Empties the clipboard in the very moment in which it is read, or a copy made in between would be lost. If one was made
- * just now, there are types without a content, and that copy stays for the next who takes it.
+ * Reads the clipboard and empties it in one step, as a copy made between two steps would be lost. If somebody copies at
+ * this very moment, the clipboard names types without a content. It is then left as it is, for the next reading.
  */
 const SCRIPT = `globalThis.clipboard = ${callOf("clipboard.js")};
   addEventListener("paste", (event) => {
@@ -99,7 +99,7 @@ export class ProcessClipboard implements PageClipboard {
 }
 
 async function load(page: Session): Promise<void> {
-  // A crashed page answers this only when it is there again.
+  // Don't wait for the answer: a crashed page gives it only after it was loaded again.
   void page.send("Emulation.setFocusEmulationEnabled", { enabled: true });
   await page.send("Page.navigate", { url: PAGE });
   await evaluate(page, SCRIPT);

@@ -36,7 +36,7 @@ export interface SaveDialog {
 
 /** Stands between several chosen paths. A line end may be part of a name, this text never is. */
 const SEPARATOR = "/\u0001/";
-/** Parts of at most 96 characters that end before a blank, unless that comes early in a long word's line. */
+/** Parts of at most 96 characters. They end before a blank, unless a long word leaves none after 32 characters. */
 const LINES = /.{32,96}(?=\s|$)|.{96}|.+$/gsu;
 const ICONS: Record<string, string> = {
   none: "dialog-information",

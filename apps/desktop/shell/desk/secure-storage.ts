@@ -47,7 +47,7 @@ export function createSecureStorage(options: SecureStorageOptions): SecureStorag
 
   const readKey = async (): Promise<Buffer> => {
     for (;;) {
-      const found = mayAsk ? await lookUp(attributes) : await look(attributes);
+      const found = mayAsk ? await askStore(attributes) : await searchStore(attributes);
       if (Buffer.isBuffer(found)) return found;
       const hasSealed = sealedFiles.some((path) => existsSync(path));
       if (found === "absent" && !hasSealed) return storeNewKey(application, attributes);
@@ -94,15 +94,15 @@ export function createSecureStorage(options: SecureStorageOptions): SecureStorag
 type Found = Buffer | "absent" | "closed" | "silent";
 
 /** Reads the key. The store may ask for its password. */
-async function lookUp(attributes: string[]): Promise<Found> {
+async function askStore(attributes: string[]): Promise<Found> {
   const answer = await secretTool(["lookup", ...attributes], ANSWER_MS);
   if (answer === "silent") return answer;
   if (answer.stdout) return keyOf(answer.stdout);
   // No answer: either the person hasn't opened the store, or it has no such key. A search tells these apart.
-  return look(attributes);
+  return searchStore(attributes);
 }
 
-async function look(attributes: string[]): Promise<Found> {
+async function searchStore(attributes: string[]): Promise<Found> {
   const answer = await secretTool(["search", "--all", ...attributes], LOOK_MS);
   if (answer === "silent") return answer;
   const [, secret] = /^secret = (.+)$/m.exec(answer.stdout) ?? [];

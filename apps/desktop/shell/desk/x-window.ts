@@ -56,8 +56,8 @@ export function tieWindow(dialog: number, owner: () => number | undefined, env =
 
 /**
  * Names the next window that Chromium opens with the page at `path`. Until a page has a title, its window bears the
- * file's name. Only the newer of a window's two names is changed: desktops show that one, and the older one tells what
- * Chromium has set.
+ * file's name. Chromium sets two names, `WM_NAME` and the newer `_NET_WM_NAME`. Only the newer one is changed, as
+ * desktops show that. The older one keeps telling what Chromium has set.
  */
 export function nameWindow(path: string, title: string, restMs = REST_MS, env = process.env): Promise<void> {
   return withDisplay(env, async (display) => {

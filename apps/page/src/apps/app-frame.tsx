@@ -88,7 +88,7 @@ export function AppFrame({ app, owner, run, place, openLink, reopen }: FrameProp
     if (isListening.current) tellRun();
   }, [run]);
   useEffect(() => {
-    // Only whoever is at the App wants to be taken to its question.
+    // Scroll to the question only if the person is using the App: otherwise they are reading or writing elsewhere.
     if (question && document.activeElement === frame.current)
       frame.current?.nextElementSibling?.scrollIntoView({ block: "nearest" });
   }, [question]);

@@ -7,10 +7,10 @@ import { AppFrame } from "./app-frame.tsx";
 import { type AppPlace, type McpApp, openApp, releaseApp } from "./mcp-app.ts";
 import { runOf } from "./tool-run.ts";
 
-/** The place for Apps of the shown conversation, or undefined if none can be shown. */
-export const AppsPlace = createContext<{ place: AppPlace; openLink(url: string): Promise<void> } | undefined>(
-  undefined,
-);
+/** For the Apps of the shown conversation. Undefined if none can be shown. */
+export const ConversationApps = createContext<
+  { place: AppPlace; openLink(url: string): Promise<void> } | undefined
+>(undefined);
 
 /**
  * Matches the app's own tools, which never have an App. A server with such a name would otherwise get their results,
@@ -33,7 +33,7 @@ const showsApp = new Map<string, false | Promise<boolean>>();
 const NONE_HOLDS_MS = 60_000;
 
 export function AppOfTool({ part }: { part: ToolPart }) {
-  const shown = useContext(AppsPlace);
+  const shown = useContext(ConversationApps);
   const place = useRef<HTMLDivElement>(null);
   const [isInSight, setInSight] = useState(false);
   const [openings, setOpenings] = useState(0);

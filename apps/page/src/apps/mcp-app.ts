@@ -10,7 +10,7 @@ export interface McpApp {
   resourceUri: string;
   /** Names this opening of the App. */
   launchId: string;
-  /** By which the server lets the App act. Replaced when it has run out. */
+  /** The permission by which the server lets the App act. It is replaced when it has run out. */
   lease: { id: string; place: AppPlace; endsAt: number };
   html: string;
   csp: unknown;
@@ -101,8 +101,8 @@ export async function callTool(place: AppPlace, app: McpApp, call: ToolCall): Pr
 export const isStale = (error: unknown) => error instanceof Refusal && error.code === "stale_launch_context";
 
 /**
- * Renews a lease whose time is over, or whose server of ours was restarted: otherwise the person could not send what
- * they have written in the App. An App that is another one by now has to be opened again, as after any other change.
+ * Renews a lease that has run out, or that our server has lost in a restart. Otherwise the person could not send what
+ * they have written in the App. Returns false if the tool shows another App by now, which has to be opened anew.
  */
 async function renewLease(place: AppPlace, app: McpApp): Promise<boolean> {
   if (Date.now() < app.lease.endsAt && place === app.lease.place) return false;

@@ -3,9 +3,9 @@
 import type { RefObject } from "preact";
 import { useEffect, useRef } from "preact/hooks";
 
-/** Of a long change or command, the rest can be read in the card. */
+/** Most characters that are said of each part. The rest of a long change or command can be read in the card. */
 const MAX_PART = 1000;
-/** Whoever reads the window line by line shouldn't find the text twice for longer than it takes to be heard. */
+/** How long the text stays. Then it is removed, as people who read the window line by line would find it twice. */
 const HEARD_MS = 5000;
 
 export function Announcement({ of: card }: { of: RefObject<HTMLElement | null> }) {

@@ -29,10 +29,10 @@ export interface PermissionWords {
 }
 
 export function describePermission(request: PermissionRequest): PermissionWords {
-  const { permission, of, patterns, changes, input, isSending } = request;
+  const { permission, connectionTool, patterns, changes, input, isSending } = request;
   const always = describeAlways(request);
-  // A server's tool can have the name of an engine's own. Only servers' tools ask for "*", so those get no title of the
-  // engine's.
+  // A tool of an MCP server can have the same name as one of the engine's own. Only tools of servers ask for "*", so
+  // such a request must not get a title from the list above.
   const isForAnything = patterns.join() === "*";
   const title = isForAnything ? undefined : isSending ? SENDING : ASKS.get(permission);
   if (title) {
@@ -41,7 +41,9 @@ export function describePermission(request: PermissionRequest): PermissionWords 
   }
   const given = Object.keys(input).length > 0 ? [JSON.stringify(input, null, 2)] : [];
   const details = isForAnything ? given : [...patterns, ...given];
-  const tool = of ? `"${of.tool}" of ${plainName(of.connection)}` : `"${permission}"`;
+  const tool = connectionTool
+    ? `"${connectionTool.tool}" of ${plainName(connectionTool.connection)}`
+    : `"${permission}"`;
   return { title: `The agent wants to use ${tool}`, details, always };
 }
 

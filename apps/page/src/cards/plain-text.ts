@@ -5,7 +5,7 @@ const HIDDEN = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]/gu;
 /** Whatever looks empty within a line. */
 const BLANK = String.raw`(?!\n)[\p{White_Space}\p{Cc}\p{Cf}\p{DI}\u2800]`;
 const MANY_BLANKS = new RegExp(`(?:${BLANK}){41,}`, "gu");
-/** In a change, each line begins with a sign. */
+/** Matches several empty lines in a row. In the text of a change, each of them begins with the same "+" or "-". */
 const EMPTY_LINES = new RegExp(String.raw`(?<![^\n])([+-]?)(?:${BLANK})*\n(?:\1(?:${BLANK})*\n){3,}`, "gu");
 
 /** Shows many lines that look empty as one. A few of them are usual between the parts of a program. */

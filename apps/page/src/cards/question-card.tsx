@@ -49,7 +49,7 @@ export function QuestionCard({ question, workbench, memory }: Props) {
           ask={ask}
           draft={drafts[index] ?? EMPTY}
           change={(draft) => change(drafts.map((one, at) => (at === index ? draft : one)))}
-          // A click also moves the focus out of the card.
+          // Click the button rather than answer here, as a click also moves the focus out of the card.
           submit={() => button.current?.click()}
         />
       ))}

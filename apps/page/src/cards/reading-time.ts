@@ -8,7 +8,7 @@ const LOOK_MS = 100;
 /** Marks a question that takes no answer yet. */
 const UNREAD = "data-unread";
 
-/** For an element that asks something, with the buttons and fields that answer it. */
+/** Call this for an element that asks something and holds the buttons and fields for the answer. */
 export function useReadingTime(place: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const question = place.current;

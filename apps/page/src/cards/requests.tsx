@@ -54,7 +54,8 @@ function HiddenQuestion({ state, workbench, browser }: Omit<Props, "memory"> & {
   const hidden = requestsHere(browserQuestions(view), state).find(({ tabId }) => tabId !== seen);
   if (!hidden) return null;
   const show = (event: MouseEvent) => {
-    // The question takes the keys when it comes, unless the message has them.
+    // Keep the card from moving the focus to the message field: the question takes the focus when it appears, but never
+    // from that field.
     event.stopPropagation();
     // The tab may be that of an agent to which this one has given work.
     if (hidden.conversationId !== conversationId) void workbench.conversations.open(hidden.conversationId);

@@ -43,7 +43,7 @@ export function fileLinkedBy(address: string): string | undefined {
   return name && !isElsewhere && isReadable ? name : undefined;
 }
 
-/** Returns the attributes for the name of an attached file. Of the app's copy, they lead to the person's own file. */
+/** Returns the attributes for the name of an attached file. For the app's copy, they name the person's own file. */
 export function attachedMark(name: string, address = ""): Record<string, string> {
   const path = fileLinkedBy(address);
   return fileMark(path && ownPathOf(path), name);
@@ -61,7 +61,7 @@ export function fileMark(path: string | undefined, name = path): Record<string, 
   };
 }
 
-/** Marks an element that is no component's. */
+/** Marks an element that no component has made, such as a link in the agent's Markdown. */
 export function mark(element: Element, path: string | undefined): void {
   for (const [name, value] of Object.entries(fileMark(path))) element.setAttribute(name, value);
 }

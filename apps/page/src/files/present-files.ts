@@ -8,7 +8,10 @@ interface Place {
   workspaceId: string;
 }
 
-/** What is known for each text. Another one asks anew: the agent may name a file, make it, and name it again. */
+/**
+ * For each text of the agent, which names in it are files. The next text asks again for the same name, as the agent may
+ * have made the file since.
+ */
 const answers = new WeakMap<Element, Map<string, Promise<boolean>>>();
 /** One question at a time: the page has few connections to the server, and the person needs them. */
 let last: Promise<unknown> = Promise.resolve();

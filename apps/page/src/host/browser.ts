@@ -2,7 +2,7 @@
 import { createClient } from "../server/client.ts";
 import { type Host, TokenMissing } from "./host.ts";
 
-/** Kept apart from what the page remembers, since that is copied. */
+/** Name under which the browser's storage holds the access token. */
 const TOKEN = "velmora-token";
 
 /** Makes the host. A token, whether typed or received for a one-time code, signs in all tabs of the browser. */

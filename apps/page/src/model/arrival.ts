@@ -60,7 +60,7 @@ export class Dropped extends Error {}
  */
 export async function handOver(feed: Feed, message: SentMessage, post: () => Promise<void>): Promise<number> {
   let stopListening = () => {};
-  // Begins when the listener below is there.
+  // Call `post` only after the lines below have added the listener.
   const posting = Promise.resolve().then(post);
   const told = new Promise<number>((resolve, reject) => {
     // Until the engine has accepted the message, nothing can drop it. It may be waiting for the person's word on the

@@ -1,4 +1,5 @@
 // Follows the organisation's Automations that run on this computer, as the desktop app reports them.
+import { LOOPBACK_HOSTS } from "@tidewell/base/http-url.ts";
 import type { DesktopBridge } from "../host/bridge.ts";
 import { createRefresher } from "../server/refresher.ts";
 import type { Store } from "./state.ts";
@@ -36,15 +37,15 @@ export class Automations {
   }
 
   /**
-   * Connects to a development program that stands in for an organisation on this computer. An Automation names its
-   * workspace, and the agent can call this, too. So it works in development alone, or the agent could reach a workspace
-   * in which it need not ask. Other computers are refused, or strangers could send prompts.
+   * Connects to a development program that stands in for an organisation on this computer. This works in development
+   * only, as the agent can call it, too: an Automation chooses its workspace, so the agent could get into one where it
+   * need not ask. Other computers are refused, as strangers could send prompts from there.
    */
   async connect(configuration: { baseUrl: string; token: string; runnerId: string }): Promise<boolean> {
     const { tidewellDevMode } = await this.#desktop.invokeDesktop("appBuildInfo");
     const { baseUrl } = configuration;
     const host = URL.canParse(baseUrl) ? new URL(baseUrl).hostname : "";
-    if (!tidewellDevMode || !["127.0.0.1", "localhost", "[::1]"].includes(host)) return false;
+    if (!tidewellDevMode || !LOOPBACK_HOSTS.has(host)) return false;
     await this.#desktop.invokeDesktop("automationRunnerConfigure", configuration);
     await this.#read();
     return true;

@@ -75,7 +75,7 @@ export class Browser {
 
   /** Opens an address. Returns what is wrong with it, as a text for the person. */
   async go(address: string): Promise<string | undefined> {
-    // The address was typed for that tab.
+    // Wait for a tab that is just being opened, as the address was typed for that one.
     await this.#opening;
     try {
       if (this.#store.get().browser?.activeTabId) await this.#bridge.navigate(address);
@@ -126,8 +126,8 @@ export class Browser {
   #setOpen(session: string, isOpen: boolean): void {
     if (isOpen) this.#open.add(session);
     else this.#open.delete(session);
-    this.#keepOpen();
-    this.#tell();
+    this.#rememberOpen();
+    this.#showWhetherOpen();
   }
 
   /** Shows the tabs of the conversation on screen. Each conversation has its own, even one that has not begun. */
@@ -144,22 +144,22 @@ export class Browser {
     this.#session = session;
     this.#busy = busy;
     if (hasBegunHere && this.#open.delete(before)) this.#open.add(session);
-    this.#keepOpen();
+    this.#rememberOpen();
     // Hide the tab at once: the desktop would draw the other conversation's until the page has closed its panel.
     if (!this.#isOpen) void this.place(undefined);
     this.#tellDesktop({ running, ...(hasBegunHere && { from: before }) });
-    this.#tell();
+    this.#showWhetherOpen();
   }
 
   #tellDesktop(options: { from?: string; running: string[] }): void {
     void this.#bridge.setVisibleSession(this.#session, options).catch(() => {});
   }
 
-  #keepOpen(): void {
+  #rememberOpen(): void {
     this.#ofWindow.keep(OPEN, [...this.#open].join("\n"));
   }
 
-  #tell(): void {
+  #showWhetherOpen(): void {
     const { browser } = this.#store.get();
     if (browser && browser.isOpen !== this.#isOpen) {
       this.#store.set({ browser: { ...browser, isOpen: this.#isOpen } });

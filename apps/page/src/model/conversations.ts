@@ -128,8 +128,8 @@ export class Conversations {
   }
 
   /**
-   * Stops the agent in the open conversation and has it go on there. Whoever has turned away meanwhile decides anew: a
-   * conversation to which they are back offers them the same.
+   * Stops the agent in the open conversation, then has it go on there. If the person has turned away in between, it
+   * stays stopped: the conversation offers them the same again when they come back.
    */
   async startOver(): Promise<void> {
     const { prompts } = this.#needs;

@@ -10,8 +10,8 @@ export function followDeletions(
   traces: Pick<Conversations, "hasTraces" | "removeTraces">,
 ): void {
   /**
-   * The workspace in which each conversation was listed, as any other would deny it. A conversation that is missing in
-   * the list is asked about once.
+   * The workspace in which each conversation was listed, as the engine has to be asked for it there. A conversation
+   * leaves this map when it is missing in the list, and is then asked about once.
    */
   const homes = new Map<string, string>();
   let seen: State["conversations"] = [];

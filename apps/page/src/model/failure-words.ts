@@ -38,7 +38,7 @@ const TAKES_NO_MORE = "The model's provider takes nothing more for now.";
 
 const SIGNS: readonly (readonly [signs: RegExp, words: string, help: Help])[] = [
   [/ModelNotFound|model not found/i, `This model is gone. Please ${CHOOSE}, then try again.`, "model"],
-  // These two come before the empty account: providers name there, too, where one can pay for more.
+  // Keep these two above the one for an empty account: their messages, too, may say where to pay for more.
   [
     TOO_LARGE,
     `${TAKES_LESS} Please ${CHOOSE}, or begin a new conversation if this one is long. A model on your own computer should be loaded with a context of 32,000 tokens or more.`,
@@ -113,8 +113,8 @@ export function helpFor(failure: Failure): "model" | "again" | undefined {
 }
 
 /**
- * Finds the file of an own tool of the agent, with the line if the engine tells it. Until it can be loaded, all turns
- * fail.
+ * Returns the file of a tool that the engine can't load, with the line if the engine names it. All turns fail until the
+ * file is mended. Returns undefined for other failures.
  */
 export function brokenTool({ message }: Failure): string | undefined {
   if (!message.includes("ToolRegistry")) return undefined;

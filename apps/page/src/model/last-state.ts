@@ -11,7 +11,7 @@ const CONVERSATIONS = 40;
 const MAX_LENGTH = 200_000;
 const PAUSE_MS = 3_000;
 
-/** Differs in every build whose script differs, as another one may keep a state that this one can't draw. */
+/** Digest of the page's script. A state that another build has kept isn't shown, as this one may fail to draw it. */
 const BUILD = document.documentElement.dataset.build ?? "";
 
 interface LastState {
@@ -29,7 +29,8 @@ export function showLastState(store: Store, memory: Memory): void {
   if (last?.build === BUILD) {
     const { build: _, ...state } = last;
     const conversationId = memory.recall(`conversation:${state.workspaceId}`);
-    // A page that is left may write its last state too late for the page that follows at once.
+    // Leave out the messages if they belong to another conversation than the one that was open last: a page that was
+    // just left may not have written its state yet.
     const isOlder = conversationId !== state.conversationId;
     const messages = isOlder ? [] : state.messages;
     store.set({ ...state, conversationId, messages, hasEarlier: messages.length > 0 && state.hasEarlier });

@@ -8,7 +8,10 @@ import type { Delivery } from "./sent-prompts.ts";
 
 const NAME = "on-the-way";
 
-/** Name of the lock that this page holds as long as it lives. The tabs of a browser share their memory. */
+/**
+ * Name of the lock that this page holds as long as it lives. The tabs of a browser share their memory, and can tell by
+ * the lock whether the page that sends a message is still there.
+ */
 const PAGE = `page-${Math.random()}`;
 
 export interface LeftMessage extends Pick<Delivery, "id" | "draft" | "prompt" | "sent"> {
@@ -50,6 +53,10 @@ export function takeLeft(memory: Memory, onLeft: (left: readonly LeftMessage[]) 
   }
 }
 
+/**
+ * Takes the messages that a page has left. Those that may have reached the engine stay noted as being back in their
+ * drafts, for `settleLeft`.
+ */
 function takeFrom(memory: Memory, page: string): readonly LeftMessage[] {
   const all = recall(memory);
   const left = all.filter((one) => one.page === page && !one.isBack);

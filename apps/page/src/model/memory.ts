@@ -37,7 +37,8 @@ export function createMemory(storage: KeptValues): Memory {
  */
 export function recallJson<T>(memory: Memory, name: string): T | undefined {
   const kept = memory.recall(name);
-  // Most often there is nothing, and a failure is dear: the browser tells the desktop process of it.
+  // Don't parse an empty text, as most entries are: it would fail, and the browser reports each failure to the desktop
+  // process, which takes time.
   return kept ? (parseJsonOrNothing(kept) as T | undefined) : undefined;
 }
 

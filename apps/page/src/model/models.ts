@@ -37,7 +37,7 @@ export class Models {
   readonly #known = new Map<string | undefined, ModelOffer>();
   /** The workspace that was entered last. */
   #entered = "";
-  /** Whether its engine has told its models. It offers the same ones until it begins anew. */
+  /** Whether the engine of that workspace has told its models. They stay the same until it begins anew. */
   #hasTold = false;
 
   constructor(needs: Needs) {
@@ -45,9 +45,9 @@ export class Models {
   }
 
   /**
-   * For a workspace that is ready, and again when its engine has begun anew. The engine would work for seconds on the
-   * first answer in a folder, so for a person who has merely turned there, the last answer will do. It is asked before
-   * they rely on it.
+   * Call this when a workspace is ready, and again when its engine has begun anew. A person who has only turned to
+   * another workspace is shown the last known models, as an engine works for seconds on its first answer in a folder.
+   * `current` asks the engine before the person relies on them.
    */
   async enter(): Promise<void> {
     const { workspaceId } = this.#needs.store.get();
@@ -55,17 +55,20 @@ export class Models {
     this.#entered = workspaceId;
     this.#hasTold = false;
     const models = hasTurned ? this.#known.get(this.#computer()) : undefined;
-    // A missing model is told in large letters, which must be true.
+    // Ask at once if no model was known: the page says in large letters that there is none, so it must be true.
     if (models && !lacksModel({ models })) this.#needs.store.set({ models });
     else await this.read();
   }
 
-  /** For a person who is about to rely on the name of the model. */
+  /** Returns what the engine offers now. Call this when the person is about to rely on the name of the model. */
   async current(): Promise<ModelOffer | undefined> {
     return this.#hasTold ? this.#needs.store.get().models : this.read();
   }
 
-  /** Keys, settings or the organisation's models may have changed. What was known stays when the engine is silent. */
+  /**
+   * Asks the engine for its models. Call this when keys, settings or the organisation's models may have changed. If the
+   * engine doesn't answer, the known models stay.
+   */
   async read(): Promise<ModelOffer | undefined> {
     const { store, engine } = this.#needs;
     const { workspaceId } = store.get();

@@ -35,7 +35,10 @@ export class Prompts {
   readonly #sent: SentPrompts;
   /** Prompts whose turns the page doesn't know of yet, by their ids. */
   readonly #coming = new Map<string, Delivery>();
-  /** Addresses of files that came back with their prompt. A message in the engine may name them all the same. */
+  /**
+   * Addresses of files whose prompt seemed to fail, and was put back into its draft. A message in the engine may name
+   * them all the same.
+   */
   readonly #namedFiles = new Set<string>();
   /**
    * Drafts in which the person goes on after somebody else has deleted their conversation, by the draft of the deleted
@@ -57,7 +60,7 @@ export class Prompts {
         if (isInDraft) needs.memory.keep(left.draft, "");
         this.#takeBackPrompt(left.draft, left.prompt);
       }
-      // Another tab may have put them back first.
+      // Do this even if nothing was left: another tab may just have put a message back.
       this.#tellDraftsChanged();
       this.settleLeft();
     });
@@ -178,7 +181,10 @@ export class Prompts {
     for (const [id, { conversationId }] of this.#coming) if (!conversationId) this.#coming.delete(id);
   }
 
-  /** Another one each time the person turns to a conversation, even to the same. */
+  /**
+   * Replaced by another object each time the person turns to a conversation, even to the same one. So a comparison
+   * tells whether they have turned away meanwhile.
+   */
   get visit(): object {
     return this.#sent.blank;
   }
@@ -189,17 +195,17 @@ export class Prompts {
   }
 
   /**
-   * Names the draft that takes what comes back from a conversation deleted by somebody else. There, nobody would see it
-   * again.
+   * Has messages that come back to the draft `from` put into the draft `to`. The conversation of `from` was deleted by
+   * somebody else, so nobody would see them there.
    */
   moveOn(from: string, to: string): void {
     this.#successors.set(from, to);
   }
 
-  /** Says that a message which was to be sent later isn't, as the person has left its field. */
+  /** Tells the person that a message was not sent: it still waited, such as for a file, when they left its field. */
   tellUnsent(draft: string): void {
     const { store, memory } = this.#needs;
-    // A draft goes or moves with its conversation.
+    // Say nothing if the draft has gone: it was deleted with its conversation, or moved to another one.
     const isThere = memory.recall(draft) !== "" || store.get().attachments.some((one) => one.draft === draft);
     if (isThere) store.set({ notice: { tone: "info", text: STILL_UNSENT } });
   }

@@ -53,7 +53,7 @@ export function needingElsewhere(state: State): string[] {
   const requests = openRequests(state);
   const here = new Set(requestsHere(requests, state));
   const ids = requests
-    // One that isn't listed yet may have been given work by the open conversation.
+    // Skip requests of conversations that aren't listed yet: the open one may have begun them.
     .filter((one) => !here.has(one) && conversations.some(({ id }) => id === one.conversationId))
     .flatMap((one) => [...waitingFor(one, conversations)].slice(-1));
   const workspaces = [...elsewhere].flatMap(([id, activity]) => (activity === "waiting" ? [id] : []));

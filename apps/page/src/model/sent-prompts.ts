@@ -36,7 +36,7 @@ export interface Delivery {
   onArrived(): void;
 }
 
-/** A new conversation, from its empty page on. `begun` is set by its first prompt. */
+/** A new conversation that has no id yet. Its first prompt sets `begun`, which resolves to the id. */
 export interface Blank {
   begun?: Promise<string> | undefined;
 }
@@ -111,7 +111,8 @@ export class SentPrompts {
       throw error;
     });
     if (stored < delivery.after) {
-      // The message stands above those of a clock that was ahead, so the agent takes it for answered long ago.
+      // The clock was set back since the last message, and messages are ordered by time. The new one stands above the
+      // last answer, so the agent would take it for answered.
       await engine.removeMessage(conversationId, id);
       delivery.sent = undefined;
       throw new Error(overlookedText(delivery.after));

@@ -22,7 +22,10 @@ export type Phase =
   | { name: "no-folder" }
   | { name: "needs-token"; wasRefused: boolean }
   | { name: "ready" }
-  /** The connection was there and is lost. The page keeps trying. */
+  /**
+   * The connection was there and is lost. The page keeps trying. `isElsewhere` means that the fault is on another
+   * computer, whose workspace is shown.
+   */
   | { name: "lost"; reason: string; isElsewhere?: boolean }
   | { name: "failed"; reason: string; isElsewhere?: boolean; needsRestart?: boolean };
 
@@ -67,7 +70,10 @@ export interface Attachment {
   name: string;
   /** Undefined while the file is on its way. */
   file?: AttachedFile;
-  /** Set if the file has come back with its prompt. A message in the conversation may name it all the same. */
+  /**
+   * Set if a message in the conversation may name the file already: its prompt seemed to fail, so both were put back
+   * into the draft. The file must then stay where it is.
+   */
   isNamed?: boolean;
 }
 
@@ -81,7 +87,9 @@ export interface State {
   hasOlderConversations: boolean;
   /** Empty for a conversation that has not begun. */
   conversationId: string;
-  /** Whether the open conversation began on this page, as the one that had not begun. */
+  /**
+   * Whether the person has just begun the open conversation. Until its first message, it was on screen without an id.
+   */
   hasBegunHere: boolean;
   messages: readonly Message[];
   hasEarlier: boolean;
@@ -96,7 +104,7 @@ export interface State {
   attachments: readonly Attachment[];
   /** Undefined until the engine has told its models. */
   models?: ModelOffer | undefined;
-  /** Whether what the person writes would be lost with the page, as the disk doesn't take it. */
+  /** Whether drafts can't be stored, such as on a full disk. They would then be lost with the page. */
   isForgetful: boolean;
   /** Counts changes of drafts other than by the person's typing. */
   changedDrafts: number;
@@ -112,7 +120,7 @@ export interface State {
    * Whether the person has to sign in. Some organisations require it, and until that is known, nothing is sent either.
    */
   signIn: "fine" | "unchecked" | "needed";
-  /** Set during a sign-in to an organisation, or out of it. What this brings or takes is neither here nor gone yet. */
+  /** Set while a sign-in to an organisation, or a sign-out, is still adding or removing its models and tools. */
   signing?: "in" | "out" | undefined;
   /** Whether an organisation's link has set up this app. */
   isLinked: boolean;

@@ -32,7 +32,7 @@ export class ToldMessages {
   /** Returns undefined for a message that the engine has to be asked for. */
   read(messageId: string): Message | undefined {
     const told = this.#whole.get(messageId);
-    // The engine tells the parts of a prompt right after it.
+    // Don't show a prompt without its words: the engine reports its parts right after it.
     if (!told || (told.info.role === "user" && told.parts.size === 0)) return undefined;
     return readMessage({ info: told.info, parts: [...told.parts.values()] })[0];
   }

@@ -77,8 +77,8 @@ export function forPeople(messages: readonly Message[]): Message[] {
 }
 
 /**
- * Tells whether the turn was over before this answer. The engine begins another one if it doesn't know the reason for
- * which the last has ended. The server stops that, and removes it a moment later.
+ * Tells whether the engine has begun this answer although the turn was over. It does so if it doesn't know the reason
+ * for which the answer before has ended. The server stops the needless one, and removes it a moment later.
  */
 function isNeedless(message: Message, before: Message | undefined): boolean {
   const isStopped = message.parts.length === 0 && message.failure?.name === STOPPED;
@@ -102,7 +102,7 @@ export function mergeMessages(known: Transcript, fresh: readonly Message[], isAl
   const merged = fresh.map((message) => reuse(earlier.get(message.id), message));
   if (isAll) return { messages: merged, hasEarlier: false };
   const seam = known.messages.findIndex(({ id }) => id === fresh[0]?.id);
-  // So much has come meanwhile that the known messages no longer join on.
+  // Drop the known messages if so many have come meanwhile that some are missing in between.
   if (seam < 0) return { messages: merged, hasEarlier: true };
   return { messages: [...known.messages.slice(0, seam), ...merged], hasEarlier: known.hasEarlier };
 }
@@ -116,7 +116,8 @@ export function withMessage(
   const index = messages.findIndex((one) => one.id === id);
   if (!message) return index < 0 ? messages : messages.toSpliced(index, 1);
   if (index < 0) {
-    // Messages of another window can be read late. At the end, the next look at the conversation would lose them.
+    // Don't just add it at the end: a message from another window can be read late, and `mergeMessages` replaces all
+    // that stands below the first message of its list.
     const before = messages.findLastIndex(({ created = 0 }) => created <= (message.created ?? 0));
     return messages.toSpliced(before + 1, 0, message);
   }

@@ -1,5 +1,5 @@
 // Keeps the page's state of one workspace up to date with its engine, as long as the event stream lasts. New messages are
-// put together from events. Of the rest, events mostly say only that something has happened, and the engine is asked.
+// put together from events. Of all else, most events only say that it has changed, so the engine is asked for it.
 import { type EngineClient, type History, isGone } from "../server/client.ts";
 import { type EngineEvent, readEvents, type TextNews } from "../server/events.ts";
 import { createRefresher } from "../server/refresher.ts";
@@ -17,17 +17,17 @@ const FIRST_MESSAGES = 40;
 /** Number of messages to read beyond the known ones. Between two looks, fewer arrive. */
 const NEW_MESSAGES = 8;
 const TRANSCRIPT_PAUSE_MS = 100;
-/** How long a workspace waits for the open conversation. Over a slow line, a long one arrives after the rest. */
+/** Longest wait for the open conversation before the rest is shown. Over a slow line, a long one takes its time. */
 const CONVERSATION_MS = 5_000;
 /** Words that come within this time are drawn together, as nobody reads faster. */
 const WORDS_PAUSE_MS = 100;
 const LIST_PAUSE_MS = 200;
-/** How long after a message the engine may tell of its turn before it is asked. */
+/** How long to wait after a message for the event that says that its turn has begun. Then the engine is asked. */
 const TURN_MS = 100;
-/** Pause between looks while something is open, in case an event got lost. */
+/** Pause between looks while the agent works, or an answer has no end yet. They are for events that got lost. */
 const CHECK_MS = 4000;
 const SILENCE_MS = 60_000;
-/** When nothing is open, only one of so many looks takes place. */
+/** While the agent is at rest, only one of this many looks takes place. */
 const CHECKS_AT_REST = 10;
 
 export class WorkspaceFeed {
@@ -50,11 +50,11 @@ export class WorkspaceFeed {
   #changed: Set<string> | undefined;
   /** The latest event that has told whether the agent works, by conversation. */
   readonly #toldActivities = new Map<string, EngineEvent>();
-  /** The prompt that the engine is storing, by conversation. It tells each of the files alone. */
+  /** The prompt that the engine is just storing, by conversation. That takes a while, as its files come one by one. */
   readonly #storing = new Map<string, string>();
   #wantedMessages = 0;
-  /** The conversation whose messages from before this connection are all known. */
-  #joined = "";
+  /** The conversation whose newest messages have been read. From then on, events name everything that is new in it. */
+  #followed = "";
   #wantedConversations = CONVERSATIONS;
   /** Cursor to what came before this message. */
   #earlier = { messageId: "", cursor: "" };
@@ -147,7 +147,7 @@ export class WorkspaceFeed {
   async readMessages(): Promise<void> {
     this.#wantedMessages = 0;
     // Events of a conversation are taken only while it is shown, so some may have been missed.
-    this.#joined = "";
+    this.#followed = "";
     this.#noteSilence(performance.now());
     await this.#readEnd();
   }
@@ -160,18 +160,20 @@ export class WorkspaceFeed {
   /** Shows a message of the page that the engine has stored. Nothing else is new. */
   async showSent({ id, conversationId }: SentMessage): Promise<void> {
     const told = this.#toldActivities.get(conversationId);
-    // "Working" and "Stop" must not be away until the engine tells of the turn, which it does after the last file.
+    // Wait until the engine reports the turn, which it does after storing the last file. Otherwise, "Working" and
+    // "Stop" would be gone for that time.
     if (!this.#store.get().busy.has(conversationId)) await pause(TURN_MS);
     while (this.#storing.get(conversationId) === id) await pause(TURN_MS);
     const { messages, conversationId: shown, busy, conversations } = this.#store.get();
     const isRead = messages.some((one) => one.id === id && one.parts.length > 0);
     if (conversationId === shown && !isRead) this.#changed?.add(id);
-    // A turn that was cut off gets its end from the server with the next message, so read the whole end.
+    // If the turn before was cut off, read its messages again, too: with this message, the server has given it an end.
     if (messages.some(({ failure }) => failure?.name === LOST || failure?.name === INTERRUPTED))
       this.#changed = undefined;
     const isTold = busy.has(conversationId) || this.#toldActivities.get(conversationId) !== told;
     const isListed = conversations.some((one) => one.id === conversationId);
-    // If one look fails, which is repeated, the message must stay in sight until the others are done.
+    // Wait for all, even if one of them fails and is repeated later: when this returns, the page no longer shows the
+    // message as being sent, so the conversation must have it.
     await Promise.allSettled([
       this.#transcript.now(),
       isTold || this.#activity.now(),
@@ -206,7 +208,7 @@ export class WorkspaceFeed {
     const { conversationId: shown, messages, busy } = this.#store.get();
     if (conversationId === shown) this.#noteSilence(performance.now());
     if (message && conversationId === shown) {
-      const isNew = this.#joined === shown && !messages.some(({ id }) => id === message.messageId);
+      const isNew = this.#followed === shown && !messages.some(({ id }) => id === message.messageId);
       this.#told.take(message, isNew);
     }
     if (changedId && conversationId === shown) {
@@ -214,7 +216,8 @@ export class WorkspaceFeed {
       this.#transcript.soon();
     }
     if (stored) this.#storing.set(conversationId, stored.id);
-    // After the last file comes the turn, or if one goes on already, only the conversation's new time.
+    // The prompt is stored when the engine reports its turn. If a turn is going on already, the engine only reports the
+    // conversation's new time.
     const isAtWork = busy.has(conversationId);
     if (/^session\.(status|error|deleted)$/.test(type) || (type === "session.updated" && isAtWork))
       this.#storing.delete(conversationId);
@@ -244,12 +247,13 @@ export class WorkspaceFeed {
       this.#setBusy(withActivity(this.#store.get().busy, event), conversationId);
   }
 
-  /** False for a conversation that is not in the list. */
+  /** Takes over what has changed in a conversation's entry in the list. Returns false if it isn't in the list. */
   #takeConversation({ conversation }: EngineEvent): boolean {
     const { conversations } = this.#store.get();
     const known = conversations.find(({ id }) => id === conversation?.id);
     if (!known || !conversation) return false;
-    // The time changes with each step, and only has to tell which conversations are the newest.
+    // Ignore the new time of a conversation that is the newest already. The time changes with each step, and the list
+    // would be drawn again without any difference.
     const isNewest = conversations.every(({ updated }) => updated <= known.updated);
     const updated = isNewest ? known.updated : conversation.updated;
     const now = reuse(known, { ...known, ...conversation, updated });
@@ -320,7 +324,7 @@ export class WorkspaceFeed {
   }
 
   async #readTranscript(): Promise<void> {
-    const changed = this.#joined === this.#store.get().conversationId ? this.#changed : undefined;
+    const changed = this.#followed === this.#store.get().conversationId ? this.#changed : undefined;
     this.#changed = new Set();
     try {
       await (changed ? this.#readChanged(changed) : this.#readNewestMessages());
@@ -358,8 +362,8 @@ export class WorkspaceFeed {
     const { messages, hasEarlier, ...now } = this.#store.get();
     if (now.conversationId !== conversationId || this.#ended.signal.aborted) return;
     if (!fresh) return this.#onGone(conversationId);
-    this.#joined = conversationId;
-    // This look may follow events that were missed: of what was told until now, the beginning may be missing.
+    this.#followed = conversationId;
+    // Forget messages that were being put together from events: some of these may have been missed.
     this.#told.forgetAll();
     if (this.#wantedMessages === wanted) this.#wantedMessages = 0;
     const merged = mergeMessages({ messages, hasEarlier }, fresh.messages, !fresh.cursor);
@@ -373,7 +377,7 @@ export class WorkspaceFeed {
   async #readNewest(id: string, wanted: number, before: readonly Message[]): Promise<History> {
     if (wanted > 0 || before.length === 0) return this.engine.history(id, wanted || FIRST_MESSAGES);
     const count = countChanging(before);
-    if (this.#joined === id) {
+    if (this.#followed === id) {
       // Most often an answer only goes on. Don't read what stands above it, which can hold whole pictures.
       const end = await this.engine.history(id, count);
       if (end.messages[0]?.id === before.at(-count)?.id) return end;
@@ -390,13 +394,13 @@ export class WorkspaceFeed {
   async #readActivity(): Promise<void> {
     const told = new Map(this.#toldActivities);
     const busy = await this.engine.busy();
-    // Events may have overtaken the answer.
+    // Let events that have come since the question win: the answer may be older.
     const news = [...this.#toldActivities].filter(([id, event]) => told.get(id) !== event);
     const now = news.reduce((all, [, event]) => withActivity(all, event), busy);
     this.#setBusy(now, this.#store.get().conversationId);
   }
 
-  /** A new conversation may be missing from the list, when its turn was short. */
+  /** Also reads the list if the conversation is missing there: a new one may be, if its turn was short. */
   #setBusy(busy: Activity, conversationId: string): void {
     const { busy: before, conversations } = this.#store.get();
     if (JSON.stringify([...busy]) !== JSON.stringify([...before])) this.#set({ busy });

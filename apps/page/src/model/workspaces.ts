@@ -1,6 +1,6 @@
 // Keeps the list of workspaces, and which of them is on screen.
 import type { Host } from "../host/host.ts";
-import type { Client, RemotePlace } from "../server/client.ts";
+import type { Client, RemoteWorkspace } from "../server/client.ts";
 import type { Workspace } from "../server/shapes.ts";
 import { reason } from "../server/values.ts";
 import { NOBODY_THERE } from "../server/words.ts";
@@ -107,14 +107,14 @@ export class Workspaces {
     );
   }
 
-  addRemote(place: RemotePlace): Promise<boolean> {
+  addRemote(workspace: RemoteWorkspace): Promise<boolean> {
     const { attempt, connection } = this.#needs;
-    const address = place.address.trim();
+    const address = workspace.address.trim();
     // Most people name a computer without "https://".
     const schemes = /^\w+:\/\//.test(address) ? [""] : ["https://", "http://"];
     const add = async ([scheme, ...others]: string[]): Promise<string | undefined> => {
       try {
-        return await connection.client?.addRemoteWorkspace({ ...place, address: `${scheme}${address}` });
+        return await connection.client?.addRemoteWorkspace({ ...workspace, address: `${scheme}${address}` });
       } catch (error) {
         if (others.length === 0 || reason(error) !== NOBODY_THERE) throw error;
         return add(others);

@@ -44,8 +44,8 @@ export interface AttachedFile {
   /** Set for a file of the person's own in the workspace. Without it, the file is a copy. */
   isOwn?: true;
   /**
-   * Returns a smaller version as a `data:` address, if the picture has more pixels than models look at. Only this page
-   * has it.
+   * Returns a smaller version as a `data:` address. Present only if the picture has more pixels than models look at,
+   * and the page has not been reloaded since it was attached.
    */
   smaller?(): Promise<string>;
   /** Address of a small version, if the file is a picture. */
@@ -55,7 +55,7 @@ export interface AttachedFile {
 }
 
 /** A workspace on another computer, as a person names it. */
-export interface RemotePlace {
+export interface RemoteWorkspace {
   address: string;
   token: string;
   folder: string;
@@ -76,7 +76,7 @@ export interface Client {
    * Adds a workspace by the address of its server, or of the workspace on that server. An empty folder stands for the
    * one that is open there.
    */
-  addRemoteWorkspace(place: RemotePlace): Promise<string>;
+  addRemoteWorkspace(workspace: RemoteWorkspace): Promise<string>;
   /** Makes this the active workspace, which the server uses for work that names none. */
   activate(workspaceId: string): Promise<void>;
   /** Whether the token may add folders and decide on the writes of others. */
@@ -210,11 +210,12 @@ export function isGone(error: unknown): boolean {
   return error instanceof Refusal && error.status === 404 && error.code !== "workspace_not_found";
 }
 
-/** Types that go to models. The engine would take any other file into the message, too, which holds it up for seconds. */
+/** Types of files that models take whole. */
 const WHOLE = /^(application\/pdf|image\/(png|jpeg|gif|webp))$/;
 
 function filePart({ name, type, url }: AttachedFile) {
-  // The engine only looks into a text.
+  // Call every other file a text. Of a text, the engine reads only the beginning, while taking a whole film into the
+  // message would hold it up for seconds.
   return { type: "file", mime: WHOLE.test(type) ? type : "text/plain", filename: name, url };
 }
 
@@ -312,8 +313,8 @@ function createEngineClient(address: ServerAddress, workspaceId: string): Engine
       const readCall = (id: string, messageId: string) => get(message(id, messageId));
       const requests = await readPermissionRequests(await get("/permission"), readCall, calls);
       const withTool = async (request: PermissionRequest) => {
-        const of = await findConnectionTool(request.permission);
-        return of ? { ...request, of } : request;
+        const connectionTool = await findConnectionTool(request.permission);
+        return connectionTool ? { ...request, connectionTool } : request;
       };
       return Promise.all(requests.map(withTool));
     },

@@ -12,7 +12,7 @@ it("names a tool of the organisation's connection as people know it, and asks on
   expect(await find("mail_send")).toBeUndefined();
   expect(await find(`${name}_send_mail`)).toBeUndefined();
   for (const tool of ["send_mail", "list"]) {
-    const of = await find(`${name}_${tool}`);
+    const connectionTool = await find(`${name}_${tool}`);
     const request = {
       id: "",
       conversationId: "",
@@ -26,7 +26,7 @@ it("names a tool of the organisation's connection as people know it, and asks on
       file: "",
       changes: [],
       input: {},
-      ...(of && { of }),
+      ...(connectionTool && { connectionTool }),
     });
     expect(title).toBe(`The agent wants to use "${tool}" of Google (Sales)`);
   }

@@ -16,7 +16,10 @@ export function nameAtConnection(tool: string): string {
   return tool.replace(DIRECT, "");
 }
 
-/** Returns a function that finds it. `readServers` reads the MCP servers, and is only called for unknown names. */
+/**
+ * Returns a function that finds a tool's connection by the tool's own name. `readServers` reads the MCP servers, and is
+ * called only for a connection that isn't known yet.
+ */
 export function connectionToolFinder(readServers: () => Promise<unknown>) {
   let titles = new Map<string, string>();
   return async (name: string): Promise<ConnectionTool | undefined> => {

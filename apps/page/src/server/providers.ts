@@ -18,7 +18,7 @@ export interface ModelOffer {
   configured: ModelChoice | undefined;
 }
 
-/** Id of the scripted model's provider, which stands in as long as there is no other. */
+/** Id of the provider of the scripted model, which answers as long as the person has set up no real one. */
 export const PLACEHOLDER_PROVIDER = "placeholder";
 
 /**

@@ -1,7 +1,7 @@
-// Reads a message of the engine. The engine has no word for much that a person must be told, so this finds it by its
-// signs.
+// Reads a message of the engine. Some things that a person must be told, such as that an answer was cut short or a file
+// was missing, the engine doesn't say. They are found here by what else is in the message.
 import { announcedFile } from "@tidewell/types/attached-path.ts";
-import { ownArguments } from "@tidewell/types/marked-line.ts";
+import { argumentsAsWritten } from "@tidewell/types/marked-line.ts";
 import { readMissingTools } from "@tidewell/types/missing-servers.ts";
 import { readChanges } from "./read-request.ts";
 import type { Failure, FilePart, Message, Part, ToolPart } from "./shapes.ts";
@@ -91,7 +91,8 @@ function readPart(part: JsonRecord, before?: JsonRecord): Part[] {
 const PICTURE = /^data:image\/(png|jpeg|gif|webp)[;,]/;
 
 /**
- * Reads a file. For most, the engine has kept only the content, and names the path in a sentence of its own before it.
+ * Reads a file. Of most, the engine has kept only the content. The part before it then names the path, in a sentence of
+ * the engine.
  */
 function readFile({ id, filename, url }: JsonRecord, before: JsonRecord | undefined): FilePart {
   const address = text(url);
@@ -116,7 +117,7 @@ export function isGrowing({ time, text: written }: JsonRecord): boolean {
 }
 
 function readStep(id: string, tool: string, state: JsonRecord): ToolPart {
-  const input = ownArguments(record(state.input));
+  const input = argumentsAsWritten(record(state.input));
   const metadata = record(state.metadata);
   const { mcpApp } = metadata;
   // Take the text for people. In the one for the model, the engine numbers the lines and says where the file ends.

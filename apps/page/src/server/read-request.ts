@@ -1,5 +1,6 @@
-// Reads what a request for permission would allow. Its `patterns` alone don't say it: of a command line they hold the
-// simple commands, of a patch not where it moves a file, and of a server's tool nothing.
+// Reads what a request for permission would allow. Its `patterns` alone don't say enough. They hold the single commands
+// of a line, but not the whole line; the files of a patch, but not where they are moved; and nothing about what a tool
+// of an MCP server would do.
 import { withoutMark } from "@tidewell/types/marked-line.ts";
 import type { FileChange, PermissionRequest } from "./shapes.ts";
 import { type JsonRecord, list, record, text, texts } from "./values.ts";

@@ -11,7 +11,7 @@ export interface Refresher {
 const FIRST_RETRY_MS = 500;
 const LAST_RETRY_MS = 16_000;
 
-/** Makes a refresher. After a long run, it leaves the page as much time for other work. */
+/** Makes a refresher. After a long run it pauses for as long as that took, so that the page can do other work. */
 export function createRefresher(task: () => Promise<void>, pauseMs: number): Refresher {
   let running: Promise<void> | undefined;
   let next: Promise<void> | undefined;

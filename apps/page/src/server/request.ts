@@ -73,35 +73,38 @@ export async function exchange(
   path: string,
   { body, headers, limitMs = ANSWER_LIMIT_MS }: RequestOptions = {},
 ): Promise<{ answer: unknown; headers: Headers }> {
-  const silence = new Silence(limitMs);
+  const silence = new SilenceLimit(limitMs);
   try {
     const response = await send(address, method, path, {
       signal: silence.signal,
       headers,
       ...(body instanceof FormData ? { body } : body !== undefined && { json: JSON.stringify(body) }),
     });
-    return { answer: await readJson(response, () => silence.end()), headers: response.headers };
+    return { answer: await readJson(response, () => silence.restart()), headers: response.headers };
   } finally {
     silence.stop();
   }
 }
 
-/** Ends a request after a silence. A long answer over a slow line may take its time, as long as more of it comes. */
-class Silence {
+/**
+ * Ends a request when the server has been silent for too long. `restart` is called for each piece of the answer, so a
+ * long one over a slow line may take its time.
+ */
+class SilenceLimit {
   readonly #limitMs: number;
   readonly #over = new AbortController();
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(limitMs: number) {
     this.#limitMs = limitMs;
-    this.end();
+    this.restart();
   }
 
   get signal(): AbortSignal {
     return this.#over.signal;
   }
 
-  end(): void {
+  restart(): void {
     this.stop();
     if (!Number.isFinite(this.#limitMs)) return;
     const timeout = new DOMException("The server is silent", "TimeoutError");
@@ -179,7 +182,10 @@ async function readRefusal(response: Response): Promise<Refusal | Unreachable> {
   return new Refusal(response.status, text(code), told);
 }
 
-/** What a proxy answers in the server's place. The server itself always answers in JSON. */
+/**
+ * Explains an answer that has come from a proxy in front of the server. Such an answer isn't in JSON, while the
+ * server's own always are.
+ */
 function proxyFailure(status: number): Refusal | Unreachable | undefined {
   if (status === 413) {
     return new Refusal(status, "", "This is too large for the proxy in front of the server.");

@@ -15,7 +15,8 @@ export class HostTokenMissing extends Error {
 }
 
 /**
- * Settings that the engine reads only once, when it begins with a workspace. The first three hold in all workspaces.
+ * Matches the routes of settings that the engine reads only once, when it begins with a workspace. Those in the second
+ * group hold in all workspaces.
  */
 const READ_ONCE =
   /^(\/workspace\/[^/]+)\/(?:(authorized-folders|plugins|disabled-providers)|cloud-plugins|claude-plugins)(?:\/|$)/;
@@ -80,7 +81,7 @@ export function createSettingsClient(
     ask: async (method, path, body) => ask(current(), method, path, { body }),
     async change(method, path, body, options) {
       // No host's token is needed if the server allows every write.
-      const isFree = isOwner() || (await asksNobody(current()));
+      const isFree = isOwner() || (await allowsEveryWrite(current()));
       const headers = isFree ? {} : hostHeaders();
       // Check the token first: with a wrong one, the write would not be refused, but wait for the host.
       if (!isFree) await checked(ask(current(), "GET", "/approvals", { headers }));
@@ -96,7 +97,7 @@ export function createSettingsClient(
   };
 }
 
-async function asksNobody(address: ServerAddress): Promise<boolean> {
+async function allowsEveryWrite(address: ServerAddress): Promise<boolean> {
   const { approvals } = record(await ask(address, "GET", "/capabilities"));
   return record(approvals).mode === "auto";
 }

@@ -36,11 +36,14 @@ export interface Message {
   /** The model that answers, or was to answer. */
   model?: ModelChoice;
   failure?: Failure;
-  /** Tools that the answer to this message goes without. */
+  /** Tools that the agent doesn't have while it answers this message. */
   missingTools?: MissingTools;
   /** Set if the answer has no end yet. */
   isUnfinished?: true;
-  /** Set for the engine's own message about a conversation that got too long. The last prompt will come once more. */
+  /**
+   * Set for the engine's own message about a conversation that got too long. After its summary, the engine repeats the
+   * last prompt.
+   */
   isOverflow?: true;
   /** Set for an answer that sums up the conversation, to make room. */
   isSummary?: true;
@@ -108,7 +111,7 @@ export interface PermissionRequest {
   conversationId: string;
   permission: string;
   /** Set if a tool of an organisation's connection asks. */
-  of?: ConnectionTool;
+  connectionTool?: ConnectionTool;
   patterns: string[];
   always: string[];
   /** The whole command line, if a command asks. */

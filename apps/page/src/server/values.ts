@@ -14,16 +14,16 @@ export function number(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? value : 0;
 }
 
-/** Returns the text that a person is told of anything that was thrown. */
+/** Returns the words with which a person is told of an error, or of anything else that was thrown. */
 export function reason(error: unknown): string {
   const told = error instanceof Error ? error.message : String(error);
-  // The desktop app puts the class of an error before its message.
+  // Remove the name of the error's class, which the desktop app puts before the message.
   return told.replace(/^\w+Error: /, "") || "Something went wrong.";
 }
 
-/** Returns the address of a file on the server's computer, whose system may be any. */
+/** Returns the "file:" address for a path on the server's computer, which may run any system. */
 export function fileUrl(path: string): string {
-  // Elsewhere than on Windows, a backslash is an ordinary letter of a name.
+  // Only on Windows does a backslash separate folders. On other systems it may be a letter of a file's name.
   const isWindows = /^([a-z]:|\\\\)/i.test(path);
   const parts = (isWindows ? path.replaceAll("\\", "/") : path).split("/").map(encodeURIComponent);
   return `file://${/^[a-z]%3A$/i.test(parts[0] ?? "") ? "/" : ""}${parts.join("/").replace("%3A", ":")}`;

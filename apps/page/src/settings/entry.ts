@@ -24,7 +24,7 @@ interface PageParts {
 
 export interface SettingsNeeds extends PageParts {
   server: SettingsClient;
-  /** Whether the feature of each entry is there, for those that were asked. */
+  /** Whether an entry's feature is there, by the entry's id. Entries that have not been asked yet are missing. */
   present: Map<string, boolean>;
 }
 
@@ -60,7 +60,7 @@ export function createSettings(parts: PageParts): SettingsNeeds {
   return { ...parts, server, present: new Map() };
 }
 
-/** Opens the settings by the key that most programs have for that, and by the app's menu. */
+/** Opens the settings at their shortcut and from the app's menu, and closes them at Escape. */
 export function followSettings(store: Store): void {
   const open = (settings: string) => store.set({ settings });
   window.addEventListener("tidewell:app:open-settings", () => open(""));
@@ -82,7 +82,7 @@ export function followSettings(store: Store): void {
   window.addEventListener("keydown", (event) => {
     if (!isShortcut(event, SHORTCUTS.settings)) return;
     event.preventDefault();
-    // Settings that are just closing are gone by then.
+    // Look a moment later, as settings that are just being closed still count as open here.
     setTimeout(() => store.get().settings === undefined && open(""));
   });
 }

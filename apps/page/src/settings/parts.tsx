@@ -148,7 +148,7 @@ export function Problem({
   );
 }
 
-/** Shows an answer by `children` once it has been read, and until then how far that is. */
+/** Shows an answer with `children` once it has been read, and until then that it is being read, or what went wrong. */
 export function Read<Value>({
   answer,
   server,

@@ -118,7 +118,7 @@ function RunMode({ server, base, isForAll, isWorking, file, done }: RunModeProps
   useWatch(state.reload, isWaiting);
   const task = useTask();
   /**
-   * Whether the second engine was switched off in this view. Otherwise nobody is bothered with an engine that is off.
+   * Whether the person has just switched the second engine off here. Only then can they switch it on again here.
    */
   const [hasSwitchedOff, setSwitchedOff] = useState(false);
   const switchSecondEngine = (enabled: boolean) =>
@@ -213,7 +213,7 @@ interface NarrowerRulesProps extends Props {
 function NarrowerRules({ server, base, inForce, done }: NarrowerRulesProps) {
   const path = `${base}/permissions/rules`;
   const read = async () => list(record(await server.read(path)).items).map(record);
-  // A choice can hold back what a folder's rules allow.
+  // Read them again when other rules come into force: a choice can overrule what a folder's rules allow.
   const state = useAnswer(read, inForce);
   useWatch(state.reload, false);
   const task = useTask();
@@ -273,7 +273,7 @@ function Folders({ server, base, file }: FoldersProps) {
     const answers = [path, `${base}/runtime-config`].map((one) => server.read(one).then(record));
     const [{ folders } = {}, { effectiveRuntime } = {}] = await Promise.all(answers);
     const kept = record(record(record(effectiveRuntime).permission).external_directory);
-    // The folder's own file allows the others. If they were sent back, they would hold in all workspaces.
+    // The workspace's own settings file allows these. Sent back with the others, they would hold in all workspaces.
     const inFile = texts(folders).filter((one) => !(`${one === "/" ? "" : one}/*` in kept));
     return { folders: texts(folders), inFile };
   };

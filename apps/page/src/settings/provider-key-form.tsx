@@ -69,7 +69,7 @@ export function ProviderKeyForm({ base, isTaken, server, done, goOn }: Props) {
     if (isDone) {
       // What was typed or chosen meanwhile stays.
       setKey((now) => (now === key ? "" : now));
-      // Otherwise the next provider's key could take the place of this one.
+      // Have the person choose a provider again, or the key of the next one could take the place of this one.
       choose((now) => (now === chosen ? "" : now));
     }
     await done();
@@ -131,7 +131,7 @@ async function saveProviderKey(
   { id, name, env }: Offered,
   key: string,
 ): Promise<void> {
-  // The key stands last, behind the account that it belongs to, or behind a pair that takes its place.
+  // Take the last variable for a key. Those before it may name the account, or be a pair that can replace the key.
   const variable =
     env.findLast((one) => /KEY|TOKEN|_PAT$/.test(one)) ??
     env[0] ??

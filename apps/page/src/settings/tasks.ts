@@ -73,8 +73,9 @@ export function useTask(reload = async () => {}): Task {
   return { isBusy, failure, run, again: () => run(last.current) };
 }
 
+/** Pause between looks for a change that is expected soon. */
 export const WAITING_MS = 1_500;
-/** Pause between looks for changes made elsewhere. */
+/** Pause between looks when nothing is expected, but somebody may change something elsewhere. */
 export const SETTLED_MS = 10_000;
 
 /** Calls `look` when the person comes back to the page. */
@@ -88,7 +89,7 @@ export function useReturn(look: () => Promise<void>): void {
   }, []);
 }
 
-/** Calls `look` regularly, and when the person comes back to the page. */
+/** Calls `look` regularly, and when the person comes back to the page. With `isWaiting`, a change is expected soon. */
 export function useWatch(look: () => Promise<void>, isWaiting: boolean): void {
   const latest = useRef(look);
   latest.current = look;

@@ -1,6 +1,6 @@
 // Shows the agent's text. Until it has been read as Markdown, it stands there as it was written.
 import { useContext, useLayoutEffect, useMemo, useRef } from "preact/hooks";
-import { AppsPlace } from "../apps/app-view.tsx";
+import { ConversationApps } from "../apps/app-view.tsx";
 import { markPresentFiles } from "../files/present-files.ts";
 import { LongText, sizeOf } from "./long-text.tsx";
 import { renderMarkdown } from "./markdown.ts";
@@ -71,7 +71,7 @@ function PieceView({
     return html && columns ? withColumns(html, columns) : html;
   });
   const place = useRef<HTMLDivElement>(null);
-  const here = useContext(AppsPlace)?.place;
+  const here = useContext(ConversationApps)?.place;
   useLayoutEffect(() => {
     if (!place.current || html === undefined) return;
     updateHtml(place.current, html);
@@ -93,7 +93,7 @@ function PieceView({
   return <div key="html" ref={place} {...shared} />;
 }
 
-/** Gives all pieces of a table the same columns, and removes the empty heads: only the first piece is a real one. */
+/** Gives all pieces of a table the same columns. Removes the heading from those below the first, where it is empty. */
 function withColumns(html: string, count: number): string {
   const columns = Array.from({ length: count }, (_, index) => `<col style="width: var(--column-${index})">`);
   const begin = `<table><colgroup>${columns.join("")}</colgroup>`;

@@ -9,7 +9,10 @@ interface Add {
   add: (files: Iterable<File>) => void;
 }
 
-/** What files are dropped on. Only those for the conversation, or beside it, go with the message. */
+/**
+ * Parts of the window on which files are dropped. The frame holds the others. Files go with the message only if they
+ * are dropped on the frame itself.
+ */
 const ROOMS = ".frame, .browser, .terminal-panel";
 
 /**

@@ -18,7 +18,7 @@ interface WorkingProps {
 }
 
 export function Working({ step, retry, tryAgain }: WorkingProps) {
-  // Say further on why the agent tries again, until the answer goes on: a silent provider holds up each try for minutes.
+  // Keep saying why the agent tries again until the answer goes on: a silent provider holds up each try for minutes.
   const last = useRef({ step, retry });
   if (retry || last.current.step !== step) last.current = { step, retry };
   const words = last.current.retry ? retryText(last.current.retry) : "Working";
@@ -45,7 +45,7 @@ interface Props {
 export function Ending({ state, workbench: { prompts }, openModels, isStandingStill }: Props) {
   const last = lastMessage(state.messages);
   const { lastSent } = prompts;
-  // The end of the app stops an answer as well.
+  // "Interrupted" means that the app or the engine has ended during the answer.
   const hasStopped = last?.failure?.name === INTERRUPTED || last?.failure?.name === STOPPED;
   const failure = state.failedTurns.get(state.conversationId);
   const reason = failure && failure.name !== STOPPED && (

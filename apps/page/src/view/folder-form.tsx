@@ -4,7 +4,7 @@ import { HEARD_MS } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import type { Workbench } from "../model/workbench.ts";
 
-/** Whether the system may have a dialog. It is asked for one only until it has shown none. */
+/** Whether to offer the system's dialog. False once the system has failed to show one. */
 let hasDialog = true;
 
 export function FolderForm({ workbench, onDone }: { workbench: Workbench; onDone?: () => void }) {
@@ -14,7 +14,7 @@ export function FolderForm({ workbench, onDone }: { workbench: Workbench; onDone
     if (await workbench.workspaces.pickFolder()) return onDone?.();
     hasDialog = false;
     setAsked(true);
-    // The field takes the keys before the button goes.
+    // Remove the button only when the field has had the focus for a moment, or screen readers would miss the move.
     setTimeout(() => setButton(false), HEARD_MS);
   };
   return (

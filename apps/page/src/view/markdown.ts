@@ -14,7 +14,7 @@ const RULES = {
   ALLOW_ARIA_ATTR: false,
   ALLOW_DATA_ATTR: false,
   ALLOWED_URI_REGEXP: /^(https?|mailto):/i,
-  // Values of all other attributes must look like an address.
+  // Without this, the values of these attributes would have to look like an address.
   ADD_URI_SAFE_ATTR: ["start", "align"],
 };
 

@@ -60,7 +60,7 @@ interface UserMessageProps {
   files: readonly SentFile[];
 }
 
-/** Beyond this, a message of one's own stands between the answers like a wall. */
+/** Longer messages of the person are folded, as they would fill the window between two answers. */
 const [MANY_LINES, MANY_CHARACTERS] = [20, 2_000];
 
 function UserMessage({ id, text, files }: UserMessageProps) {
@@ -68,7 +68,7 @@ function UserMessage({ id, text, files }: UserMessageProps) {
   const [isWhole, setWhole] = useState<boolean>();
   const button = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {
-    // The message has shrunk above its end, where the person is.
+    // Bring the button back into sight: it has moved up with the end of the message, which has just been folded.
     if (isWhole === false) button.current?.scrollIntoView({ block: "center" });
   }, [isWhole]);
   const isLong = text.length > MANY_CHARACTERS || text.split("\n", MANY_LINES + 1).length > MANY_LINES;

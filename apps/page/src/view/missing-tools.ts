@@ -1,4 +1,4 @@
-// Names the tools that an answer goes without, and where that can be mended.
+// Tells the person which tools the agent doesn't have for an answer, and where that can be mended.
 import type { MissingTools } from "@tidewell/types/missing-servers.ts";
 import { isOrganisationEntry } from "../settings/tools/organisation-entries.ts";
 

@@ -22,7 +22,7 @@ export function ModelPicker({ models, draftName, state, isWriting, openSettings 
   const menu = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState(false);
   const [search, setSearch] = useState("");
-  // The engine of this folder may not have been asked yet.
+  // Only now ask an engine that has not told its models yet, as the person is about to rely on the shown name.
   const isReliedOn = state.phase.name === "ready" && (isOpen || isWriting);
   useEffect(() => {
     if (isReliedOn) void models.current();

@@ -1,9 +1,9 @@
 // Copies the conversation's words for other programs: with their tables, lists and bold, but without the window's
 // colours. In a letter, the light text of a dark window would stand on dark bars.
 
-/** Elements without which the selected ones would lose their meaning. */
+/** Elements that are copied along if only something within them is selected, such as the list around its items. */
 const AROUND = new Set(["ul", "ol", "table", "thead", "tbody", "tr", "pre"]);
-/** Words from within one of these stand for themselves: around them, a letter would get an empty table. */
+/** Words that were selected within a single one of these are copied without the list or table around it. */
 const WITH_WORDS = "li, td, th";
 /** Texts that stand as they were typed. */
 const TYPED = ".words, .plain";

@@ -13,7 +13,7 @@ const NEAR_BEGINNING_PX = 800;
 const SEARCH_MS = 10_000;
 /** Longest time in which the person sees nothing rather than wrong places. */
 const HIDDEN_MS = 1_000;
-/** Pictures in which the messages take their places in a view of another size. */
+/** Number of frames that the browser needs to lay out the messages anew in a view of another size. */
 const SETTLING_FRAMES = 4;
 
 interface Place {
@@ -78,15 +78,15 @@ export function useReadingPlace(options: Options): ReadingPlace {
     return !isFollowing.current;
   });
 
-  /** Whether a search or an opened step moves the view, and not the person. */
-  const isLed = useRef(false);
+  /** True if the view was last moved by a search or an opened step, and not by the person. */
+  const isMovedByPage = useRef(false);
   const [isSeeking, setSeeking] = useState(place.current !== undefined);
   useLayoutEffect(() => {
     if (!isSeeking) return;
     const timer = setTimeout(() => setSeeking(false), HIDDEN_MS);
     return () => clearTimeout(timer);
   }, [isSeeking]);
-  /** Goes to the old place until it stays there for some pictures: what is near it moves when it is measured. */
+  /** Goes to the old place until it stays there for some frames: what is near it moves when it is measured. */
   const arrive = (frames: number, end = performance.now() + HIDDEN_MS) => {
     if (scroller.current && place.current && frames > 0 && performance.now() < end) {
       const { scrollTop } = scroller.current;
@@ -109,7 +109,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
     toEnd();
   };
   const stay = () => {
-    isLed.current = true;
+    isMovedByPage.current = true;
     isFollowing.current = false;
     place.current = scroller.current ? placeIn(scroller.current) : undefined;
   };
@@ -165,7 +165,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
     else follow();
   }, [beginning]);
 
-  /** Pictures until the messages have taken their places in a view of another size. */
+  /** Number of frames until the messages are laid out anew in a view of another size. */
   const settling = useRef(0);
   const settle = (frames: number) => {
     settling.current = frames;
@@ -191,8 +191,8 @@ export function useReadingPlace(options: Options): ReadingPlace {
     if (settling.current > 0 || performance.now() < seeksUntil.current) return;
     const isAtEnd = now.below < AT_END_PX;
     if (hasScrolledUp(before, now)) isFollowing.current = false;
-    // Follow only who has come down to the end: a search begins there, and must not be led back.
-    const hasComeDown = before.below >= AT_END_PX || (!isLed.current && now.above > before.above);
+    // Follow only if the person has come down to the end. A search begins there, and must not be taken back to it.
+    const hasComeDown = before.below >= AT_END_PX || (!isMovedByPage.current && now.above > before.above);
     if (isAtEnd && hasComeDown) isFollowing.current = true;
     place.current = isFollowing.current ? undefined : placeIn(shown);
     setAway(!isFollowing.current && !isAtEnd);
@@ -205,7 +205,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
     if (scrollTop < above && !isFollowing.current && scrollTop < NEAR_BEGINNING_PX) showEarlier?.();
   };
   const onWheel = () => {
-    isLed.current = false;
+    isMovedByPage.current = false;
   };
   return { scroller, content, isAway, isSeeking, toEnd: follow, stay, onScroll, onWheel };
 }
@@ -213,7 +213,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
 /** Whether the person writes in an App, or has done so last. */
 export const isInApp = () => document.activeElement?.matches(".transcript iframe") === true;
 
-/** Whether new text would take away an App under the person's hands. */
+/** Whether following new text would move away an App that the person is using. */
 const isAtApp = (scroller: HTMLElement) =>
   isInApp() &&
   Number(document.activeElement?.getBoundingClientRect().bottom) > scroller.getBoundingClientRect().top;

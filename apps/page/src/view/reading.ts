@@ -32,7 +32,8 @@ const marked = new Marked({
     {
       name: "formula",
       level: "inline",
-      // Asked at nearly every sign, so it must be quick. Other text ends before each backslash by itself.
+      // Returns where the next formula may begin. This is asked at nearly every character, so it must be quick. A
+      // backslash need not be looked for, as ordinary text ends before each of them anyway.
       start: (text) => {
         const at = text.indexOf("$");
         return at < 0 ? undefined : at;
@@ -110,7 +111,7 @@ function settledTokens(tokens: readonly Token[]): readonly Token[] {
   return tokens.slice(0, blocks.at(-2) ?? 0);
 }
 
-/** Reads the words and links inside a block, once it is rendered. */
+/** For each block that has not been rendered yet, the function that reads the words and links inside it. */
 const unread = new WeakMap<Token[], () => void>();
 
 class LazyParser extends Parser {

@@ -43,9 +43,10 @@ interface ContentProps extends Props {
 
 function Content({ state, atWork, workbench, openConversation, openSettings }: ContentProps) {
   const { conversations, conversationId } = state;
-  const [named, setNamed] = useState("");
-  /** The conversation in whose row the keys are. */
-  const [inHand, setInHand] = useState("");
+  /** The conversation whose title the person is changing. */
+  const [renaming, setRenaming] = useState("");
+  /** The conversation whose row has the focus. */
+  const [focused, setFocused] = useState("");
   const waiting = new Set(openRequests(state).flatMap((request) => [...waitingFor(request, conversations)]));
   const listed = workbench.prompts.order.latestFirst(withoutSubtasks(conversations, conversationId));
   const ids = listed.map(({ id }) => id);
@@ -55,7 +56,7 @@ function Content({ state, atWork, workbench, openConversation, openSettings }: C
   });
   const { needing, others } = places;
   const shown = [...needing, ...others];
-  const stop = [inHand, conversationId].find((id) => shown.includes(id)) ?? shown[0];
+  const tabStop = [focused, conversationId].find((id) => shown.includes(id)) ?? shown[0];
   const byId = new Map(listed.map((conversation) => [conversation.id, conversation]));
   const row = (id: string) => {
     const conversation = byId.get(id);
@@ -68,10 +69,10 @@ function Content({ state, atWork, workbench, openConversation, openSettings }: C
           time={created && isOfAutomation(title) ? clockTime(created) : ""}
           isOpen={id === conversationId}
           badge={waiting.has(id) ? "waiting" : atWork.has(id) ? "working" : undefined}
-          isStop={id === stop}
-          setInHand={setInHand}
-          isNamed={named === id}
-          setNamed={setNamed}
+          isTabStop={id === tabStop}
+          setFocused={setFocused}
+          isRenaming={renaming === id}
+          setRenaming={setRenaming}
           workbench={workbench}
           open={openConversation}
         />
@@ -80,16 +81,16 @@ function Content({ state, atWork, workbench, openConversation, openSettings }: C
   };
   const list = useRef<HTMLUListElement>(null);
   const isListed = others.includes(conversationId);
-  const isSought = useRef(false);
+  const shouldScroll = useRef(false);
   useLayoutEffect(() => {
     // Don't scroll while the pointer, the focus or an open menu is in the list. An open menu counts as outside for the
     // pointer.
-    isSought.current = !list.current?.matches(":is(:hover, :focus-within, :has(:popover-open))");
+    shouldScroll.current = !list.current?.matches(":is(:hover, :focus-within, :has(:popover-open))");
   }, [conversationId, isListed]);
   useLayoutEffect(() => {
     // While the places are held, a new conversation stands at the end, where it doesn't stay.
-    if (!isSought.current || isHeld) return;
-    isSought.current = false;
+    if (!shouldScroll.current || isHeld) return;
+    shouldScroll.current = false;
     list.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
   });
   return (
@@ -116,7 +117,7 @@ function Content({ state, atWork, workbench, openConversation, openSettings }: C
           <li>
             <button
               type="button"
-              tabIndex={stop ? -1 : 0}
+              tabIndex={tabStop ? -1 : 0}
               onClick={() => void workbench.conversations.showOlder()}
             >
               Show older conversations
@@ -162,35 +163,36 @@ interface RowProps {
   /** Tells the runs of an Automation apart, as they all have its title. */
   time: string;
   isOpen: boolean;
-  /** Tab leads here. */
-  isStop: boolean;
-  setInHand: (id: string) => void;
+  /** Whether the Tab key leads to this row. */
+  isTabStop: boolean;
+  setFocused: (id: string) => void;
   badge: "waiting" | "working" | undefined;
   /** Whether the person is changing the title. */
-  isNamed: boolean;
+  isRenaming: boolean;
   /** Sets the conversation whose title is being changed. */
-  setNamed: (id: string) => void;
+  setRenaming: (id: string) => void;
   workbench: Workbench;
   open: (id: string) => void;
 }
 
 function Row(props: RowProps) {
-  const { conversation, time, isOpen, isStop, setInHand, badge, isNamed, setNamed, workbench, open } = props;
+  const { conversation, time, isOpen, isTabStop, badge, isRenaming, workbench, open } = props;
+  const { setFocused, setRenaming } = props;
   const { id, title } = conversation;
   const rename = (title: string) => {
-    setNamed("");
+    setRenaming("");
     if (title) void workbench.conversations.rename(id, title);
   };
   return useMemo(
     () => (
-      <li onFocusIn={() => setInHand(id)} onFocusOut={() => setInHand("")}>
-        {isNamed ? (
+      <li onFocusIn={() => setFocused(id)} onFocusOut={() => setFocused("")}>
+        {isRenaming ? (
           <TitleField title={title} done={rename} />
         ) : (
           <>
             <button
               type="button"
-              tabIndex={isStop ? 0 : -1}
+              tabIndex={isTabStop ? 0 : -1}
               aria-current={isOpen ? "true" : undefined}
               title={title}
               onClick={() => open(id)}
@@ -201,12 +203,16 @@ function Row(props: RowProps) {
               <Badge kind={badge} />
               {time && <span class="time">{time}</span>}
             </button>
-            <ConversationMenu conversation={conversation} workbench={workbench} rename={() => setNamed(id)} />
+            <ConversationMenu
+              conversation={conversation}
+              workbench={workbench}
+              rename={() => setRenaming(id)}
+            />
           </>
         )}
       </li>
     ),
-    [conversation, time, isOpen, isStop, badge, isNamed],
+    [conversation, time, isOpen, isTabStop, badge, isRenaming],
   );
 }
 

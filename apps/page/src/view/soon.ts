@@ -1,8 +1,8 @@
-// Runs work that must not hold up the page. What the next picture needs is done at once. The rest follows in slices,
-// between which the person can type and scroll.
+// Runs work that must not hold up the page. It begins at once, so that short work is done before the window is drawn
+// next. The rest follows in slices, between which the person can type and scroll.
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 
-/** Time for work before the picture in which its result first appears. */
+/** Longest time for work before the window is drawn next. */
 const FIRST_SLICE_MS = 24;
 const SLICE_MS = 8;
 

@@ -54,7 +54,7 @@ export function Spoken({ messages: all, isNew }: Props) {
   );
 }
 
-/** Tells once of each other conversation that needs the person. Others see its mark. */
+/** Tells people with a screen reader once of each other conversation that needs them. The sidebar marks it, too. */
 export function SpokenCalls({ state }: { state: State }) {
   return (
     <div class="unseen" aria-live="polite">

@@ -2,7 +2,7 @@
 // a half-written title would be lost.
 import { useRef, useState } from "preact/hooks";
 
-/** Time after the last movement of the pointer, which may rest on the list for hours. */
+/** How long the list counts as in use after the pointer has moved there. The pointer alone may rest on it for hours. */
 const REST_MS = 1_000;
 
 /** Ids of the conversations in each part of the list. */

@@ -52,7 +52,7 @@ function pieceOf(tokens: readonly Token[], links: string): Piece {
   return { source: tokens.map(({ raw }) => raw).join(""), links, tokens };
 }
 
-/** Divides a long block. A table stands for itself. Returns undefined for others that are short or stay whole. */
+/** Divides a long block. A table is never joined with other blocks. Returns undefined for all that can be joined. */
 function divideLong(token: Token, links: string): Block[] | undefined {
   if (isTable(token)) {
     if (token.rows.length > TABLE_ROWS) return [divideTable(token, links)];

@@ -3,7 +3,7 @@
 import { isShortcut, SHORTCUTS } from "@tidewell/types/shortcuts.ts";
 import type { ComponentProps } from "preact";
 import { useEffect, useMemo, useRef, useState } from "preact/hooks";
-import { AppsPlace } from "../apps/app-view.tsx";
+import { ConversationApps } from "../apps/app-view.tsx";
 import { Icon } from "../cards/icons.tsx";
 import { openRequests, requestsHere } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
@@ -109,7 +109,7 @@ export function Transcript({ state, workbench, openModels }: Props) {
             Show earlier messages
           </button>
         )}
-        <AppsPlace.Provider value={apps}>
+        <ConversationApps.Provider value={apps}>
           {withSending(shown, sending, state.messages).map((message) => (
             <Entry
               key={message.id}
@@ -118,7 +118,7 @@ export function Transcript({ state, workbench, openModels }: Props) {
               isPast={message.id !== messages.at(-1)?.id}
             />
           ))}
-        </AppsPlace.Provider>
+        </ConversationApps.Provider>
         {isWorking && (
           <Working
             step={answer?.parts.at(-1)?.id ?? answer?.id ?? conversationId}

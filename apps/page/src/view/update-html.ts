@@ -31,7 +31,8 @@ function updateText(text: Text, next: string): void {
 }
 
 function isSameTag(one: Element, other: Element): boolean {
-  // The name of a file is marked once it is on the page.
+  // Of the name of a file, compare only the name: once it is on the page, it gets further attributes that the new HTML
+  // doesn't have yet.
   const name = one.getAttribute("data-name");
   if (name !== null) return name === other.getAttribute("data-name");
   return one.cloneNode(false).isEqualNode(other.cloneNode(false));

@@ -93,7 +93,7 @@ async function inspectProjectAgent(
 ): Promise<ProjectAgentEvidence> {
   if (workspaceType !== "local" || path.trim() === "") return NO_PROJECT_EVIDENCE;
   try {
-    const options = { allowInvalid: true, regularFileOnly: true, signal };
+    const options = { allowInvalid: true, signal };
     const { data, invalid } = await readJsoncFile(await opencodeConfigPath(path), {}, options);
     if (invalid) return NO_PROJECT_EVIDENCE;
     const config = mergeConfigObjects(ensurePlainObject(data), await readFolderSettings(path));

@@ -1,10 +1,9 @@
 // Decides whether the stored credential may be sent to the cloud's endpoint for a probe. The list of trusted origins
 // only admits or refuses: a probe always goes to the configured address.
 
-import { parseUrl } from "@tidewell/base/http-url.ts";
+import { isLoopbackName, parseUrl } from "@tidewell/base/http-url.ts";
 import { isRecord, type JsonRecord, parseList, withoutTrailingSlashes } from "@tidewell/base/values.ts";
 import { buildSettings } from "@tidewell/types";
-import { isLoopbackName } from "../../organisation/cloud/connections/app-host-endpoint.ts";
 import { diagnosticCloudMcpPath } from "../text-safety.ts";
 import type { CloudCatalogProbeInput, CloudProbeRefusalCode, CloudTrustSource } from "./contracts.ts";
 

@@ -1,5 +1,5 @@
-// Lets the agent look up what the app can do, instead of guessing. The built plugin also carries the ground rules, which
-// guard the engine: its list of plugins is fixed, and has no place for one of their own.
+// Lets the agent look up what the app can do, instead of guessing. The built plugin also contains the ground rules, as
+// the engine's configuration has a fixed list of plugins, without a place for another one.
 import { workspaceConversationFilesDir } from "@tidewell/paths";
 import * as z from "zod";
 import { keepTemporaryFolder } from "../../engine/process/temporary-folder.ts";
@@ -10,7 +10,7 @@ import { searchManual } from "./search-manual.ts";
 /** The pages of the manual by file name. The build inserts them. */
 declare const MANUAL_PAGES: Record<string, string>;
 
-/** Said only where it is true. */
+/** Left out where the agent can open nothing on the person's screen. */
 const OPENING = `
 - To open a file or a folder for the user, run \`xdg-open\`. Where they want a certain program, see that it is installed, and start it with \`>/dev/null 2>&1 &\` behind it. Otherwise it would end with your command, and with it what they have written there.`;
 
@@ -25,7 +25,8 @@ const guidanceFor = (directory: string) => `## What the app can do
 - Of files that the user attaches from elsewhere you get copies in \`${workspaceConversationFilesDir(directory)}\`. Leave them as they are: save what you make of one as a new file in the workspace's folder, where the user looks for it. From then on, work in that file, as the user may have changed it: never save over it from the copy.${canOpenPrograms ? OPENING : ""}`;
 
 export default definePlugin(async (engine) => {
-  // The folder's MCP servers start before the first tool. A failure is told when the agent uses one.
+  // Make the folder now, as the workspace's MCP servers need it before the agent uses its first tool. If this fails,
+  // the first tool tries again, and reports the failure.
   await keepTemporaryFolder(process.env).catch(() => {});
   const rules = groundRules(engine);
   return {

@@ -96,7 +96,7 @@ export function browserTools(): Record<string, PluginTool> {
 
 /**
  * Shortens an answer to the engine's limit. A page's text is cut, and `next` says where to read on. Other answers lose
- * their end, so the warning about whose words they are comes first.
+ * their end. So `trust` comes first, which warns the model that the words are those of a website.
  */
 function showAnswer(answer: JsonRecord, from: number): string {
   const shown = JSON.stringify({ trust: answer.trust, ...answer });

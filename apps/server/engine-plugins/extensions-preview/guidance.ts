@@ -7,7 +7,7 @@ import { askServer, hasApp } from "../local-service.ts";
 const FIRST_ANSWER_MS = 3000;
 /** The prompt is built again for each step of a turn. An answer that comes too late stands in the next step's prompt. */
 const LATER_ANSWER_MS = 500;
-/** The server asks the cloud several times before it gives up. */
+/** A long limit, as the server asks the cloud several times before it gives up. */
 const GIVE_UP_MS = 30_000;
 /** How long the steps of a turn share an answer. The state costs the engine several calls. */
 const SHARED_MS = 15_000;
@@ -20,29 +20,30 @@ const APP = `## The app's window and browser
 - After a failure that may have changed something, observe the page before you decide what remains to be done.`;
 
 export class Guidance {
-  readonly #told: Told[];
+  readonly #answers: SharedAnswer[];
 
   constructor(directory: string) {
     const path = `/experimental/connect/state?directory=${encodeURIComponent(directory)}`;
     const offers = ["skills", "automations"].map(
-      (kind) => new Told(async () => asText((await ask(`/experimental/connect/${kind}`)).instruction)),
+      (kind) =>
+        new SharedAnswer(async () => asText((await ask(`/experimental/connect/${kind}`)).instruction)),
     );
-    this.#told = [new Told(async () => describeConnection(await ask(path))), ...offers];
+    this.#answers = [new SharedAnswer(async () => describeConnection(await ask(path))), ...offers];
   }
 
   async text(): Promise<string> {
-    const parts = [hasApp() ? APP : "", ...(await Promise.all(this.#told.map((each) => each.text())))];
+    const parts = [hasApp() ? APP : "", ...(await Promise.all(this.#answers.map((each) => each.text())))];
     return parts.filter((part) => part !== "").join("\n\n");
   }
 
   /** Forgets all after a turn, as the person may sign in or out before the next. */
   forget(): void {
-    for (const each of this.#told) each.forget();
+    for (const each of this.#answers) each.forget();
   }
 }
 
 /** What the server says of one thing. It may have to ask the organisation's cloud, which may be silent. */
-class Told {
+class SharedAnswer {
   readonly #ask: () => Promise<string>;
   #asking: Promise<void> | undefined;
   #askedAt = Number.NEGATIVE_INFINITY;
@@ -82,9 +83,9 @@ async function ask(path: string): Promise<JsonRecord> {
 }
 
 /**
- * Tells of the cloud if the agent has been given access to it. Whether its tools are there right now, the model sees
- * itself, and it reads the whole conversation anew after each change here. Returns an empty text if nothing is known,
- * which differs from "not connected".
+ * Says whether the agent has been given access to the cloud, not whether the cloud can be reached right now: the model
+ * sees that by its tools, and after each change of this text it would have to read the whole conversation anew. Returns
+ * an empty text if nothing is known, which differs from "not connected".
  */
 function describeConnection({ cloudHealth }: JsonRecord): string {
   if (cloudHealth === undefined) return "";

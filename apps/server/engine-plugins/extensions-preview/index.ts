@@ -17,9 +17,10 @@ export default definePlugin(async (engine) => {
     tools: { ...appTools(directory), ...browserTools(), ...(await actionTools(directory, drafts)) },
     guidance: () => guidance.text(),
     beforeStoring(parts) {
-      // Ask for the guidance at once: a silent cloud holds up both answers.
+      // Ask for the guidance now, though it is needed later. If the cloud is silent, both waits then run at the same
+      // time.
       void guidance.text();
-      return missing.name(parts);
+      return missing.addNote(parts);
     },
     afterTool: drafts.afterTool,
     ...mcpApps(directory),

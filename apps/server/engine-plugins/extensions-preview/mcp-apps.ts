@@ -16,8 +16,8 @@ export function mcpApps(directory: string): Required<Pick<EnginePlugin, "hiddenT
   };
   return {
     hiddenTools: () => tools("hidden"),
-    // Keep the results of tools that show an App only. Many other tools say everything twice, and the page reads all
-    // that a conversation holds.
+    // Keep only the results of tools that show an App. Those of many other tools contain the same text twice, and the
+    // page has to load all that a conversation holds.
     keepOfResult: async (tool, result) =>
       (await tools("showing")).includes(tool) ? { mcpApp: forApp(result) } : undefined,
   };

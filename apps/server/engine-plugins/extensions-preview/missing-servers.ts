@@ -10,23 +10,23 @@ const MOST_CONVERSATIONS = 1000;
 
 export class MissingServers {
   readonly #directory: string;
-  /** The last note of each conversation. */
-  readonly #told = new Map<string, string>();
+  /** By conversation. */
+  readonly #lastNotes = new Map<string, string>();
 
   constructor(directory: string) {
     this.#directory = directory;
   }
 
-  async name(parts: JsonRecord[]): Promise<void> {
+  async addNote(parts: JsonRecord[]): Promise<void> {
     const last = parts.at(-1);
     if (!last) return;
     const path = `/experimental/mcp/missing?directory=${encodeURIComponent(this.#directory)}`;
     const { servers, connections } = ensurePlainObject(await askServer(path, { ms: ANSWER_MS }));
     const note = missingToolsNote({ servers: textsIn(servers), connections: textsIn(connections) });
     const session = asText(last.sessionID);
-    if (this.#told.get(session) === note) return;
-    if (this.#told.size >= MOST_CONVERSATIONS) this.#told.clear();
-    this.#told.set(session, note);
+    if (this.#lastNotes.get(session) === note) return;
+    if (this.#lastNotes.size >= MOST_CONVERSATIONS) this.#lastNotes.clear();
+    this.#lastNotes.set(session, note);
     // Use an id of its own, as another plugin may add a note to the same part.
     if (note) parts.push(notePart({ ...last, id: `${last.id}_servers` }, note));
   }

@@ -1,16 +1,20 @@
-// Has the person decide about files that the agent wants to send away. What it may not read unasked, it may not send so.
+// Has the person decide about files that the agent wants to send away. If it has to ask before reading a file, it has
+// to ask before sending it, too.
 import { dirname, relative, resolve } from "node:path";
 import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
+import { asStored } from "@tidewell/base/stored-name.ts";
 import { type JsonRecord, nonBlank, textsIn } from "@tidewell/base/values.ts";
 import { fromHome } from "@tidewell/paths";
 import { winningRule } from "../../workspace/permissions/effective-permissions.ts";
 import { bansOnFiles, refuseForbidden } from "../ground-rules/forbidden-files.ts";
-import { pathAsThere } from "../ground-rules/spelled-paths.ts";
 import { askForFolders } from "../person-files/file-changes.ts";
 import type { EngineContext, ToolCall } from "../plugin-host.ts";
 import { agentAtWork, rulesOfCall } from "../rules-of-call.ts";
 
-/** Asks about the files in an action's arguments. Returns arguments that name just these, wherever links lead later. */
+/**
+ * Asks about the files in an action's arguments. Returns the arguments with the files' real paths, as a link could lead
+ * to another file by the time of the action.
+ */
 export async function askForFiles(args: JsonRecord, call: ToolCall, directory: string): Promise<JsonRecord> {
   const sent = await withRealPaths(args, directory);
   const files = filesIn(sent);
@@ -22,7 +26,10 @@ export async function askForFiles(args: JsonRecord, call: ToolCall, directory: s
   return sent;
 }
 
-/** Does the same where nobody can be asked. Returns undefined if the agent may not read all these files unasked. */
+/**
+ * Works like `askForFiles` where nobody can be asked. Returns undefined unless the agent may read all these files
+ * without a question.
+ */
 export async function ifFree(
   args: JsonRecord,
   sessionId: string,
@@ -45,13 +52,13 @@ export async function ifFree(
   return areFree ? sent : undefined;
 }
 
-/** All actions that send files name them so. */
+/** Returns the files to send. All actions name them in these two arguments. */
 const filesIn = ({ path, paths }: JsonRecord): string[] => textsIn([path, paths].flat());
 
 async function withRealPaths(args: JsonRecord, directory: string): Promise<JsonRecord> {
   const realPath = async (name: unknown) => {
     const given = nonBlank(name);
-    return given && canonicalPath(await pathAsThere(resolve(directory, fromHome(given))));
+    return given && canonicalPath(await asStored(resolve(directory, fromHome(given))));
   };
   const { path, paths } = args;
   return {

@@ -1,5 +1,5 @@
-// Has the engine name the file when the code of a tool can't be read. It then ends each turn, and would only say what it
-// has stumbled over, such as the marks of a merge.
+// Adds the file's name to the engine's error for a tool whose code can't be read. Each turn ends with this error, which
+// otherwise only quotes the mistake, such as the marks of a merge.
 import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
 
 /** The runtime's class for such mistakes. It alone can change the name that the engine puts before the message. */

@@ -10,7 +10,7 @@ import { findProgram } from "./mark-shell.ts";
 
 /** The folder of programs that take the place of the system's. The build copies it beside the plugin. */
 const PROGRAMS = fileURLToPath(new URL("programs", import.meta.url));
-/** What the xdg-open there calls. */
+/** Programs that the `xdg-open` in that folder calls. */
 const FOR_OPENING = ["xdg-open", "setsid", "timeout"];
 const LOGIN = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD"];
 

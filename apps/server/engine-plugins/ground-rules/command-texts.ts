@@ -70,12 +70,14 @@ export class CommandTexts {
     const lines = [...template.matchAll(PROGRAM)]
       .map(([, line = ""]) => line)
       .filter((line) => !CHOSEN_BY_WORDS.test(line));
+    /** Returns the author's line from which the engine has made this one, or undefined if it isn't the author's. */
     const authorsLine = (finished: string) => {
       const place = lines.findIndex((line) => comesFrom(line, finished));
       return place >= 0 ? lines.splice(place, 1)[0] : isAuthors(`!\`${finished}\``) ? finished : undefined;
     };
     const files = await this.#filesNamedBy(words, template);
 
+    // Leave out files that the engine has attached because of a name that isn't the author's.
     const kept = parts.filter((part) => !isFoundInText(part) || isAuthors(`@${part.filename ?? part.name}`));
     parts.splice(0, parts.length, ...kept);
     for (const part of parts) {

@@ -5,11 +5,11 @@ import { asText } from "@tidewell/base/values.ts";
 import { notePart } from "../message-parts.ts";
 import { type EngineContext, isMessage, type PromptMessage } from "../plugin-host.ts";
 
-/** Pasted texts may be long, and must not displace what else the person has written. */
+/** The most characters of one message: a long pasted text must not displace the others. */
 const KEPT_OF_MESSAGE = 2000;
 const KEPT_CHARACTERS = 20_000;
 
-/** Runs before each request to the model. The summary then has words, so the conversation is read only once. */
+/** Call this before each request to the model. The words are stored, so the conversation is read only once. */
 export async function fillEmptySummary(
   messages: readonly PromptMessage[],
   engine: Pick<EngineContext, "read" | "replaceStored">,

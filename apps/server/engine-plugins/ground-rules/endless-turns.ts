@@ -1,8 +1,8 @@
 // Ends turns in which the engine would ask the model again and again:
-// - after an answer whose end has no reason that the engine knows, as some servers of models name none, and some send
-//   nothing at all;
-// - when the agent only repeats its steps: the engine compares those within one answer only;
-// - when no summary is short enough, as the model takes less than the agent's own instructions and tools.
+// - after an answer that doesn't say why it has ended. Some servers of models leave that out, or send nothing at all;
+// - when the agent only repeats its steps. The engine notices that within a single answer only;
+// - when summing up the conversation doesn't help, as the agent's instructions and tools alone are too long for the
+//   model.
 import { hashToken } from "@tidewell/base/digests.ts";
 import { asText, ensurePlainObject, type JsonRecord, listOrEmpty } from "@tidewell/base/values.ts";
 import { type EngineContext, isMessage, type PromptMessage } from "../plugin-host.ts";
@@ -10,13 +10,13 @@ import { type EngineContext, isMessage, type PromptMessage } from "../plugin-hos
 /** Reasons with which the engine goes on, as it expects that the model has called a tool. */
 const GOES_ON = new Set<unknown>(["unknown", "tool-calls"]);
 
-/** How many steps in a row may bring nothing but what one of the latest has brought. */
+/** How many steps in a row may have the same outcome as one of the latest steps. */
 const MOST_REPEATED = 50;
 /** Steps with which a new one is compared: agents also go round in circles. */
 const LATEST = 10;
 /** A longer step may wait for something, such as `sleep 1` before each look at a job. */
 const WAITING_MS = 900;
-/** Tools of the engine whose same answer is nothing new. Others may act each time, as a click on "Next" does. */
+/** Tools that do nothing new if call and answer are the same as before. A click on "Next" in the browser does. */
 const COMPARED = new Set<unknown>(
   "read grep glob edit write apply_patch bash skill todowrite invalid".split(" "),
 );
@@ -27,9 +27,11 @@ const TOO_SMALL =
 
 export class EndlessTurns {
   readonly #engine: Pick<EngineContext, "read" | "change" | "replaceStored">;
-  /** Paths of the empty answers with which the engine had begun. */
+  /** Paths of the answers that the engine had just begun when their turn was ended here. They are still empty. */
   readonly #begun = new Set<string>();
-  /** Texts of the last answers, by session. Of a subagent, the agent that waits for it has yet to get the text. */
+  /**
+   * The last answer of each session whose turn was ended here. An agent that waits for a subagent gets it from here.
+   */
   readonly #answers = new Map<unknown, string>();
   /** What the latest steps have brought, and how many in a row were repeated, by session, since the person last wrote. */
   readonly #steps = new Map<unknown, { latest: string[]; repeated: number }>();
@@ -48,7 +50,7 @@ export class EndlessTurns {
     const sessionID = asText(last.info.sessionID);
     const session = `/session/${sessionID}`;
     const begun = newestMessage(await this.#engine.read(`${session}/message?limit=1`));
-    // A summary is to follow any answer.
+    // Don't stop the engine if it has begun a summary, which can follow any answer.
     if (begun.summary === true || begun.parentID !== (last.info.parentID ?? last.info.id)) return;
     const text = reason ?? asText(last.parts.findLast(({ type }) => type === "text")?.text);
     this.#answers.set(sessionID, text);
@@ -113,8 +115,8 @@ export class EndlessTurns {
 }
 
 /**
- * Returns two equal values for steps of which the second has brought nothing new. A picture or a PDF always counts as
- * new: comparing its megabytes would hold up the engine.
+ * Describes what a step has brought. The value is the same as for an earlier step if the new one has brought nothing
+ * new. A picture or a PDF always counts as new: comparing its megabytes would hold up the engine.
  */
 function outcomeOf({ tool, callID, state }: JsonRecord): unknown {
   const { input, output, attachments, error, time } = ensurePlainObject(state);

@@ -1,11 +1,12 @@
-// Keeps the agent's tools from the files that are forbidden in the settings. The engine compares a file's path from the top
-// of its repository, or from "/" without one. Here, a name also counts from the folder of its settings, and the person's
-// own settings count as if they lay in the opened folder. What is allowed with a click later, such as all reading, lifts
-// no such ban; a later rule in the settings does, or one for the agent at work.
+// Keeps the agent's tools from the files that are forbidden in the settings. For the engine, the pattern of a rule
+// begins at the top of the repository, or at "/" without one. People also write patterns that begin in the folder of
+// their settings file, or in the opened folder, so these count here as well. A ban is lifted by a later rule in the
+// settings, or by one for the agent at work, but not by what the person allows with a click, such as all reading.
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { canonicalPath, liesWithin, parentsOf } from "@tidewell/base/contain.ts";
+import { asStored } from "@tidewell/base/stored-name.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import { globalOpencodeConfigDir, opencodeDataDirs, workspaceConversationFilesDir } from "@tidewell/paths";
@@ -18,7 +19,6 @@ import { agentAtWork } from "../rules-of-call.ts";
 import { namedFiles } from "./endless-files.ts";
 import { type EngineFolder, settingsOfFolder } from "./folder-settings.ts";
 import { realPathOf } from "./kept-copies.ts";
-import { pathAsThere } from "./spelled-paths.ts";
 
 const MOVED_TO = /^\*\*\* Move to: (.+)$/gm;
 
@@ -31,7 +31,7 @@ export async function refuseForbiddenFile(
   const moves = tool === "apply_patch" ? asText(args.patchText).matchAll(MOVED_TO) : [];
   const names = [...namedFiles(tool, args), ...[...moves].map(([, name = ""]) => name.trim())];
   if (names.length === 0) return;
-  const realPath = async (name: string) => canonicalPath(await pathAsThere(resolve(engine.directory, name)));
+  const realPath = async (name: string) => canonicalPath(await asStored(resolve(engine.directory, name)));
   const files = await Promise.all(names.map(realPath));
   refuseForbidden(tool === "read" ? "read" : "edit", files, engine, await agentAtWork(engine, sessionId));
 }
@@ -56,33 +56,11 @@ export function bansOnFiles(
   folder: EngineFolder,
   agent: unknown,
 ): (file: string) => string | undefined {
-  const { directory } = folder;
   const top = topOf(folder);
-  const own = [...readOwnEngineSettings(), ...agentsIn(globalOpencodeConfigDir())];
-  const ofPerson = own.map((settings) => ({ path: join(directory, ".opencode/opencode.json"), settings }));
-  const lists = [ofPerson, settingsOfFolder(folder)].map((files) =>
-    [rulesOfTools, ofAgent(asText(agent))]
-      .flatMap((read) =>
-        files.flatMap(({ path, settings }) => read(settings).map((rule) => ({ ...rule, path }))),
-      )
-      // A ban on all files needs no path, and the engine sees to it.
-      .filter(({ pattern, action }) => pattern !== "*" || action !== "deny")
-      .filter((rule) => matchesPermissionPattern(permission, rule.permission))
-      .flatMap(({ path, pattern, action }) =>
-        [placeOf(path), top].map((from) => {
-          // A folder's own "*test*" would otherwise forbid all files in it where it lies below a folder "tests".
-          const isForWholePath = files === ofPerson && pattern.startsWith("*");
-          const fromThere = wholePattern(pattern, from);
-          const whole = isForWholePath ? pattern.normalize() : fromThere;
-          // By "home/" or "tmp/", nobody means the system's folder.
-          const meant = from === "/" ? "" : patternMeantBy(fromThere);
-          return { from, whole, meant, pattern, action };
-        }),
-      ),
-  );
+  const lists = rulesAboutFiles(permission, folder, top, asText(agent));
   // Attached files and long answers of tools are meant for the agent, even if it is kept from all hidden folders.
   const answers = opencodeDataDirs().map((one) => join(one, "tool-output"));
-  const free = [workspaceConversationFilesDir(directory), ...answers].map(realPathOf);
+  const free = [workspaceConversationFilesDir(folder.directory), ...answers].map(realPathOf);
   return (file) => {
     if (free.some((one) => liesWithin(one, file))) return undefined;
     const path = file.normalize();
@@ -92,13 +70,64 @@ export function bansOnFiles(
     const deciding = lists
       .flatMap((rules) => {
         const fitting = rules.filter((one) => isWritten(one) || isMeant(one));
-        // What somebody may have meant lifts no ban that is written down.
+        // Decide by the rules that fit as they are written, and then by all. So a rule that fits only in the way that
+        // people mean it can forbid the file, but can't lift a ban.
         return [fitting.filter(isWritten), fitting];
       })
-      // What is allowed from a part of the repository lifts no ban that counts from its top.
+      // The last rule decides. Of the rules that begin at the top of the repository, the last one decides as well, as a
+      // rule for a part of the repository can't lift its ban.
       .flatMap((fitting) => [fitting.at(-1), fitting.findLast(({ from }) => from === top)]);
     return deciding.find((rule) => rule?.action === "deny")?.pattern.replace(`${homedir()}/`, "~/");
   };
+}
+
+/** A rule of the settings, with the two forms of its pattern that are compared with a file's path. */
+interface RuleAboutFiles extends Pick<PermissionRule, "pattern" | "action"> {
+  /** The folder where the pattern begins. */
+  from: string;
+  /** The pattern as the engine reads it. */
+  whole: string;
+  /** The pattern as people mean it. */
+  meant: string;
+}
+
+/**
+ * Returns the rules of the person's own settings, then those of the folder's. Each rule comes twice: as if its pattern
+ * began in the folder of its settings, and as if it began at the top of the repository.
+ */
+function rulesAboutFiles(
+  permission: "read" | "edit",
+  folder: EngineFolder,
+  top: string,
+  agent: string,
+): RuleAboutFiles[][] {
+  const own = [...readOwnEngineSettings(), ...agentsIn(globalOpencodeConfigDir())];
+  // Treat the person's own settings as if they lay in the opened folder, where people have their patterns begin.
+  const ofPerson = own.map((settings) => ({
+    path: join(folder.directory, ".opencode/opencode.json"),
+    settings,
+  }));
+  return [ofPerson, settingsOfFolder(folder)].map((files) =>
+    [rulesOfTools, ofAgent(agent)]
+      .flatMap((read) =>
+        files.flatMap(({ path, settings }) => read(settings).map((rule) => ({ ...rule, path }))),
+      )
+      // Skip a ban on all files: the engine enforces it, as it doesn't depend on a path.
+      .filter(({ pattern, action }) => pattern !== "*" || action !== "deny")
+      .filter((rule) => matchesPermissionPattern(permission, rule.permission))
+      .flatMap(({ path, pattern, action }) =>
+        [placeOf(path), top].map((from) => {
+          // Compare only the person's own "*test*" with whole paths. That of a folder would forbid all files in the
+          // folder if it happens to lie below another one called "tests".
+          const isForWholePath = files === ofPerson && pattern.startsWith("*");
+          const fromThere = wholePattern(pattern, from);
+          const whole = isForWholePath ? pattern.normalize() : fromThere;
+          // Nobody who writes "home/" or "tmp/" means the system's folder of that name.
+          const meant = from === "/" ? "" : patternMeantBy(fromThere);
+          return { from, whole, meant, pattern, action };
+        }),
+      ),
+  );
 }
 
 /** Leaves out a run mode, which is a rule for every tool and lifts no ban. */
@@ -117,6 +146,7 @@ function placeOf(path: string): string {
   return dirname(path.replace(/[/\\]\.opencode(?=[/\\][^/\\]+$)/, ""));
 }
 
+/** Returns the pattern as a whole path. Links are followed in the part before its first wildcard. */
 function wholePattern(pattern: string, top: string): string {
   const path = resolve(top, pattern);
   const firstStar = path.search(/[/\\][^/\\]*[*?]/);

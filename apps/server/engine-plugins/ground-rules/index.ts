@@ -10,7 +10,6 @@ import { keepNamesUsable } from "./agent-names.ts";
 import { nameBrokenFiles } from "./broken-code.ts";
 import { commandEnvironment, hideLogin, keepOpenedPrograms } from "./command-environment.ts";
 import { CommandTexts } from "./command-texts.ts";
-import { limitSnapshots } from "./compared-folders.ts";
 import { keepSomebodyToAnswer } from "./default-agent.ts";
 import { fillEmptySummary } from "./empty-summaries.ts";
 import { refuseEndlessFile } from "./endless-files.ts";
@@ -22,12 +21,13 @@ import { giveRealPaths } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
 import { MarkShell } from "./mark-shell.ts";
 import { keepOrganisationLimits, serverSettings } from "./organisation-limits.ts";
-import { keepOwnWishes } from "./own-wishes.ts";
+import { setHeldRules } from "./permission-rules.ts";
 import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
 import { refuseSilentDrive } from "./silent-drives.ts";
 import { decideSkillsEarly } from "./skill-rules.ts";
 import { waitForSlowModels } from "./slow-models.ts";
+import { limitSnapshots } from "./snapshots.ts";
 import { afterAttaching, afterReading, StrangeInstructions } from "./strange-instructions.ts";
 import { markUnusualLine, restoreLines } from "./unusual-lines.ts";
 import { beforeWriting } from "./written-files.ts";
@@ -67,7 +67,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
         markUnusualLine(args);
       }
       if (tool === "task") texts.beforeTask(args);
-      // Before all that look at the path.
+      // Check the drive first: every step below looks at the path, and would hang with it.
       await refuseSilentDrive(tool, args, engine.directory);
       await giveRealPaths(tool, args, engine.directory);
       await refuseEndlessFile(tool, args, engine.directory);
@@ -82,19 +82,19 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
     configure(config) {
       try {
         keepServersApart(config, engine);
-        // Stays before all that may fail, which ends the list.
+        // Keep this before all steps that may fail: after a failure, the rest is skipped.
         holdBackServers(config, serverSettings());
         keepNamesUsable(config);
         switchOffFreeProvider(config);
         publishOnlyByChoice(config);
-        keepOwnWishes(config, engine);
+        setHeldRules(config, engine);
         hideLongNames(config);
         decideSkillsEarly(config);
         keepSomebodyToAnswer(config);
         limitSnapshots(config, engine);
         waitForSlowModels(config);
         keepOrganisationLimits(config);
-        // The last, as of all rules of permission the last one wins.
+        // Keep this the last step that adds rules of permission, as of all such rules the last one wins.
         openKeptCopies(config, engine.directory);
         return files.configure(config);
       } finally {

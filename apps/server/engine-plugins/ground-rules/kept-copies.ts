@@ -7,14 +7,14 @@ import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { workspaceConversationFilesDir } from "@tidewell/paths";
 
 /**
- * Fits "external_directory" alone. A key of its own can stand at the end without moving the other rules for folders,
- * and is no exception that anybody has made.
+ * A pattern that matches only the permission "external_directory". Under a key of their own, these rules can stand at
+ * the end while all others for folders keep their place, and aren't taken for exceptions that the person has made.
  */
 const OUTSIDE = "external_director?";
 
 export function openKeptCopies(config: JsonRecord, workspaceRoot: string): void {
   const own = workspaceConversationFilesDir(workspaceRoot);
-  // This fits no path. By it the server sees that our rules are there, as no folder's settings can hold it.
+  // Add a rule that matches no path. The server recognises our rules by it, as no folder's settings can contain it.
   const mark = hashToken(process.env.OPENCODE_SERVER_PASSWORD ?? "");
   const rules: JsonRecord = { [mark]: "deny" };
   // The engine compares paths as texts, and links may lead to both folders.
@@ -32,7 +32,7 @@ export function openKeptCopies(config: JsonRecord, workspaceRoot: string): void 
   }
 }
 
-/** Also for a folder that is only made later. */
+/** Returns the path without links, also that of a folder that doesn't exist yet. */
 export function realPathOf(path: string): string {
   try {
     return realpathSync(path);

@@ -2,9 +2,9 @@
 // folder if a link leads there, and not ask about a file elsewhere to which a link in the folder leads.
 import { resolve } from "node:path";
 import { canonicalPath } from "@tidewell/base/contain.ts";
+import { asStored } from "@tidewell/base/stored-name.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { fromHome } from "@tidewell/paths";
-import { pathAsThere } from "./spelled-paths.ts";
 
 /** Tools that the engine's permissions hold for. To others, such as those of MCP servers, a path may mean anything. */
 const TOOLS = new Set(["read", "edit", "write", "grep", "glob", "list", "lsp", "bash"]);
@@ -19,7 +19,7 @@ export async function giveRealPaths(tool: string, args: JsonRecord, folder: stri
   for (const name of PATH_ARGUMENTS) {
     const named = asText(args[name]);
     if (!named) continue;
-    const there = await pathAsThere(resolve(folder, isKnown ? fromHome(named) : named));
+    const there = await asStored(resolve(folder, isKnown ? fromHome(named) : named));
     const real = isKnown ? await canonicalPath(there) : there;
     if (real !== resolve(folder, named)) args[name] = real;
   }

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import { markLine } from "@tidewell/types/marked-line.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { HAS_DRIVES } from "../../../../tests/support/drive.ts";
-import { MarkShell, missingShellPlace } from "./mark-shell.ts";
+import { MarkShell, whyNoCommandRuns } from "./mark-shell.ts";
 
 let folder = "";
 
@@ -54,7 +54,7 @@ test.runIf(HAS_DRIVES)("commands run where neither home nor temporary folder all
   execFileSync("mount", ["-t", "tmpfs", "-o", "noexec", "tmpfs", folder]);
   try {
     // The server only asks, and leaves nothing there.
-    expect([missingShellPlace(join(folder, "engine.json")), readdirSync(spares)]).toEqual([undefined, []]);
+    expect([whyNoCommandRuns(join(folder, "engine.json")), readdirSync(spares)]).toEqual([undefined, []]);
     const config = { shell: "" };
     const shell = new MarkShell();
     for (let reload = 0; reload < 2; reload++) shell.configure(config);
@@ -74,7 +74,7 @@ test.runIf(HAS_DRIVES)("a full disk keeps neither the server nor a command from 
   execFileSync("mount", ["-t", "tmpfs", "-o", "size=4k,nr_inodes=2", "tmpfs", folder]);
   try {
     writeFileSync(join(folder, "filling"), "");
-    expect(missingShellPlace(join(folder, "engine.json"))).toBeUndefined();
+    expect(whyNoCommandRuns(join(folder, "engine.json"))).toBeUndefined();
     const config = { shell: "" };
     new MarkShell().configure(config);
     expect(execFileSync(config.shell, ["-c", "a mark"], { encoding: "utf8" })).toBe("!`a mark`");

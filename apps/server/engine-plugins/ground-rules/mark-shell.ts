@@ -36,13 +36,15 @@ const NO_PLACE =
   "No command can run: neither the home folder nor a temporary one allows programs. " +
   "Start the app with TMPDIR naming a folder that does.";
 
-/** For this process alone, made if no program may run beside the settings: some home folders allow none. */
+/**
+ * This process's own folder for the program. It is made if no program may run beside the settings, as in some homes.
+ */
 let spareFolder: string | undefined;
 
 /** Tells why the agent can run no command, or returns undefined if it can. `settings` is the engine's settings file. */
-export function missingShellPlace(settings: string): string | undefined {
+export function whyNoCommandRuns(settings: string): string | undefined {
   const program = placeProgram(settings, "sh");
-  // This is the server's process, and each engine makes a folder of its own.
+  // Remove the spare folder: this process is the server's, and each engine makes a folder of its own.
   if (spareFolder) rmSync(spareFolder, { recursive: true });
   spareFolder = undefined;
   return program ? undefined : NO_PLACE;

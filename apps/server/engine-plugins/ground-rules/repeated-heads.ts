@@ -1,6 +1,6 @@
-// Has the engine read the heads of agents, commands and skills alike each time. Where a value holds a colon, it repairs the
-// head only once for all folders: from then on it takes the head for a part of the text. So after any reload, an agent
-// would have lost its bans, and a skill its name.
+// Has the engine read the heads of agents, commands and skills (their front matter) alike each time. If a value holds a
+// colon, the engine repairs the head, but only the first time that it reads the file. After a reload it would take the
+// head for a part of the text, and an agent would have lost its bans, a skill its name.
 import { withPlainYaml } from "@tidewell/base/front-matter.ts";
 
 /** The engine's own module for files. Its tools read in another way, and get each text as it is. */

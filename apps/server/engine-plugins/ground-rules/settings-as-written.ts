@@ -15,7 +15,10 @@ const SCHEMA = "https://opencode.ai/config.json";
 /** How the text begins to which the engine has added the line. */
 const ADDED = `{\n  ${KEY}: "${SCHEMA}",`;
 const PACKAGE = '"@opencode-ai/plugin"';
-/** The place for the arguments of tools that write such a line themselves. Two built files share it. */
+/**
+ * Names the global list of the agent's tool calls that write such a line on purpose. It is global, as two built files
+ * share it.
+ */
 const MEANT = Symbol.for("tidewell.meant-schema-lines");
 
 /** Call this before the engine's own program runs: it reads the first folder's settings before it loads any plugin. */
@@ -30,7 +33,8 @@ export function keepSettingsAsWritten(): void {
     },
   };
   fs.writeFile = new Proxy(fs.writeFile, skipAdded);
-  // Only the engine's installs write in this way, and they find their package without the list.
+  // Don't write the lists of packages. Only the engine's installs write in this way, and they find their package
+  // without a list.
   const skipList: ProxyHandler<typeof fs.promises.writeFile> = {
     apply: async (write, self, args: unknown[]) =>
       isOwnList(args[0], args[1]) ? undefined : Reflect.apply(write, self, args),

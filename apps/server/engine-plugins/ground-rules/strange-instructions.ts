@@ -33,7 +33,7 @@ export class StrangeInstructions {
     for (const [path, stamp] of unsure) if (!strange.includes(path)) this.#agreed.set(path, stamp);
     for (const path of strange) {
       const content = await readBoundedRegularTextFile(path, { maxBytes: MAX_TEXT_BYTES }).catch(() => "");
-      for (const [index, text] of system.entries()) system[index] = without(text, path, content);
+      for (const [index, text] of system.entries()) system[index] = withoutInstructions(text, path, content);
     }
   }
 }
@@ -52,13 +52,13 @@ export async function afterAttaching(parts: JsonRecord[]): Promise<void> {
   }
 }
 
-function without(text: string, path: string, content: string): string {
+function withoutInstructions(text: string, path: string, content: string): string {
   const heading = `${HEADING}${path}\n`;
   const start = text.indexOf(heading);
   if (start < 0) return text;
   const rest = text.slice(start + heading.length);
-  // The engine leaves out the mark that some editors put first. If it has read another text than lies there by now,
-  // nobody knows where that ends.
+  // The engine leaves out the byte order mark. If the file has changed since the engine read it, nobody knows where its
+  // text ends, so everything behind the heading goes as well.
   const words = content.replace(/^\uFEFF/, "");
   return text.slice(0, start) + (words && rest.startsWith(words) ? rest.slice(words.length) : "");
 }

@@ -40,7 +40,7 @@ export class TemplateWords {
     // The engine has filled the places in the template's order.
     const isAlone = this.#places.flatMap((name) => {
       if (name === "ARGUMENTS") return this.#words.map(() => false);
-      const words = this.#at(Number(name));
+      const words = this.#wordsAt(Number(name));
       return words.map(() => words.length === 1);
     });
     return changeWords(text, (word, index) => (isAlone[index] ? word.replace(QUOTED, "$1$3") : word));
@@ -63,12 +63,12 @@ export class TemplateWords {
   }
 
   #valueAt(number: number): string {
-    const words = this.#at(number);
+    const words = this.#wordsAt(number);
     const text = words.join("").trim();
     return words.length === 1 ? text.replace(QUOTED, "$3") : text;
   }
 
-  #at(number: number): string[] {
+  #wordsAt(number: number): string[] {
     return number === 0 ? [] : this.#words.slice(number - 1, number === this.#last ? undefined : number);
   }
 }

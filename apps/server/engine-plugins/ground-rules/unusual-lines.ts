@@ -1,19 +1,21 @@
-// Has the engine ask about command lines in which it finds no command, such as a bare redirect: it asks only about the
-// commands that it finds. Therefore one of ours stands before such a line, and the shell of `mark-shell.ts` takes it
-// away.
+// Has the engine ask about command lines in which it finds no command, such as a bare redirect. By itself, it asks only
+// about the commands that it finds. So a command of ours is put before such a line, and the shell of `mark-shell.ts`
+// takes it away again.
 import { hashToken } from "@tidewell/base/digests.ts";
 import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
-import { MARK_START, markLine, ownArguments } from "@tidewell/types/marked-line.ts";
+import { argumentsAsWritten, MARK_START, markLine } from "@tidewell/types/marked-line.ts";
 import type { EngineContext, PromptMessage } from "../plugin-host.ts";
 
 /** Comments, and whatever the shell takes as plain text. */
 const QUOTED = /\\.|(?<!\S|\\.)#[^\n]*|\$'[^'\\]*(?:\\.[^'\\]*)*'|'[^']*'|"[^"\\]*(?:\\.[^"\\]*)*"/gs;
 /** A text with these can run a program, or go on behind its second quote, as in `"${a+" b "}"`. */
 const NESTED = /\x60|\$(?:[([]|\{(?![^{}\\'"]*\}))/;
-/** Not a "$" that stands for itself: the engine can take the next line for a part of it. */
+/**
+ * A character of a word. A "$" must begin a variable: after a lone one, the engine can add the next line to this one.
+ */
 const LETTER = String.raw`(?:[\w\p{L}./:=@%+,~*?!"-]|\$(?:[\w@*?!$-]|(?=\{)))`;
 const SIGN = String.raw`(?:${LETTER}|\{${LETTER}*\})`;
-/** Lone signs such as "+" hide what follows the test. */
+/** What may stand in a test's brackets. Not a lone sign such as "+", which hides the next command from the engine. */
 const TESTED = `(?:${SIGN}| (?![~+-]+ ))`;
 const END = String.raw`(?:[\n;&|]|$|\$\((?!\())`;
 /** What may stand before a line's first command without hiding it from the engine. */
@@ -52,11 +54,15 @@ function isUsual(line: string): boolean {
   return !line.includes(MARK_START) && USUAL.test(line.replace(QUOTED, signFor));
 }
 
+/**
+ * Returns a sign to stand for a quoted text in the patterns above. A "'" fits nowhere, as the text may hide a program.
+ * A "*" doesn't fit into the name of a program, a "+" or '"' does.
+ */
 function signFor(text: string, at: number, line: string): string {
   if (text.startsWith("#")) return "";
   if (NESTED.test(text)) return "'";
   const before = line.charAt(at - 1);
-  // This and plain texts can be parts of a program's name.
+  // An escaped blank can be a part of a program's name.
   if (text === "\\ " && /[\w\p{L}]/u.test(before)) return "+";
   // Behind other escaped blanks, the engine can take the next line for a part of this one.
   if (/^\\\s/.test(text) && !(text === "\\\n" && before === " ")) return "'";
@@ -71,7 +77,7 @@ export async function restoreLines(
   for (const part of messages.flatMap(({ parts }) => parts)) {
     const state = ensurePlainObject(part.state);
     const input = ensurePlainObject(state.input);
-    const own = ownArguments(input);
+    const own = argumentsAsWritten(input);
     if (part.tool !== "bash" || own.command === input.command) continue;
     part.state = { ...state, input: own, ...(state.title !== undefined && { title: own.command }) };
     await engine.replaceStored(part).catch(() => {});

@@ -203,8 +203,8 @@ async function readAgain(pdf: AttachedPdf): Promise<Uint8Array | undefined> {
 }
 
 /**
- * Returns the pages whose images come with the document: the first ones whose text isn't the whole content. A contract
- * may be signed on its last page.
+ * Returns the pages whose images come with the document: the first of those that show more than their text. They can be
+ * far behind, as a contract is signed on its last page.
  */
 export function firstPages(derived: DerivedPdf, origin: Origin): number[] {
   const { pageCount, textPages, pagesWithoutText, picturedPages = [] } = derived;

@@ -26,7 +26,7 @@ export interface ShownPart {
 
 export function describePdf(pdf: AttachedPdf, { characters, pages: wanted, shown }: ShownPart): string {
   const { name, origin, hasImages, derived, isGone } = pdf;
-  const { loadError, pageCount, pagesWithoutText } = derived;
+  const { loadError, pageCount } = derived;
   if (loadError !== null) {
     const advice = mayPass(loadError) ? `. ${PAGE_TOOL} may still read it.` : "";
     return `${OPENINGS[origin]} "${name}", which can't be read. ${loadError}${advice}`;
@@ -36,7 +36,22 @@ export function describePdf(pdf: AttachedPdf, { characters, pages: wanted, shown
   if (isGone) lines.push(`${GONE} Only what was read of it before is here.`);
   if (shown.length > 0) lines.push(`Images of ${listPages(shown)} follow its text.`);
   if (hasImages && pageCount > wanted.length) lines.push(`To see how other pages look, call ${PAGE_TOOL}.`);
+  lines.push(...aboutPages(pdf, wanted, shown));
+  if (derived.files) lines.push(aboutFiles(derived.files));
 
+  const { text, rest } = textFor(pdf, characters);
+  if (rest) lines.push(rest);
+  return `${lines.join(" ")}\n\n${text}`;
+}
+
+/** Says which pages show more than their text, and whether the agent can see that. */
+function aboutPages(
+  { hasImages, derived, isGone }: AttachedPdf,
+  wanted: readonly number[],
+  shown: readonly number[],
+): string[] {
+  const { pagesWithoutText, picturedPages = [] } = derived;
+  const lines: string[] = [];
   const missing = hasImages ? wanted.filter((page) => !shown.includes(page)) : [];
   const textless = pagesWithoutText.filter((page) => !missing.includes(page));
   const ofTextless = (isShown: boolean, advice: string) => {
@@ -45,7 +60,7 @@ export function describePdf(pdf: AttachedPdf, { characters, pages: wanted, shown
   };
   ofTextless(true, "look at the image");
   ofTextless(false, hasImages ? `${PAGE_TOOL} gives the image` : "you can't read it, so say that");
-  const pictured = (derived.picturedPages ?? []).filter(
+  const pictured = picturedPages.filter(
     (page) => ![...shown, ...missing, ...pagesWithoutText].includes(page),
   );
   if (pictured.length > 0) {
@@ -58,12 +73,7 @@ export function describePdf(pdf: AttachedPdf, { characters, pages: wanted, shown
   }
   const lost = pagesWithoutText.filter((page) => missing.includes(page));
   if (lost.length > 0) lines.push(`Without it nothing of ${listPages(lost)} can be read: then say so.`);
-
-  if (derived.files) lines.push(aboutFiles(derived.files));
-
-  const { text, rest } = textFor(pdf, characters);
-  if (rest) lines.push(rest);
-  return `${lines.join(" ")}\n\n${text}`;
+  return lines;
 }
 
 /** Names embedded files. In a portfolio, these files are the actual document, and the only page says little more. */

@@ -30,9 +30,9 @@ export interface DocumentRequest {
   isSummary: boolean;
 }
 
-/** Part of the greatest length that a request for a summary has for documents. */
+/** How much of its greatest length a request for a summary has for documents. */
 const PART_OF_SUMMARY = 1 / 16;
-/** The same for documents from before the last summary. */
+/** How much of its greatest length any request has for documents from before the last summary. */
 const PART_OF_EARLIER = 1 / 8;
 
 const CUT_OFF =

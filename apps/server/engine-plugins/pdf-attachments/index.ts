@@ -106,6 +106,17 @@ export default definePlugin((engine) => {
     }
   }
 
+  /** Links PDFs that were stored whole, without this plugin or while there was no room for a copy. */
+  async function linkStored(messages: readonly PromptMessage[]): Promise<void> {
+    for (const { parts } of messages) {
+      for (const [index, part] of parts.entries()) {
+        const linked = await linkedPart(part, parts[index - 1]);
+        if (linked !== part) void engine.replaceStored(linked).catch(() => {});
+        parts[index] = linked;
+      }
+    }
+  }
+
   async function putIntoWords(
     messages: PromptMessage[],
     abilities: ModelAbilities,
@@ -115,14 +126,7 @@ export default definePlugin((engine) => {
     const turn = turns.get(sessionID) ?? { documents: new Map(), earlier: new Map() };
     turns.set(sessionID, turn);
     await addEarlier(messages, turn);
-    // Link PDFs that were stored whole, without this plugin or while there was no room for a copy.
-    for (const { parts } of messages) {
-      for (const [index, part] of parts.entries()) {
-        const linked = await linkedPart(part, parts[index - 1]);
-        if (linked !== part) void engine.replaceStored(linked).catch(() => {});
-        parts[index] = linked;
-      }
-    }
+    await linkStored(messages);
     const { documents } = turn;
     for (const found of messages.flatMap(({ parts }) => parts.flatMap(pdfsOf))) {
       const { id } = found.file;

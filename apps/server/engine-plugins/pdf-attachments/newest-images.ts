@@ -9,7 +9,7 @@ import { IMAGE_TOKENS, olderPart } from "./room.ts";
 const MAX_IMAGES = 80;
 /** Part of the greatest length of a request that images may take. */
 const PART_OF_REQUEST = 1 / 2;
-/** The limit for all addresses together, which hold the images. The rest is left for the words. */
+/** The most characters of all images together, which the request contains as Base64. The rest is left for the words. */
 const MAX_CHARACTERS = 24_000_000;
 
 /** Returns how many images a request to a model may have. */

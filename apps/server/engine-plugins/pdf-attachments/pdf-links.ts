@@ -5,7 +5,7 @@ import { pathToFileURL } from "node:url";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { readUnchanged, sha256 } from "@tidewell/pdf-attachments";
 import { announcedPath } from "../../engine/calls/attached-files.ts";
-import { toolAnswer } from "../message-parts.ts";
+import { READ_ALREADY, toolAnswer } from "../message-parts.ts";
 import type { PdfShelf } from "./attached-pdf.ts";
 
 export type Origin = "user" | "tool";
@@ -19,11 +19,6 @@ export interface FoundPdf {
 
 const DATA_URL = "data:application/pdf;base64,";
 const LINK = /^file:[^#]*#sha256=([0-9a-f]{64})$/;
-/**
- * The engine sends no file of this type to a provider, neither with a turn nor for a title: it takes the file as read
- * already.
- */
-const READ_ALREADY = "text/plain";
 
 export const isPdf = (part: JsonRecord): boolean => isWholePdf(part) || digestIn(part) !== undefined;
 export const isWholePdf = ({ type, url }: JsonRecord): boolean =>

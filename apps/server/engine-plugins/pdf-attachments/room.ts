@@ -42,8 +42,9 @@ export function shareRoom(needs: readonly (readonly number[])[], room: number): 
 }
 
 /**
- * Returns how much of the oldest has to go for the others to stay within the limit. That is whole lots, so that the
- * beginning of requests stays the same for a while. The newest message loses only what exceeds the limit by itself.
+ * Returns how much of the oldest has to go for the others to stay within the limit. It is rounded up to a multiple of
+ * `lot`, so that the beginning of requests stays the same for a while. The newest message loses only what exceeds the
+ * limit by itself.
  */
 export function olderPart(sizes: readonly number[], limit: number, lot: number): number {
   const excess = Math.max(sum(sizes) - limit, 0);
@@ -51,7 +52,7 @@ export function olderPart(sizes: readonly number[], limit: number, lot: number):
   return Math.max(excess, Math.min(Math.ceil(excess / lot) * lot, sum(sizes) - newest));
 }
 
-/** Gives all the same, but nobody more than the wish. */
+/** Shares the room equally. Those who wish for less get only that, and leave the rest to the others. */
 export function shareAlike(wishes: readonly number[], room: number): number[] {
   const shares = [...wishes];
   let left = room;

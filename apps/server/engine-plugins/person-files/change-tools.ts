@@ -45,7 +45,7 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
 
   /** Runs a conversation's calls for a file one after another: each must find what the last one has written. */
   function inTurn<T>({ sessionID }: ToolCall, paths: string[], work: () => Promise<T>): Promise<T> {
-    // In one order for all, so that two calls never wait for each other.
+    // Sort the files: two calls that take them in a different order could wait for each other for ever.
     const files = [...new Set(paths)].sort();
     return files.reduceRight((next, path) => () => calls.run(`${sessionID} ${path}`, next), work)();
   }
@@ -125,7 +125,7 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
               seen: versions,
               filepath,
               exists: before !== undefined,
-              // People find the lines that are gone nowhere else.
+              // Show the old text with the step, as people find it nowhere else.
               ...(old && { diff: files[0]?.patch }),
             },
           };
@@ -172,7 +172,9 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
     }),
   };
 
-  /** `earlier` is what the same patch has already changed in the file. */
+  /**
+   * Makes one file's change from its part of a patch. `earlier` is the change by a part before it of the same patch.
+   */
   async function patched(
     call: ToolCall,
     patch: FilePatch,
@@ -182,7 +184,8 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
     const before = earlier ? earlier.before : await readFileNow(path);
     if (movedTo && (await exists(movedTo))) throw new Error(`${movedTo} exists already.`);
     if (kind === "Add") {
-      // Also after the patch has deleted or moved it: its text would be gone all the same.
+      // Check this even if the patch itself has deleted or moved the file before, as its text would be lost all the
+      // same.
       if (before && textOf(path, before)) await seen.requireKnown(call.sessionID, path);
       if (earlier?.movedTo)
         throw new Error(`The patch moves ${path}. Make a new file there in another patch.`);

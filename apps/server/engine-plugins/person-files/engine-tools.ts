@@ -1,4 +1,5 @@
-// Keeps the engine's own tools from changes that would do harm, where they are in use.
+// Keeps the engine's own tools from changes that would do harm. They are used in place of ours if the person has set up
+// formatters or checks of code.
 import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import { canonicalPath } from "@tidewell/base/contain.ts";

@@ -40,7 +40,7 @@ export function textOf(path: string, bytes: Buffer): string {
   return unifyLineEnds(decoded(path, bytes).text);
 }
 
-/** The encodings of changed files. With fewer letters in it, a text could look like one in another encoding. */
+/** The encodings of changed files, by path. A change may leave too few letters to recognise the encoding by. */
 const encodings = new Map<string, string>();
 
 /** Returns undefined if the file is no text. */
@@ -64,15 +64,9 @@ export async function makeChanges(
   changes: FileChange[],
   { isPatch = false } = {},
 ): Promise<JsonRecord[]> {
-  // Before the question: what can't be done shouldn't cost the person a decision.
+  // Find out before the question what can't be done, so that it doesn't cost the person a decision.
   const contents = changes.map(contentOf);
-  for (const { path, before, text, movedTo } of changes) {
-    if (!before) continue;
-    // A file can be removed, and another take its place, even if the person has protected it.
-    await access(path, constants.W_OK);
-    // Files are removed last, when the others are written.
-    if (text === undefined || movedTo) await access(dirname(path), constants.W_OK);
-  }
+  await requireWritable(changes);
   const shown = changes.map((change) => describeChange(change, call.root));
   const paths = changes.flatMap(({ path, movedTo }) => (movedTo ? [path, movedTo] : [path]));
   await askForFolders(call, folder, new Map(paths.map((path) => [dirname(path), path])));
@@ -90,7 +84,20 @@ export async function makeChanges(
   return shown;
 }
 
-/** Asks about each folder outside the workspace. `places` are what is needed there, by the folders' real paths. */
+async function requireWritable(changes: readonly FileChange[]): Promise<void> {
+  for (const { path, before, text, movedTo } of changes) {
+    if (!before) continue;
+    // Refuse a file that the person has protected. The system would let another file take its place all the same.
+    await access(path, constants.W_OK);
+    // Check the folder of a file that will be removed. That happens last, when the other files are written.
+    if (text === undefined || movedTo) await access(dirname(path), constants.W_OK);
+  }
+}
+
+/**
+ * Asks for permission for folders outside the workspace. `places` maps the real path of each folder to the path that is
+ * needed there.
+ */
 export async function askForFolders(
   call: ToolCall,
   folder: string,
@@ -107,9 +114,9 @@ export async function askForFolders(
 
 function contentOf({ path, before, text, movedTo }: FileChange): Buffer | undefined {
   if (text === undefined) return undefined;
-  // A text that lies there already under such a name may be changed.
+  // Check new files only: a plain text that has the name of a document already may be changed.
   if (!before?.length || movedTo) refuseMereText(movedTo ?? path, text);
-  // Other programs will read a new file as it declares.
+  // Write a new file in the encoding that its text declares, as other programs will read it in that one.
   if (!before?.length)
     return encodeText({ text, encoding: declaredEncoding(text) ?? "UTF-8", hasMark: false });
   const original = decoded(path, before);

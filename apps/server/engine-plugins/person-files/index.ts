@@ -73,27 +73,38 @@ export function personFiles(engine: EngineContext): Hooks {
     async beforeModel(messages) {
       const parts = messages.at(-1)?.parts ?? [];
       for (const [index, part] of parts.entries()) {
-        const { status, error, input, time } = ensurePlainObject(part.state);
-        if (part.tool !== "read" || status !== "error") continue;
-        // Other failures may be about a drive that doesn't answer, where another look would hold up the turn.
-        if (!asText(error).startsWith(binaryRefusalOf(""))) continue;
-        // The path that the engine has asked about. A failure may name any other, as it quotes rules and servers.
-        const args = { ...ensurePlainObject(input) };
-        await giveRealPaths("read", args, directory);
-        const named = asText(args.filePath);
-        const path = resolve(directory, named);
-        // A whole path is quoted as the agent has written it, such as "/home/ada/work/../prices.csv".
-        const isTakenForBinary = [path, named].some((one) => error === binaryRefusalOf(one));
-        const shown = isTakenForBinary ? await showText(path, { args, isRefused: true }) : undefined;
-        if (!shown) continue;
-        const metadata = await withNote(shown.metadata, path);
-        const state = { status: "completed", input, time, title: path, output: shown.output, metadata };
-        parts[index] = { ...part, state };
-        await engine.replaceStored(parts[index]).catch(() => {});
+        const corrected = await withRefusedText(part, directory);
+        if (!corrected) continue;
+        parts[index] = corrected;
+        await engine.replaceStored(corrected).catch(() => {});
       }
       seen.take(messages);
     },
   };
+}
+
+/**
+ * Returns a reading step with the file's text, if the engine has refused to read the file because it took it for a
+ * program. Returns undefined for any other part.
+ */
+async function withRefusedText(part: JsonRecord, directory: string): Promise<JsonRecord | undefined> {
+  const { status, error, input, time } = ensurePlainObject(part.state);
+  if (part.tool !== "read" || status !== "error") return undefined;
+  // Other failures may be about a drive that doesn't answer, where another look would hold up the turn.
+  if (!asText(error).startsWith(binaryRefusalOf(""))) return undefined;
+  // Take the path from the tool's arguments. The failure's text may name any other path, as it can quote rules and the
+  // words of servers.
+  const args = { ...ensurePlainObject(input) };
+  await giveRealPaths("read", args, directory);
+  const named = asText(args.filePath);
+  const path = resolve(directory, named);
+  // A whole path is quoted as the agent has written it, such as "/home/ada/work/../prices.csv".
+  const isTakenForBinary = [path, named].some((one) => error === binaryRefusalOf(one));
+  const shown = isTakenForBinary ? await showText(path, { args, isRefused: true }) : undefined;
+  if (!shown) return undefined;
+  const metadata = await withNote(shown.metadata, path);
+  const state = { status: "completed", input, time, title: path, output: shown.output, metadata };
+  return { ...part, state };
 }
 
 /** Notes with a reading step how much of which version it shows. */

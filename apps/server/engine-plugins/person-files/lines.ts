@@ -86,7 +86,10 @@ function patternOf(text: string): string {
   return signs.replace(/[^\S\n]+/g, "(?<![^\\S\\n])[^\\S\\n]+");
 }
 
-/** Replaces a part of a line that stands there once, but for its form. What the change keeps stays in that form. */
+/**
+ * Replaces a text whose blanks, quotes and dashes may have another form in the file. What the change keeps stays in
+ * that form. Returns undefined unless the text stands there exactly once.
+ */
 function replaceWithin(text: string, old: string, fresh: string): string | undefined {
   const longest = Math.min(old.length, fresh.length);
   let start = 0;

@@ -9,8 +9,8 @@ export interface FilePatch {
 }
 
 interface Piece {
-  /** Lines above the change, to find its place by. */
-  below: string[];
+  /** Lines above the change, by which its place is found. */
+  marks: string[];
   change: ChangedLine[];
   isAtEnd?: true;
 }
@@ -42,12 +42,12 @@ function readLine(line: string, files: FilePatch[]): void {
   const isMark = line.startsWith("@@");
   const last = file.pieces.at(-1);
   // Several marks in a row lead to the place step by step.
-  const piece = last && !(isMark && last.change.length > 0) ? last : { below: [], change: [] };
+  const piece = last && !(isMark && last.change.length > 0) ? last : { marks: [], change: [] };
   if (piece !== last) file.pieces.push(piece);
   if (isMark) {
     const mark = line.slice(2).trim();
     // Some models write the numbers of the lines here, as other kinds of patches have them.
-    if (mark && !/^-\d.*@@/.test(mark)) piece.below.push(mark);
+    if (mark && !/^-\d.*@@/.test(mark)) piece.marks.push(mark);
     return;
   }
   if (line === "*** End of File") return void Object.assign(piece, { isAtEnd: true });
@@ -67,7 +67,7 @@ export function applyPatch(text: string, { path, pieces }: FilePatch): string {
   const hasEnd = text === "" || text.endsWith("\n");
   let lines = wholeLines(text);
   let from = 0;
-  for (const { below, change, isAtEnd } of pieces) {
+  for (const { marks, change, isAtEnd } of pieces) {
     const find = (wanted: string[]) => {
       const earliest = isAtEnd ? Math.max(from, lines.length - wanted.length) : from;
       const [place] = placesOf(lines.slice(earliest), wanted);
@@ -75,9 +75,9 @@ export function applyPatch(text: string, { path, pieces }: FilePatch): string {
         throw new Error(`${path} lacks these lines, or has them higher up:\n${wanted.join("\n")}`);
       return earliest + place;
     };
-    for (const mark of below) from = find([mark]) + 1;
+    for (const mark of marks) from = find([mark]) + 1;
     const old = change.filter(({ sign }) => sign !== "+").map((line) => line.text);
-    const isBelowMark = below.length > 0 && !isAtEnd;
+    const isBelowMark = marks.length > 0 && !isAtEnd;
     const at = old.length > 0 ? find(old) : isBelowMark ? from : lines.length;
     lines = withChange(lines, at, change);
     from = at + change.filter(({ sign }) => sign !== "-").length;

@@ -22,7 +22,8 @@ export async function withRealLetters(
 ): Promise<JsonRecord> {
   const output = asText(answer.output);
   const { truncated } = ensurePlainObject(answer.metadata);
-  // Most files are as they should be. Reading each one again would hold up the engine. RTF has letters as numbers.
+  // Read only suspect files again, as reading each one would hold up the engine. RTF is suspect, too, as it has numbers
+  // in place of letters.
   const isSuspect = /\ufffd|\{\\uc0\\u/.test(output) || truncated === true || Number(args.offset) > 1;
   const shown = isSuspect ? await showText(path, { args }) : undefined;
   if (!shown) return answer;
@@ -43,7 +44,10 @@ export function linesShown(metadata: unknown): SeenLines | undefined {
     : [Number(lineStart), Number(lineEnd), Number(totalLines)];
 }
 
-/** What the engine says of a file whose name or bytes look like those of a program. Others can say so of any file. */
+/**
+ * What the engine says of a file whose name or bytes look like those of a program. Compare it with a path that is known
+ * already: any text that the agent gets can contain this sentence about another file.
+ */
 export const binaryRefusalOf = (path: string): string => `Cannot read binary file: ${path}`;
 
 /**

@@ -37,7 +37,10 @@ export async function searchLimits(
   const reading = isOpenInParts ? 0 : ofPlace;
   const searched = ofFolder(search.folder);
   const rulesByName = rules.filter(({ pattern }) => pattern !== "*");
-  /** Also where everything is asked about, a yes to a search opens nothing that has a rule of its own, as .env files. */
+  /**
+   * Whether a file has a stricter rule of its own, as .env files do. Even where the person is asked about every file, a
+   * yes to a search doesn't open it.
+   */
   const isHeldByName = (path: string) => {
     const rule = winningRule(rulesByName, "read", relative(call.root, path));
     return rule !== null && rule.action !== "allow" && ofReading(path) > 0;

@@ -19,7 +19,10 @@ export function alsoByNumber(pattern: string): string {
   });
 }
 
-/** Names are compared byte by byte, and each name in a path may have its own form. The last pattern that fits wins. */
+/**
+ * Returns the arguments that limit a search to such names. The letters of each name may have either form. Git's own
+ * folder is left out last, as the last pattern that fits wins.
+ */
 export function globs(pattern = ""): string[] {
   // An older `rg` takes no braces inside others.
   const hasLettersInBraces = /\{[^}]*[^\0-\x7f]/.test(pattern);
@@ -33,7 +36,7 @@ export function globs(pattern = ""): string[] {
 const OTHER_LETTER = "(?-u:[\\x80-\\xff].{0,3})";
 /** Matches each piece of a regular expression that stands for a letter or a place, but for plain letters and anchors. */
 const PIECES = /\\[pP]\{[^}]*\}|\\[pP]?[\s\S]|\[\^?\]?(?:\\[\s\S]|\[[^\]]*\]|[^\\\]])*\]|[^\0-\x7f]|\./gu;
-/** What is left of an expression with sets in sets, with bytes, or with flags that change how it is read. */
+/** Found in what `PIECES` leaves of an expression if it has sets in sets, or flags that change how it is read. */
 const UNUSUAL = /[[\]]|\(\?[a-z]*[-xuRU]/;
 
 /**

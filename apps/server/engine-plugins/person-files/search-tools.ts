@@ -1,5 +1,6 @@
 // The agent's tools that look for files and for texts in them. They have the names and arguments of the engine's own,
-// which know UTF-8 only, fail for a whole folder because of one other letter, and go on when the turn has ended.
+// which know UTF-8 only, fail for a whole folder if one file has a letter in another encoding, and go on searching when
+// the turn has ended.
 import { stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
@@ -15,7 +16,7 @@ import { bothForms, globs } from "./search-patterns.ts";
 import { search } from "./search-program.ts";
 import { findText, letters } from "./text-search.ts";
 
-const MOST = 100;
+const MAX_RESULTS = 100;
 const CUT = "(Results truncated. Consider using a more specific path or pattern.)";
 /**
  * Matches a pattern that begins with a place, as "/home/ada/*.csv" or "./src/*.ts". Others hold for the searched
@@ -63,15 +64,15 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
         const passedOver = await placesPassedOver(place, include);
         const names = [...globs(include), ...passedOver.globs];
         const matches = await findText(bothForms(pattern), {
-          ...{ cwd, target, names, signal: call.signal, least: MOST + 1 },
+          ...{ cwd, target, names, signal: call.signal, least: MAX_RESULTS + 1 },
           isLeftOut: (file) => limits.isProtected(file) || limits.isFarther(file),
         });
-        const shown = matches.slice(0, MOST);
+        const shown = matches.slice(0, MAX_RESULTS);
         const lines = shown.flatMap(({ file, line, text }, at) => [
           ...(file === shown[at - 1]?.file ? [] : ["", `${join(cwd, file)}:`]),
           `  Line ${line}: ${text}`,
         ]);
-        const truncated = matches.length > MOST;
+        const truncated = matches.length > MAX_RESULTS;
         const output = [`Found ${shown.length} matches`, ...lines, ...(truncated ? ["", CUT] : [])].join(
           "\n",
         );
@@ -101,9 +102,16 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
           place: cwd,
         });
         const isWanted = (file: string) => !limits.isFarther(join(cwd, letters(file)));
-        const found = await search({ cwd, args, signal: call.signal, end: "\0", isWanted, most: MOST + 1 });
-        const files = found.slice(0, MOST).map((file) => join(cwd, letters(file)));
-        const truncated = found.length > MOST;
+        const found = await search({
+          cwd,
+          args,
+          signal: call.signal,
+          end: "\0",
+          isWanted,
+          most: MAX_RESULTS + 1,
+        });
+        const files = found.slice(0, MAX_RESULTS).map((file) => join(cwd, letters(file)));
+        const truncated = found.length > MAX_RESULTS;
         const output = [...files.sort(), ...(truncated ? ["", CUT] : [])].join("\n") || passedOver.ifNone;
         return {
           title: relative(call.root, cwd),
@@ -115,7 +123,7 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
   };
 }
 
-/** Also where the name is one of several, as in "{package.json,.npmrc}". */
+/** Whether the pattern names a hidden file, even as one of several, as in "{package.json,.npmrc}". */
 const namesHidden = (pattern: string) => /(?:^|\/)(?:\{(?:[^}]*,)?)?\.[^./]/.test(pattern);
 
 interface PassedOver {
@@ -131,8 +139,8 @@ async function placesPassedOver(searched: string, names = ""): Promise<PassedOve
   const drives = await silentDrivesIn(searched);
   const places = drives.map(literally);
   const home = await canonicalPath(homedir());
-  // Right in the home folder, programs keep mails, passwords and their settings, the app's own too, on Ubuntu also in
-  // "snap". Whoever has opened all of it means their documents, and what is found goes to the model's provider.
+  // Leave out the hidden entries of the home folder itself, and Ubuntu's "snap": programs keep mails, passwords and
+  // settings there. People who open their whole home mean their documents, and the model's provider gets what is found.
   const isOfHome = liesWithin(searched, home) && !namesHidden(names);
   if (isOfHome) places.push(join(literally(home), "{.*,snap}"));
   return {

@@ -14,11 +14,11 @@ export class SeenFiles {
   /** The notes in what the model was sent last, and of what the agent has written since, by conversation and path. */
   readonly #sessions = new Map<string, Map<string, Note[]>>();
 
-  /** Must be called with all that the model is sent. What a summary has replaced doesn't count any more. */
+  /** Notes anew what the agent knows, from all that the model is sent. What a summary has replaced doesn't count. */
   take(messages: readonly PromptMessage[]): void {
     const sessionID = asText(messages[0]?.info.sessionID);
     this.#sessions.delete(sessionID);
-    // Steps that were begun at once have ended in any order.
+    // Sort the steps of a message by their ends, as several may have run at the same time.
     const inOrder = messages.flatMap(({ parts }) =>
       parts.toSorted((one, other) => endOf(one) - endOf(other)),
     );

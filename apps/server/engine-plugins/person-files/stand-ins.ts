@@ -1,5 +1,5 @@
-// Models that write a whole file sometimes leave out what stays as it is, as they do in their answers. The file would
-// then have a few words in place of its text.
+// Keeps a file's text from being replaced by a few words such as "... existing code ...". Models write them in their
+// answers for what stays as it is, and sometimes when they write a whole file, too.
 import { resolve } from "node:path";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { readFileNow, textOf } from "./file-changes.ts";

@@ -42,7 +42,9 @@ export async function findText(pattern: string, options: TextSearch): Promise<Ma
     known.set(file, isLeftOut);
     return !isLeftOut;
   };
-  /** "$" also stands before "\r\n". The program then refuses a pattern that names "\r", which needs no such help. */
+  /**
+   * Lets "$" match before "\r\n", too. In this mode, the program refuses a pattern with "\r", which works without it.
+   */
   const searchLines = (args: string[], limits: Pick<Search, "isWanted" | "most"> = {}) => {
     const all = { ...limits, cwd, signal };
     return search({ ...all, args: ["--crlf", ...args] }).catch(() => search({ ...all, args }));
@@ -59,21 +61,13 @@ export async function findText(pattern: string, options: TextSearch): Promise<Ma
     return (await searchLines(count)).flatMap((record) => fileOf(record) ?? []);
   };
   const [matches, others] = await Promise.all([find(...names, "--", target), filesWith(OTHER_ENCODING)]);
-  // To find out a file's encoding takes far longer than to search it.
+  // First search these files by a looser pattern, as finding out a file's encoding takes far longer.
   const looser = others.length > 0 ? looserPattern(pattern) : undefined;
   const likely = new Set(looser === undefined ? others : await filesWith(looser).catch(() => others));
   const unsure = others.filter((file) => likely.has(file)).sort();
   const found = new Map<string, Match[]>();
   for (let at = 0; at < unsure.length && [...found.values()].flat().length < least; at += FILES_AT_ONCE) {
-    const byEncoding = new Map<string, string[]>();
-    for (const file of unsure.slice(at, at + FILES_AT_ONCE)) {
-      signal.throwIfAborted();
-      const path = join(cwd, file);
-      const bytes = await readFileNow(path).catch(() => undefined);
-      // A single wrong byte doesn't make a long log a text in another encoding.
-      const { encoding } = (bytes && !isMostlyUtf8(bytes) && decodeFile(path, bytes)) || {};
-      if (encoding) byEncoding.set(encoding, [...(byEncoding.get(encoding) ?? []), file]);
-    }
+    const byEncoding = await groupByEncoding(unsure.slice(at, at + FILES_AT_ONCE), options);
     for (const [encoding, files] of byEncoding) {
       // The program doesn't know each encoding. What it has found without that is better than nothing.
       const matches = await find(`--encoding=${encoding}`, "--", ...files).catch(() => undefined);
@@ -85,6 +79,23 @@ export async function findText(pattern: string, options: TextSearch): Promise<Ma
   return [...matches.filter(({ file }) => !found.has(file)), ...[...found.values()].flat()].sort(
     (one, other) => (one.file < other.file ? -1 : one.file > other.file ? 1 : 0),
   );
+}
+
+/** Groups files by their encoding. Leaves out those in UTF-8, and those that are no text. */
+async function groupByEncoding(
+  files: readonly string[],
+  { cwd, signal }: Pick<TextSearch, "cwd" | "signal">,
+): Promise<Map<string, string[]>> {
+  const groups = new Map<string, string[]>();
+  for (const file of files) {
+    signal.throwIfAborted();
+    const path = join(cwd, file);
+    const bytes = await readFileNow(path).catch(() => undefined);
+    // A single wrong byte doesn't make a long log a text in another encoding.
+    const { encoding } = (bytes && !isMostlyUtf8(bytes) && decodeFile(path, bytes)) || {};
+    if (encoding) groups.set(encoding, [...(groups.get(encoding) ?? []), file]);
+  }
+  return groups;
 }
 
 function fileOf(record: string): string | undefined {

@@ -5,7 +5,7 @@ import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { addContent, placeForResult } from "../../engine/calls/kept-copies.ts";
 import { SHOWN } from "../../engine/calls/seen-versions.ts";
 
-/** `folder` is that of the workspace. */
+/** Returns the words that the model gets in place of the file. `folder` is the workspace's. */
 export function describeFile(file: JsonRecord, path: string | undefined, folder: string): string {
   const name = JSON.stringify(asText(file.filename) || "attachment");
   const content = contentOf(file);
@@ -18,12 +18,15 @@ export function describeFile(file: JsonRecord, path: string | undefined, folder:
     return `${head} You can't read it as an attachment. ${place ? adviceFor(place, folder) : "Say so."}`;
   }
   const isCut = content.length > SHOWN.bytes;
-  // For the agent's commands, which read every text as UTF-8.
+  // Name another encoding than UTF-8, as the agent's commands would read the text wrongly.
   const encoding = text.encoding === "UTF-8" ? "" : ` It is encoded in ${text.encoding}.`;
   return `${head}${encoding} ${isCut ? `It has ${content.length} bytes, and begins` : "It says"}:\n\n${withWholeLetters(text.text)}`;
 }
 
-/** Is stored with the message, so it must also be true once there is a result. */
+/**
+ * Says what the agent may do with the file. The message keeps these words, so they must still be true once there is a
+ * result.
+ */
 function adviceFor(place: string, folder: string): string {
   const result = placeForResult(place, folder);
   if (!result) return "Work on it there if your tools can; otherwise say so.";

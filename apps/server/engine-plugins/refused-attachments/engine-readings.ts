@@ -4,11 +4,10 @@ import { pathToFileURL } from "node:url";
 import { asText, ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { announcedPath } from "../../engine/calls/attached-files.ts";
 import { noteVersion } from "../../engine/calls/seen-versions.ts";
+import { READ_ALREADY } from "../message-parts.ts";
 import { binaryRefusalOf, showText } from "../person-files/real-letters.ts";
 import { describeFile } from "./attached-file.ts";
 
-/** The type of files that the engine has read already, and doesn't send. */
-export const READ_ALREADY = "text/plain";
 /** Begins the engine's sentence before the content of an attached resource. */
 const RESOURCE = "Reading MCP resource: ";
 

@@ -5,11 +5,11 @@ import { pathToFileURL } from "node:url";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { announcedPath, linkedPath } from "../../engine/calls/attached-files.ts";
 import { noteVersion } from "../../engine/calls/seen-versions.ts";
-import { isSummaryMark, notePart } from "../message-parts.ts";
+import { isSummaryMark, notePart, READ_ALREADY } from "../message-parts.ts";
 import { definePlugin } from "../plugin-host.ts";
 import { describeFile, keepCopy, withAddressOfType } from "./attached-file.ts";
 import { ConversationCopies } from "./conversation-copies.ts";
-import { correctReadings, READ_ALREADY } from "./engine-readings.ts";
+import { correctReadings } from "./engine-readings.ts";
 
 /** Another plugin puts PDF files into words. */
 const LEFT_AS_THEY_ARE = new Set(["application/pdf", "image/png", "image/jpeg", "image/gif", "image/webp"]);

@@ -13,8 +13,9 @@ import type { EngineRequest } from "./request.ts";
 import { folderOfSession, type SendToEngine } from "./session-folder.ts";
 
 /**
- * Fails with a `ClosedFolderError` when the engine must not load the folder. Of one that it has loaded, it reads only
- * the instructions again, and what searches leave out. If `isPatient`, it waits while the person is being asked.
+ * Examines a folder, and fails with a `ClosedFolderError` when the engine must not load it. If the engine has loaded it
+ * already, only instructions and lists such as ".gitignore" are examined again, as only these are still read. If
+ * `isPatient`, it waits while the person is being asked.
  */
 export type LookIntoFolder = (folder: string, isLoaded: boolean, isPatient?: boolean) => Promise<void>;
 
@@ -31,7 +32,10 @@ export const folderLook = perConfig<LookIntoFolder>();
 export interface GuardedOptions {
   /** The folder that is meant by a request without one. Known of the server's own engines only. */
   startedIn?: string;
-  /** What our rules of permission hold, and no others. Known of the server's own engines of the first generation only. */
+  /**
+   * A text that only our rules of permission contain. If the engine lists it with its agents, our rules hold. Known of
+   * the server's own engines of the first generation only.
+   */
   rulesMark?: string;
   /** True for an engine of the second generation, whose routes all lie below "/api". */
   isSecond?: boolean;
@@ -42,16 +46,16 @@ interface GuardedEngine extends GuardedOptions {
   /** Folders that the engine has loaded. By itself, it doesn't read them again. */
   loaded: Set<string>;
   /** The loaded folders in which a turn has begun. */
-  turned: Set<string>;
+  withTurn: Set<string>;
   /** When folders were examined for a new session. Its first message, which follows at once, needs no second look. */
   examinedAt: Map<string, number>;
   /** The folders of sessions, by the session's id. Only those that were checked. */
   sessions: Map<string, string>;
-  looks: Map<string, Promise<void>>;
+  examinations: Map<string, Promise<void>>;
   /** The first loading of folders, with our rules. Only of the server's own engines of the first generation. */
   loading: Map<string, Promise<boolean>>;
   /** Folders that the engine keeps loading without our rules. No turn begins there. */
-  bare: Set<string>;
+  withoutRules: Set<string>;
   /** Counts the requests by which the engine may have dropped a folder. */
   drops: number;
 }
@@ -71,12 +75,12 @@ export function guardEngine(config: ServerConfig, url: string, options: GuardedO
     ...options,
     config,
     loaded: new Set<string>(),
-    turned: new Set<string>(),
+    withTurn: new Set<string>(),
     examinedAt: new Map<string, number>(),
     sessions: new Map(),
-    looks: new Map(),
+    examinations: new Map(),
     loading: new Map(),
-    bare: new Set<string>(),
+    withoutRules: new Set<string>(),
     drops: 0,
   };
   engines.set(origin, engine);
@@ -100,7 +104,7 @@ export function requireOpenFolder(
   headers: Headers,
 ): Promise<void> | undefined {
   const engine = url ? engines.get(originOf(`${url}/`)) : undefined;
-  return engine && lookFor(engine, folder, facts, headers);
+  return engine && examineFor(engine, folder, facts, headers);
 }
 
 /** Sends the request once the folder was examined. In a loaded folder, hardly anything but a turn waits for that. */
@@ -118,9 +122,9 @@ export function passGate(request: EngineRequest, send: SendToEngine): Promise<Re
   const sendIt = () => (startsProgram(request) ? sendStart(request, folder, send) : send(request));
   if (folder === undefined) return sendIt();
   const pass = () => {
-    const looking = lookFor(engine, folder, facts, request.headers);
+    const looking = examineFor(engine, folder, facts, request.headers);
     const ready = looking?.then(() => loadWithRules(engine, folder, request, send));
-    return ready ? load(engine, folder, facts, ready, sendIt) : sendIt();
+    return ready ? sendWhenReady(engine, folder, facts, ready, sendIt) : sendIt();
   };
   if (engine.isSecond || sessionId === undefined || engine.sessions.get(sessionId) === folder) return pass();
   return mayReachSession(engine, folder, sessionId, request, send).then((mayReach) =>
@@ -148,8 +152,8 @@ async function mayReachSession(
     engine.sessions.set(sessionId, folder);
     return true;
   }
-  if (isKept(engine, own, request.facts)) return true;
-  return look(engine, own)
+  if (isLoadedFor(engine, own, request.facts)) return true;
+  return examine(engine, own)
     .then(() => loadWithRules(engine, own, request, send))
     .then(
       () => true,
@@ -160,7 +164,8 @@ async function mayReachSession(
     );
 }
 
-async function load(
+/** Sends the request, and notes that the engine has loaded the folder with it. */
+async function sendWhenReady(
   engine: GuardedEngine,
   folder: string,
   { turn, plain }: EngineRequestFacts,
@@ -173,7 +178,7 @@ async function load(
   if (turn) engine.examinedAt.delete(folder);
   // While a long answer came, the engine may have dropped the folder.
   if (!response.ok || engine.drops !== drops) return response;
-  if (turn) engine.turned.add(folder);
+  if (turn) engine.withTurn.add(folder);
   if (engine.isSecond || (!engine.rulesMark && LOADING.test(plain))) engine.loaded.add(folder);
   return response;
 }
@@ -197,7 +202,8 @@ function loadWithRules(
 ): Promise<void> | undefined {
   const { rulesMark } = engine;
   const isForTurn = facts.turn !== undefined || makesSession(facts);
-  if (!rulesMark || engine.loaded.has(folder) || (!isForTurn && engine.bare.has(folder))) return undefined;
+  if (!rulesMark || engine.loaded.has(folder) || (!isForTurn && engine.withoutRules.has(folder)))
+    return undefined;
   const ask = (method: string, path: string) => {
     const login = new Map([...headers].filter(([name]) => name === "authorization"));
     const scoped = scopeWorkspaceOpencodeRequest(login, "", folder);
@@ -217,7 +223,7 @@ function loadWithRules(
       builds += 1;
       await (await ask("POST", "/instance/dispose")).text();
     }
-    engine.bare.add(folder);
+    engine.withoutRules.add(folder);
     return false;
   };
   const loading = engine.loading.get(folder) ?? build().finally(() => engine.loading.delete(folder));
@@ -234,10 +240,10 @@ function loadWithRules(
  * tools only when they are needed, at the latest for a turn. For its routes below "/api", it loads the whole folder
  * again.
  */
-function isKept(engine: GuardedEngine, folder: string, facts: EngineRequestFacts): boolean {
+function isLoadedFor(engine: GuardedEngine, folder: string, facts: EngineRequestFacts): boolean {
   if (engine.isSecond) return engine.loaded.has(folder);
   if (facts.plain.startsWith("/api/")) return false;
-  return (mayLoadMore(facts) ? engine.turned : engine.loaded).has(folder);
+  return (mayLoadMore(facts) ? engine.withTurn : engine.loaded).has(folder);
 }
 
 /**
@@ -250,22 +256,22 @@ function mayLoadMore(facts: EngineRequestFacts): boolean {
   return method === "POST" && /^\/session\/[^/]+\/(?!abort$|permissions\/)/.test(plain);
 }
 
-/** Enough for an engine to make a session. */
+/** How long an examination for a new session counts. The session's first message comes within this time. */
 const FOLLOWING_MS = 1000;
 /** Requests for which a loaded folder was examined ahead of the gate. */
 const examined = new WeakSet<EngineRequestFacts>();
 
-/** Undefined if the engine reads nothing of the folder for the request. */
-function lookFor(
+/** Examines the folder, as far as the request needs it. Returns undefined if the engine reads nothing there for it. */
+function examineFor(
   engine: GuardedEngine,
   folder: string,
   facts: EngineRequestFacts,
   headers: Headers | EngineHeaders,
 ): Promise<void> | undefined {
-  const isLoaded = isKept(engine, folder, facts);
-  // Who asks for the commands is about to send a message.
+  const isLoaded = isLoadedFor(engine, folder, facts);
+  // A client that asks for the list of commands is about to send a message.
   const isForMessage = facts.turn || makesSession(facts) || (facts.plain === "/command" && !isLoaded);
-  if (!isForMessage) return isLoaded ? undefined : look(engine, folder);
+  if (!isForMessage) return isLoaded ? undefined : examine(engine, folder);
   if (isLoaded && examined.has(facts)) return undefined;
   examined.add(facts);
   const examinedAt = engine.examinedAt.get(folder) ?? Number.NEGATIVE_INFINITY;
@@ -279,13 +285,13 @@ function lookFor(
 }
 
 /** Examines the folder. Requests that come at the same time share one examination. */
-function look(engine: GuardedEngine, folder: string): Promise<void> {
-  const known = engine.looks.get(folder);
+function examine(engine: GuardedEngine, folder: string): Promise<void> {
+  const known = engine.examinations.get(folder);
   if (known) return known;
   const looking = Promise.resolve(folderLook.get(engine.config)?.(folder, false)).finally(() =>
-    engine.looks.delete(folder),
+    engine.examinations.delete(folder),
   );
-  engine.looks.set(folder, looking);
+  engine.examinations.set(folder, looking);
   return looking;
 }
 
@@ -301,13 +307,13 @@ async function drop(
 ): Promise<Response> {
   const forget = () => {
     engine.drops += 1;
-    for (const folders of [engine.loaded, engine.turned, engine.examinedAt, engine.bare])
+    for (const folders of [engine.loaded, engine.withTurn, engine.examinedAt, engine.withoutRules])
       if (folder === undefined) folders.clear();
       else folders.delete(folder);
   };
   if (folder !== undefined && !engine.loaded.has(folder)) {
     // To dispose of a folder that it hasn't loaded, the engine would load it first.
-    const failure = await look(engine, folder).then(
+    const failure = await examine(engine, folder).then(
       () => undefined,
       (error: unknown) => error,
     );

@@ -42,8 +42,8 @@ export async function makeCopiesFolder(workspaceRoot: string): Promise<string> {
 }
 
 /**
- * Lets a folder that was moved, with a link left in its place, keep its copies, as it keeps its conversations. Their
- * paths in these stay the same.
+ * Lets a workspace keep its copies when its folder was moved and a link was left in its place. The name of the folder
+ * for copies comes from the workspace's path, so the new name becomes a link to the old folder.
  */
 export async function keepCopiesOfMoved(workspaceRoot: string, namedPath: string): Promise<void> {
   const before = workspaceConversationFilesDir(namedPath);

@@ -22,7 +22,7 @@ export interface EngineRequestFacts {
   plain: string;
   /** Whether the path lies below "/api". */
   isScoped: boolean;
-  /** Whether the path lies below "/api/experimental", where the same names reach the same things. */
+  /** Whether the path lies below "/api/experimental". The names of routes mean the same there as elsewhere. */
   isExperimental: boolean;
   sessionId: string | undefined;
   /** What follows the session's id; without a session, all that follows "/" or "/api". */
@@ -75,8 +75,8 @@ export function assertOnlyPath(proxyPath: string): void {
   if (proxyPath.includes(";")) throw new ApiError(400, "invalid_path", "Invalid URL path");
 }
 
-/** The engine's own path, to be sent as received. */
-export function engineOwnPath(proxyPath: string): string {
+/** The path as the engine knows it, to be sent as received. */
+export function withoutMount(proxyPath: string): string {
   const path = proxyPath.replace(MOUNT, "");
   return path.startsWith("/") ? path : `/${path}`;
 }

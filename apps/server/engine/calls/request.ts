@@ -90,7 +90,7 @@ function dispatchRequest(request: EngineRequest): Promise<Response> {
   });
 }
 
-/** The last answer, as nearly every request goes to the same engine as the one before. */
+/** The last result of `isOnThisComputer`. Nearly every request goes to the same engine as the one before. */
 let last = { origin: "", isHere: false };
 
 function isOnThisComputer(origin: string): boolean {

@@ -1,6 +1,6 @@
 // Protects the words that a person sends along with a command. The engine puts them into the command's text, and only
-// then looks there for marks, whose programs it runs and whose files it reads. So the engine gets the words in a form
-// that can't hold a mark. The plugin `ground-rules` puts them back into the finished text.
+// then looks there for marks: it runs the program in !`…`, and reads the file behind an "@". So the engine gets the
+// words in a form that can't hold a mark. The plugin `ground-rules` puts them back into the finished text.
 import { isRecord, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 
 /** Number of words that a command can use as "$1", "$2" and so on. The last one keeps all that follows. */

@@ -104,7 +104,7 @@ export function noteStop(config: ServerConfig, sessionId: string, cameAt = perfo
   const turn = starting.get(sessionId);
   if (!turn) return;
   turn.stop ??= createEnding();
-  // A message behind a stopped turn never begins one.
+  // A message that waits behind a stopped turn never begins a turn of its own.
   if (running.has(sessionId)) turn.stop.end();
   // Whoever waits for the turn to begin can go on.
   turn.accepted?.end();

@@ -33,7 +33,7 @@ export function acceptedSettings(settings: JsonRecord, folder?: string): Accepte
   const references = wrongTexts(settings, (text) => openReference(text) ?? missingFile(text, folder));
   const reserved = reservedEntries(settings).map((keys) => ({ keys, reason: RESERVED_REASON, part: keys }));
   const mistakes = [...mistakesIn(settings), ...references, ...reserved];
-  return leaveOut(settings, [...mistakes, ...refusedBesides(settings)]);
+  return leaveOut(settings, [...mistakes, ...knownMistakesIn(settings)]);
 }
 
 /**
@@ -110,26 +110,26 @@ export function requireAcceptedText(text: string, folder: string): void {
 }
 
 /**
- * Values that the engine has refused although they fit the schema. The schema comes from the engine at build time,
- * which was another one then.
+ * Values that the engine has refused although they fit the schema. The schema is that of the engine with which TideWell
+ * was built, and a newer one may refuse more.
  */
-const besides: { keys: string[]; text: string | undefined }[] = [];
+const knownRefusals: { keys: string[]; text: string | undefined }[] = [];
 
 /** Notes refused values. Returns false if all of them were known, or if there is nothing that could be left out. */
 export function noteRefusedValues(settings: JsonRecord, refused: readonly (readonly string[])[]): boolean {
-  const known = besides.length;
+  const known = knownRefusals.length;
   for (const keys of refused) {
     // If a key is missing, note its holder, which is then left out.
     const there = keys.filter((_, n) => valueAt(settings, keys.slice(0, n + 1)) !== undefined);
     const text = JSON.stringify(valueAt(settings, there));
-    const isKnown = besides.some((one) => one.text === text && isDeepStrictEqual(one.keys, there));
-    if (there.length > 0 && !isKnown) besides.push({ keys: there, text });
+    const isKnown = knownRefusals.some((one) => one.text === text && isDeepStrictEqual(one.keys, there));
+    if (there.length > 0 && !isKnown) knownRefusals.push({ keys: there, text });
   }
-  return besides.length > known;
+  return knownRefusals.length > known;
 }
 
-function refusedBesides(settings: JsonRecord): Mistake[] {
-  return besides
+function knownMistakesIn(settings: JsonRecord): Mistake[] {
+  return knownRefusals
     .filter(({ keys, text }) => JSON.stringify(valueAt(settings, keys)) === text)
     .map(({ keys }) => ({ keys, reason: "isn't taken by this engine", part: keys }));
 }

@@ -65,8 +65,8 @@ function resolved(description: unknown): JsonRecord {
 }
 
 /**
- * Finds the mistakes by the kind of entry that knows most of the value's keys. An entry with a mistake is not another
- * kind of entry.
+ * Finds the mistakes in a value that may be one of several kinds of entries. The author has most likely meant the kind
+ * that knows most of the value's keys.
  */
 function closestOf(value: unknown, kinds: readonly unknown[]): Mistake[] {
   const tries = kinds.map((kind) => ({ mistakes: look(value, kind), known: knownBy(resolved(kind), value) }));

@@ -131,17 +131,7 @@ async function startManagedOpencodeServer(
   const password = randomSecret();
   const command = engineCommand(options.bin);
   const args = ["serve", "--hostname", host, "--port", String(port), "--cors", "*"];
-  const inherited = { ...process.env, ...withOwnPlaces(await options.variables?.()) };
-  const given = { ...inherited, ...options.env };
-  const added = {
-    ...(await npmSettings(given)),
-    ...options.env,
-    ...proxyExceptions(given),
-    ...runFirst(),
-    OPENCODE_SERVER_USERNAME: username,
-    OPENCODE_SERVER_PASSWORD: password,
-  };
-  const env = withoutFolderSettings(withoutWithheld({ ...inherited, ...added }));
+  const { env, added } = await makeEnvironment(options, username, password);
   const authHeader = buildEngineAuthProbeHeader(username, password);
   await removeLeftLocks(env);
   await closeDataToOthers(env);
@@ -171,6 +161,28 @@ async function startManagedOpencodeServer(
 }
 
 /**
+ * Makes the engine's environment. `added` are the variables that the engine gets on top of the server's own environment
+ * and the person's variables.
+ */
+async function makeEnvironment(
+  options: ManagedEngineStartOptions,
+  username: string,
+  password: string,
+): Promise<{ env: NodeJS.ProcessEnv; added: NodeJS.ProcessEnv }> {
+  const inherited = { ...process.env, ...withOwnPlaces(await options.variables?.()) };
+  const given = { ...inherited, ...options.env };
+  const added = {
+    ...(await npmSettings(given)),
+    ...options.env,
+    ...proxyExceptions(given),
+    ...runFirst(),
+    OPENCODE_SERVER_USERNAME: username,
+    OPENCODE_SERVER_PASSWORD: password,
+  };
+  return { env: withoutFolderSettings(withoutWithheld({ ...inherited, ...added })), added };
+}
+
+/**
  * Closes the engine's data folder to other users. It holds all conversations and keys, but the engine makes it readable
  * for every user of this computer.
  */
@@ -191,9 +203,9 @@ async function closeDataToOthers(env: NodeJS.ProcessEnv): Promise<void> {
 const PLACES = /^(?:HOME|XDG_\w+_HOME)$/;
 
 /**
- * Keeps the server's own places among the person's variables. Elsewhere the engine would find neither the conversations
- * nor the person's rules of permission. The server's search path comes behind theirs: with that alone, the engine might
- * not be found.
+ * Leaves out variables of the person's that name other places for the engine's files. There it would find neither the
+ * conversations nor the person's rules of permission. The server's search path is added to the person's, as the engine
+ * might be found only there.
  */
 function withOwnPlaces(variables: Record<string, string> = {}): Record<string, string> {
   const others = Object.fromEntries(Object.entries(variables).filter(([name]) => !PLACES.test(name)));

@@ -14,11 +14,11 @@ const ENOUGH = 2 ** 30;
 /** A program that holds a smaller part of the memory isn't the cause. */
 const GREAT_PART = 0.25;
 /**
- * An engine needs one gigabyte, and more while a command prints without an end. It also reads files that may have none,
- * such as a folder's lists of what searches leave out. All conversations end with it, so it comes last.
+ * The engine itself is ended above this, and only if none of its programs is the cause, as all conversations end with
+ * it. It needs one gigabyte, and grows while it reads something endless, such as the output of a command.
  */
 const MUCH_FOR_ENGINE = 2 * 2 ** 30;
-/** Has the system itself, when it runs out, choose these programs before the person's own. */
+/** If the system itself has to end programs, this makes it choose the engine's before the person's own. */
 const FIRST_TO_END = "500";
 const TOTAL = totalmem();
 
@@ -57,7 +57,9 @@ function end({ pid, bytes }: Held): void {
   }
 }
 
-/** With room left on the disk for what memory can't hold, a large program is slow, but goes on. */
+/**
+ * Reads how much memory is left. Free swap space on the disk counts, as a large program goes on there, though slowly.
+ */
 function readMemory() {
   return { total: TOTAL, available: amount("/proc/meminfo", "MemAvailable", "SwapFree") };
 }

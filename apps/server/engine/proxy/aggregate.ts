@@ -81,7 +81,7 @@ async function read(input: FanOutInput, connection: EngineConnection): Promise<E
       timeoutMs: isLoading ? LOADING_TIMEOUT_MS : READ_TIMEOUT_MS,
     });
     if (response.ok) return { connection, payload: parseJsonOrNothing(await readText(response)) };
-    const payload = await listInstead(input, connection, response.status);
+    const payload = await listAnnounced(input, connection, response.status);
     // Only the primary's refusal is passed on.
     if (payload === undefined && connection.role === "primary") return { connection, refusal: response };
     discardBody(response);
@@ -92,7 +92,7 @@ async function read(input: FanOutInput, connection: EngineConnection): Promise<E
   }
 }
 
-async function listInstead(
+async function listAnnounced(
   input: FanOutInput,
   connection: EngineConnection,
   status: number,

@@ -14,7 +14,10 @@ export interface EngineTarget extends EngineAddress {
   directory: string | null;
 }
 
-/** For calls that do not count as a use of the workspace. Null for a workspace without an engine. */
+/**
+ * Returns the engine that serves a workspace, or null without one. Calls to it don't count as a use of the workspace,
+ * unlike those of a client from `createWorkspaceOpencodeClient`.
+ */
 export function engineTarget(config: ServerConfig, workspace: WorkspaceInfo): EngineTarget | null {
   const { baseUrl: address, authHeader, mount } = resolveWorkspaceOpencodeConnection(config, workspace);
   const baseUrl = address?.trim();

@@ -1,4 +1,4 @@
-// Tells who looks after idle engine instances that a workspace is in use.
+// Reports each use of a workspace's engine, so that the workspace's instance isn't disposed of as idle.
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 

@@ -36,8 +36,8 @@ import {
   assertAboutOneFolder,
   ownFolderAnswer,
   ownFolderSearch,
-  placedSession,
-  placesSession,
+  takesFolderFromBody,
+  withFolderInBody,
 } from "./own-folder.ts";
 import { engineAggregateKind, isEngineEventPath, isSessionCommand } from "./request-kinds.ts";
 import { sendToEngine } from "./send.ts";
@@ -92,7 +92,7 @@ interface Forward extends ChosenEngine {
 type RequestContent = Pick<EngineRequest, "body" | "signal" | "reader" | "beforeSending">;
 
 /** The prompts that wait for their folder or their session's last turn, by session. */
-const coming = perConfigState(() => new KeyedChain());
+const waitingPrompts = perConfigState(() => new KeyedChain());
 
 export async function proxyOpencodeRequest(input: ProxyInput): Promise<Response> {
   const { config, workspace, facts, url } = input;
@@ -126,7 +126,7 @@ async function forwardRequest(input: ProxyInput, ownFolder: string | null): Prom
     await wait;
     engine = chooseEngine(input);
   }
-  const forward = address(input, engine, ownFolder);
+  const forward = addressRequest(input, engine, ownFolder);
   if (workspace) noteEngineUse(config, workspace, forward.baseUrl);
   return facts.method === "GET" ? sendRead(forward, input) : sendWrite(forward, input, promptedSession);
 }
@@ -139,7 +139,7 @@ async function prepareTurn(
 ): Promise<string | undefined> {
   const { config, request, workspace, cameAt } = input;
   // One after another, as they came: several may wait for the same engine, and the first of them may be stopped.
-  const isTurn = await coming(config).run(sessionId, async () => {
+  const isTurn = await waitingPrompts(config).run(sessionId, async () => {
     await enter();
     const beginsTurn = !(await storesMessageOnly(request));
     await lastTurnEnded(config, sessionId);
@@ -169,7 +169,7 @@ function obstacleToTurn(
   return target?.role === "draining" ? undefined : instanceKeeper(config)?.arrivingTools(config, workspace);
 }
 
-function address(input: ProxyInput, engine: ChosenEngine, ownFolder: string | null): Forward {
+function addressRequest(input: ProxyInput, engine: ChosenEngine, ownFolder: string | null): Forward {
   const { config, request, url, workspace, facts } = input;
   const { pool, target, fallbacks, mount } = engine;
   const baseUrl = engine.baseUrl?.trim();
@@ -236,7 +236,8 @@ async function sendWrite(
   };
   try {
     const received = await engineRequestBody(request);
-    const body = ownFolder !== null && placesSession(facts) ? placedSession(received, ownFolder) : received;
+    const body =
+      ownFolder !== null && takesFolderFromBody(facts) ? withFolderInBody(received, ownFolder) : received;
     // Don't send a message whose client has left. The client offers it to the person again, so it would run twice, and
     // a session that was made for it would stay empty.
     const isAwaited = facts.turn !== undefined || makesSession(facts);

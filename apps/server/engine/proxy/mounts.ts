@@ -27,7 +27,7 @@ export interface EngineMountContext {
   tokens: TokenService;
   /** Throws if the organisation's policy refuses the request. */
   assertPolicy?: (request: Request, facts: EngineRequestFacts) => Promise<void>;
-  taskRecovery?: TaskRecoveryRoad;
+  taskRecovery?: TaskRecoveryForwarder;
   onSessionRemoval?: OnSessionRemoval;
 }
 
@@ -38,7 +38,7 @@ export interface WorkspaceMountContext extends EngineMountContext {
 }
 
 /** Sees every request to an engine, and may hold a write back until earlier ones are through. */
-export interface TaskRecoveryRoad {
+export interface TaskRecoveryForwarder {
   /** Whether it has sent the request itself. */
   owns(request: Request): boolean;
   forward(
@@ -81,8 +81,8 @@ export function proxyUnscopedOpencodeMount(context: EngineMountContext): Promise
 }
 
 /**
- * Checks authentication, scope, body and policy, in this order, before anything reaches an engine. Answers who asks, and
- * for what: nobody behind this reads the path again.
+ * Checks authentication, scope, body and policy, in this order, before anything reaches an engine. Returns the caller,
+ * and what the request asks for, so that later code needn't read the path again.
  */
 export async function admitEngineRequest(context: EngineMountContext, proxyPath: string) {
   const { config, scope, tokens, assertPolicy } = context;
@@ -107,7 +107,7 @@ function assertEngineStarted(config: ServerConfig, workspace: WorkspaceInfo | un
   throw new ApiError(503, "opencode_unconfigured", "The OpenCode engine is starting");
 }
 
-/** Finishes the answer, or the answer that a failure gets. */
+/** Returns the answer of `handle`, or turns its failure into an answer. */
 export async function answerMount(
   scope: RequestScope,
   route: string,
@@ -149,7 +149,7 @@ async function proxyToWorkspace(
   );
 }
 
-/** The engine doesn't say why it can't store something. */
+/** Throws if the disk is full. The engine then fails to store something, but doesn't say why. */
 async function refuseIfDiskIsFull(response: Response): Promise<void> {
   try {
     requireDiskRoom();

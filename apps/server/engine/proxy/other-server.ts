@@ -68,7 +68,7 @@ export async function askOtherServer(
   if (response.status !== 404) return response;
   const body = await readBoundedBody(chunksOf(response), MAX_REFUSAL_BYTES).catch(() => undefined);
   const answer = body ?? Buffer.alloc(0);
-  // The other server's own words would be about this server's list, which does have the workspace.
+  // Don't pass on the other server's "not found": the client would take it for this server's list of workspaces.
   if (ensurePlainObject(parseJsonOrNothing(answer.toString())).code === "workspace_not_found")
     throw refused(`doesn't have "${name}" in its list any more. Add it there again, or remove it here.`);
   return new DirectResponse(answer, response);
@@ -80,7 +80,8 @@ async function sendWatched(
   send: (signal: AbortSignal) => Promise<Response>,
 ): Promise<Response> {
   if (performance.now() - link.lostAt < LOST_MS) throw new Error("The other server was lost a moment ago");
-  // The system keeps sending over a cut connection: a prompt that was reported as failed would run later.
+  // Check the connection before a write. The system goes on sending over a cut one, so a prompt that was reported as
+  // failed would run later.
   if (!isRead && !(await isThere(link))) throw new Error("The other server gives no sign of life");
   const { signal } = link.lost;
   const response = await send(signal).finally(keepExamining(link, FIRST_DOUBT_MS));
@@ -91,13 +92,13 @@ async function sendWatched(
 /** Asks now and then whether the other server is there, until the returned function is called. */
 function keepExamining(link: Link, firstMs: number): () => void {
   let timer: NodeJS.Timeout;
-  const trust = (ms: number) => {
+  const examineAfter = (ms: number) => {
     timer = setTimeout(() => {
       void isThere(link);
-      trust(Math.min(ms * 2, LONGEST_TRUST_MS));
+      examineAfter(Math.min(ms * 2, LONGEST_TRUST_MS));
     }, ms).unref();
   };
-  trust(firstMs);
+  examineAfter(firstMs);
   return () => clearTimeout(timer);
 }
 
@@ -112,7 +113,7 @@ function isThere(link: Link): Promise<boolean> {
         // A refused connection is known at once, so the next request may try again at once.
         if (signal.aborted) link.lostAt = performance.now();
         link.lost.abort(new DOMException("The other server gives no sign of life", "AbortError"));
-        link.lost = createEnd();
+        link.lost = newController();
         return false;
       },
     )
@@ -136,12 +137,12 @@ async function giveSignOfLife(origin: string, signal: AbortSignal): Promise<void
 
 function linkTo(config: ServerConfig, origin: string): Link {
   const known = links(config);
-  const link = known.get(origin) ?? { origin, lost: createEnd(), lostAt: Number.NEGATIVE_INFINITY };
+  const link = known.get(origin) ?? { origin, lost: newController(), lostAt: Number.NEGATIVE_INFINITY };
   known.set(origin, link);
   return link;
 }
 
-function createEnd(): AbortController {
+function newController(): AbortController {
   const end = new AbortController();
   setMaxListeners(Number.POSITIVE_INFINITY, end.signal);
   return end;

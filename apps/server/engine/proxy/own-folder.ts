@@ -19,7 +19,7 @@ export function assertAboutOneFolder({ plain }: EngineRequestFacts): void {
   throw new ApiError(403, "forbidden", "This would show more than one workspace");
 }
 
-/** Limits the list of sessions below "/api" to the folder, as its cursor names one. */
+/** Puts the folder into the cursor of the session list below "/api". A client could have named another one there. */
 export function ownFolderSearch({ plain }: EngineRequestFacts, search: string, directory: string): string {
   if (plain !== "/api/session") return search;
   const query = new URLSearchParams(search);
@@ -36,11 +36,11 @@ function placedCursor(cursor: string, directory: string): string {
 /**
  * Whether the request makes a session below "/api". There, engines take the new session's folder from the body alone.
  */
-export function placesSession(facts: EngineRequestFacts): boolean {
+export function takesFolderFromBody(facts: EngineRequestFacts): boolean {
   return facts.isScoped && makesSession(facts);
 }
 
-export function placedSession(body: Uint8Array | undefined, directory: string): Uint8Array {
+export function withFolderInBody(body: Uint8Array | undefined, directory: string): Uint8Array {
   const session = body ? parseJsonOrNothing(new TextDecoder().decode(body)) : {};
   if (!isRecord(session)) throw new ApiError(400, "invalid_body", "Expected a JSON object");
   return Buffer.from(JSON.stringify({ ...session, location: { directory } }));

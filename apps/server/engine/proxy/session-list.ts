@@ -21,8 +21,8 @@ export function listsSessions({ method, plain }: EngineRequestFacts): boolean {
 }
 
 /**
- * Folders without a conversation of a former place. None will come, as new ones bear the real path. The engine takes
- * seconds for the list of all folders if it has thousands of conversations.
+ * Moved folders without a conversation under their former path. They never get one, as new conversations are stored
+ * under the real path. So they are spared the list of all folders, which takes seconds with thousands of conversations.
  */
 const unmoved = perConfigState(() => new Set<string>());
 

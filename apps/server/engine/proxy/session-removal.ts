@@ -1,5 +1,5 @@
-// When a client deletes a conversation, what this server keeps for the conversation goes as well. A copy of a
-// conversation has it, too.
+// When a client deletes a conversation, what this server keeps for it goes as well. When a client copies one, the copy
+// shares its attached files.
 import { asText, ensurePlainObject } from "@tidewell/base/values.ts";
 import type { EngineKind } from "../../platform/model/engine-kind.ts";
 import type { WorkspaceInfo } from "../../platform/model/types.ts";
@@ -22,7 +22,7 @@ export async function sendWithRemoval(
   const { workspace, engine, facts } = target;
   const { method, sessionId, rest } = facts;
   if (engine === "v1" && method === "POST" && sessionId && rest[0] === "fork") {
-    return shared(workspace, sessionId, await send());
+    return withSharedFiles(workspace, sessionId, await send());
   }
   if (!onSessionRemoval || method !== "DELETE" || !sessionId || rest.length > 0) return send();
   const forget = await onSessionRemoval(workspace, engine, sessionId);
@@ -32,7 +32,11 @@ export async function sendWithRemoval(
 }
 
 /** Notes that a copy of a conversation has the same attached files. */
-async function shared(workspace: WorkspaceInfo, sessionId: string, response: Response): Promise<Response> {
+async function withSharedFiles(
+  workspace: WorkspaceInfo,
+  sessionId: string,
+  response: Response,
+): Promise<Response> {
   if (!response.ok || workspace.workspaceType === "remote") return response;
   const share = async (copy: unknown) =>
     shareCopies(workspace.path, sessionId, asText(ensurePlainObject(copy).id));

@@ -37,14 +37,20 @@ interface Write {
 /** The stops and deletions under way, by session. */
 const endings = perConfigState(() => new KeyedChain());
 
-/** The next turn waits for this. Otherwise requests that the last turn has left would pass for its own, and stay. */
+/**
+ * Resolves once the session's last turn has ended, and its permission requests and questions are gone. A new turn waits
+ * for this, as they would otherwise be taken for its own.
+ */
 export async function lastTurnEnded(config: ServerConfig, sessionId: string): Promise<void> {
   if (endings(config).isBusy(sessionId))
     await withDeadline(ACTIVITY_PROBE.timeoutMs, () => endings(config).settled(sessionId)).catch(() => {});
   await lastPromptSettled(config, sessionId);
 }
 
-/** Only the request itself can fail, not the clearing up: people must be able to delete a broken conversation. */
+/**
+ * Sends a request, and clears up if it stops or deletes a session. A failure of the clearing up is ignored, as people
+ * must be able to delete a broken conversation.
+ */
 export async function sendEndingTurns(
   { config, workspace, pool, facts }: Write,
   send: () => Promise<Response>,
@@ -72,7 +78,8 @@ export async function sendEndingTurns(
     await ending;
     await Promise.allSettled(asked.map((engine) => withdrawStaleRequests(config, engine, signal)));
   };
-  // A stop doesn't wait for earlier ones, which may hang. Nor does the person who stops a turn wait for the clearing up.
+  // Only a deletion waits until all is cleared up. A stop is answered at once, and doesn't wait for earlier ones, which
+  // may hang.
   const cleared = clearUp();
   endings(config)
     .run(sessionId, () => cleared)

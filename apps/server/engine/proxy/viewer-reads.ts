@@ -26,7 +26,7 @@ const READS = table({
   "global/health": [],
 });
 
-/** The same for the paths of one session, by what follows its id. */
+/** The allowed paths of a session, by what follows its id, each with its allowed parameters. */
 const SESSION_READS = table({
   "": [],
   children: [],

@@ -10,8 +10,8 @@ import type { ServerConfig, WarnErrorLogger, WorkspaceInfo } from "../../platfor
 import { doesOwnRecovery } from "../calls/headers.ts";
 import type { EngineRequestFacts } from "../calls/path.ts";
 import { storesMessageOnly } from "../proxy/gate.ts";
-import type { TaskRecoveryRoad } from "../proxy/mounts.ts";
-import { abortTurn, continuationFor, type EngineRoad, observe, sendContinuation } from "./engine-calls.ts";
+import type { TaskRecoveryForwarder } from "../proxy/mounts.ts";
+import { abortTurn, continuationFor, type EngineSender, observe, sendContinuation } from "./engine-calls.ts";
 import { MAX_TASKS, recordKey, type TaskRecoveryJournal, type TaskRecoveryRecord } from "./journal.ts";
 import { LostTurns } from "./lost-turns.ts";
 import { parseSessionWrite } from "./session-write.ts";
@@ -53,7 +53,7 @@ export interface TaskRecoveryOptions {
 
 type Send = () => Promise<Response>;
 
-export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
+export class TaskRecoveryCoordinator implements TaskRecoveryForwarder {
   readonly #options: TaskRecoveryOptions;
   readonly #now: () => number;
   /** The tasks by session. A task that was removed from this list is never resumed. */
@@ -241,7 +241,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
       task.sending = false;
       task.observingSince = this.#now();
       // Repeat the user's abort, which did not wait and may have reached the engine before the prompt.
-      if (task.aborted) await abortTurn(this.#road(task), task.record).catch(() => {});
+      if (task.aborted) await abortTurn(this.#sender(task), task.record).catch(() => {});
     }
   }
 
@@ -262,7 +262,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     if (task.startup) await this.#options.beforeResume();
     task.isKnown = this.#tellsOf(task);
     const { userId } = task.record;
-    const snapshot = await observe(this.#road(task), task.record).catch((error) => {
+    const snapshot = await observe(this.#sender(task), task.record).catch((error) => {
       task.isKnown = false;
       throw error;
     });
@@ -290,7 +290,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     // never doubled.
     await this.#save();
     if (!this.#isCurrent(task)) return;
-    await sendContinuation(this.#road(task), task.record, continuation);
+    await sendContinuation(this.#sender(task), task.record, continuation);
     this.#nextLaunch = this.#now() + RECOVERY_INTERVAL_MS;
     if (!this.#isCurrent(task)) return;
     observeContinuation(task, this.#now());
@@ -304,7 +304,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     this.#tasks.clear();
     for (const task of tasks) task.aborted = true;
     await this.#saveIfPossible();
-    await Promise.allSettled(tasks.map((task) => abortTurn(this.#road(task), task.record)));
+    await Promise.allSettled(tasks.map((task) => abortTurn(this.#sender(task), task.record)));
   }
 
   async #checkpoint(): Promise<void> {
@@ -321,7 +321,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     const work = async () => {
       for (const task of waiting) {
         if (signal.aborted) return;
-        const look = () => observe(this.#road(task), task.record).catch(() => undefined);
+        const look = () => observe(this.#sender(task), task.record).catch(() => undefined);
         const isAwaited = () => accepted.has(task) && needsCheckpoint(task) && !latest.aborted;
         let snapshot = await look();
         while (isAwaited() && !(snapshot && hasShown(task.record, snapshot))) {
@@ -343,7 +343,7 @@ export class TaskRecoveryCoordinator implements TaskRecoveryRoad {
     return !readOnly && workspace?.workspaceType === "local" && resolve(workspace.path) === directory;
   }
 
-  #road(task: RecoveryTask): EngineRoad {
+  #sender(task: RecoveryTask): EngineSender {
     const { config, request: dispatch } = this.#options;
     return {
       config,

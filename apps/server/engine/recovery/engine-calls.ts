@@ -12,16 +12,16 @@ import { endOfTurn, isActiveIn, type RecoverySnapshot, readSnapshot } from "./sn
 const CALL_DEADLINE_MS = 10_000;
 const HISTORY_MESSAGES = 100;
 
-export interface EngineRoad {
+export interface EngineSender {
   config: ServerConfig;
   send(request: Request): Promise<Response>;
   /** Ends all calls. */
   signal?: AbortSignal;
 }
 
-export async function observe(road: EngineRoad, record: TaskRecoveryRecord): Promise<RecoverySnapshot> {
+export async function observe(sender: EngineSender, record: TaskRecoveryRecord): Promise<RecoverySnapshot> {
   const session = sessionPath(record);
-  const read = (path: string) => call(road, record, path);
+  const read = (path: string) => call(sender, record, path);
   if (record.engine === "v2") {
     const [info, status, history, permissions, questions] = await Promise.all([
       read(session),
@@ -34,11 +34,12 @@ export async function observe(road: EngineRoad, record: TaskRecoveryRecord): Pro
   }
   const status = await read("/session/status");
   const isActive = isActiveIn(status, record);
-  // Every turn is looked at when it is over, and the messages above its end may hold megabytes.
+  // First read only the newest message: every turn is looked at when it is over, and its other messages may hold
+  // megabytes.
   const ended =
     record.userId !== null && !isActive && endOfTurn(record, await read(`${session}/message?limit=1`));
   if (ended) return ended;
-  // A turn is looked at again and again. The newest message shows what it is at.
+  // Of a running turn, read only the newest message, as the turn is looked at again and again.
   const isKnownTurn = record.userId !== null && isActive;
   const [info, history, permissions, questions, native] = await Promise.all([
     read(session),
@@ -72,17 +73,17 @@ export function continuationFor(engine: EngineKind, user: JsonRecord | undefined
 }
 
 export async function sendContinuation(
-  road: EngineRoad,
+  sender: EngineSender,
   record: TaskRecoveryRecord,
   continuation: JsonRecord,
 ): Promise<void> {
   const action = record.engine === "v1" ? "prompt_async" : "prompt";
-  await call(road, record, `${sessionPath(record)}/${action}`, continuation);
+  await call(sender, record, `${sessionPath(record)}/${action}`, continuation);
 }
 
-export async function abortTurn(road: EngineRoad, record: TaskRecoveryRecord): Promise<void> {
+export async function abortTurn(sender: EngineSender, record: TaskRecoveryRecord): Promise<void> {
   const action = record.engine === "v1" ? "abort" : "interrupt";
-  await call(road, record, `${sessionPath(record)}/${action}`, {});
+  await call(sender, record, `${sessionPath(record)}/${action}`, {});
 }
 
 function sessionPath({ sessionId }: TaskRecoveryRecord): string {
@@ -91,7 +92,7 @@ function sessionPath({ sessionId }: TaskRecoveryRecord): string {
 
 /** Sends a request: with a body it is a write, without one a read. */
 async function call(
-  { config, send, signal: outer }: EngineRoad,
+  { config, send, signal: outer }: EngineSender,
   { workspaceId, engine }: TaskRecoveryRecord,
   path: string,
   body?: JsonRecord,

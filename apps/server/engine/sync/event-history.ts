@@ -38,7 +38,8 @@ export function forgetEvents(signal: AbortSignal): EventReader[] {
   };
   return [
     { types: ["message.updated"], take },
-    // Comes with each line that a command writes. One that is left out here is followed by the message's end.
+    // Sent with each line that a command writes. Those that come during a deletion can be skipped, as the message's own
+    // event follows in any case.
     { types: ["message.part.updated"], matters: () => !isAtWork, take },
   ];
 }
@@ -46,8 +47,8 @@ export function forgetEvents(signal: AbortSignal): EventReader[] {
 /** Returns a function that deletes for a moment, and tells whether there may be more. */
 function eventDeletion(): (sessions: Iterable<string>) => boolean {
   // Prepared statements must not touch the engine's file. Until they are collected as garbage they keep it open, and
-  // after a conflict even locked, which stops the engine. `exec` leaves nothing behind, but can't tell what it did: so
-  // the file is attached to a connection without one, which can be asked.
+  // after a conflict even locked, which stops the engine. So only `exec` touches it. As `exec` doesn't tell whether it
+  // has deleted anything, a prepared statement asks the connection, whose own database is in memory.
   const database = openDatabase(":memory:", 20);
   const hasDeleted = database.prepare("SELECT 1 WHERE changes() > 0");
   // Leaves it to the engine to carry its journal over into the file, as this waits for the disk.

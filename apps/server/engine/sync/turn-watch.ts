@@ -40,7 +40,7 @@ export function watchTurns(
       matters: (frame) => frame.includes('"role":"user"'),
       take({ properties }) {
         const { role, sessionID, summary } = ensurePlainObject(properties.info);
-        // While it answers a message, the engine tells that one again, with a summary of the changes.
+        // While the engine answers a message, it reports that message again, with a summary of the changed files.
         const isNew = role === "user" && summary === undefined;
         if (isNew && typeof sessionID === "string") noteStored(config, sessionID);
       },

@@ -104,16 +104,8 @@ async function readStaticLayer(
   const { maxConfigBytes = DEFAULT_MAX_CONFIG_BYTES, signal } = options;
   if (path === undefined) return { status: "missing", config: {} };
   try {
-    const { data, invalid, missing } = await readJsoncFile(
-      path,
-      {},
-      {
-        allowInvalid: true,
-        regularFileOnly: true,
-        maxBytes: maxConfigBytes,
-        signal,
-      },
-    );
+    const limits = { allowInvalid: true, maxBytes: maxConfigBytes, signal };
+    const { data, invalid, missing } = await readJsoncFile(path, {}, limits);
     const config = ensurePlainObject(data);
     if (invalid || !isRecord(data) || !isValidLayer(config)) return { status: "invalid", config };
     return { status: missing ? "missing" : "available", config };

@@ -51,11 +51,11 @@ export interface CloudMcpDeliveryTarget extends CloudMcpTarget {
 }
 
 /** The entry that the engine of each workspace got last, as far as this run of the server knows. */
-const heldEntries = perConfigState(() => new Map<string, CloudMcpDesiredConfig>());
+const deliveredEntries = perConfigState(() => new Map<string, CloudMcpDesiredConfig>());
 
 /** Forgets the entries at a sign-out, so that the old credentials are no longer tested. */
-export function forgetHeldEntries(config: ServerConfig): void {
-  heldEntries(config).clear();
+export function forgetDeliveredEntries(config: ServerConfig): void {
+  deliveredEntries(config).clear();
 }
 
 /** Delivers one entry to the engine of one workspace. `earlier` is the entry that was stored before. */
@@ -106,13 +106,13 @@ export class CloudMcpDelivery {
   async #register(): Promise<readonly EngineMcpSyncFailure[]> {
     const { config, workspace } = this.#target;
     const failures = await registerPatiently(this.#target);
-    const held = heldEntries(config).get(workspace.id) ?? this.#earlier;
-    if (failures.length === 0) heldEntries(config).set(workspace.id, this.#entry);
-    if (!held || !failures.some(({ deferredForActivity }) => deferredForActivity)) return failures;
+    const delivered = deliveredEntries(config).get(workspace.id) ?? this.#earlier;
+    if (failures.length === 0) deliveredEntries(config).set(workspace.id, this.#entry);
+    if (!delivered || !failures.some(({ deferredForActivity }) => deferredForActivity)) return failures;
 
-    heldEntries(config).set(workspace.id, held);
-    if (await isRefused(held)) return this.#replace();
-    void this.#replaceOnceRefused(held).catch(() => {});
+    deliveredEntries(config).set(workspace.id, delivered);
+    if (await isRefused(delivered)) return this.#replace();
+    void this.#replaceOnceRefused(delivered).catch(() => {});
     return failures;
   }
 
@@ -127,17 +127,17 @@ export class CloudMcpDelivery {
     let failures = await attempt();
     // Try again: this attempt may have joined an earlier one, which still found the old client in use.
     if (failures.some(({ deferredForActivity }) => deferredForActivity)) failures = await attempt();
-    if (failures.length === 0) heldEntries(config).set(workspace.id, this.#entry);
+    if (failures.length === 0) deliveredEntries(config).set(workspace.id, this.#entry);
     return failures;
   }
 
-  async #replaceOnceRefused(held: CloudMcpDesiredConfig): Promise<void> {
+  async #replaceOnceRefused(delivered: CloudMcpDesiredConfig): Promise<void> {
     const { config, workspace, engineMcpState } = this.#target;
     const stopping = engineMcpState?.stopping.signal;
-    const isWaiting = () => !stopping?.aborted && heldEntries(config).get(workspace.id) === held;
+    const isWaiting = () => !stopping?.aborted && deliveredEntries(config).get(workspace.id) === delivered;
     while (isWaiting() && undeliveredEntry(config, workspace).length > 0) {
       await sleep(envNumber("TIDEWELL_MCP_SYNC_DEFERRED_DELAY_MS", WATCH_INTERVAL_MS), stopping);
-      if (isWaiting() && (await isRefused(held))) return void (await this.#replace());
+      if (isWaiting() && (await isRefused(delivered))) return void (await this.#replace());
     }
   }
 

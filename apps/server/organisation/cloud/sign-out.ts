@@ -7,7 +7,7 @@ import { isCloudName } from "../../platform/model/cloud-names.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readGlobalRuntimeMcpConfig } from "../../platform/store/engine-config.ts";
 import { TIDEWELL_CLOUD_MCP_NAME } from "./contracts.ts";
-import { forgetHeldEntries } from "./delivery.ts";
+import { forgetDeliveredEntries } from "./delivery.ts";
 import { noteCloudSignOut, readCloudSignOut } from "./entry/sign-out-record.ts";
 import { readMcpStatuses } from "./health/engine-inspection.ts";
 import { removeTidewellCloudMcpDesiredConfig } from "./stored-entry.ts";
@@ -17,7 +17,7 @@ export async function signOutOfCloud(
   config: ServerConfig,
   engineMcpState: EngineMcpServerState,
 ): Promise<boolean> {
-  forgetHeldEntries(config);
+  forgetDeliveredEntries(config);
   const { changed, removedNames } = await removeTidewellCloudMcpDesiredConfig(config);
   if (changed) await dropClients(config, engineMcpState, removedNames);
   return changed;
@@ -43,7 +43,7 @@ export async function dropCloudClients(
   config: ServerConfig,
   engineMcpState: EngineMcpServerState,
 ): Promise<void> {
-  forgetHeldEntries(config);
+  forgetDeliveredEntries(config);
   await disconnectIn(config.workspaces, config, engineMcpState, async (workspace) => {
     const statuses = await readMcpStatuses(createWorkspaceOpencodeClient(config, workspace));
     return statuses.failure ? [TIDEWELL_CLOUD_MCP_NAME] : Object.keys(statuses.data).filter(isCloudName);

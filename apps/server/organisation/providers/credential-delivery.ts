@@ -252,19 +252,7 @@ async function deliver(
   const { input, target, state, owned, isCurrent, result } = pass;
   const envNames = readProviderEnvNames(entry);
   const key = selectSingleKey(envNames, stored);
-  if (!key) {
-    forgetDelivery(state, providerId);
-    const isOwed = pass.withdrawn.has(providerId) || (input.isStoreShared && state.given.has(providerId));
-    // Half of a pair may have been delivered as a key once.
-    const hasPair = selectPrimaryCredentialEnvName(envNames, filledNames(stored)) !== undefined;
-    if (isOwed || (hasPair && owned.has(providerId))) return remove(pass, providerId);
-  }
-  if (envNames.length === 0) return void result.skipped.push({ providerId, reason: "no_env_names" });
-  if (!key) {
-    const details = { provider_id: providerId, env_names: envNames };
-    input.logger?.warn("managed provider credential missing from env store", details);
-    return void result.skipped.push({ providerId, reason: "no_stored_credential" });
-  }
+  if (!key) return goWithoutKey(pass, providerId, envNames, stored);
   const digest = hashToken(key);
   if (state.delivered.get(providerId) === digest && !input.isStoreShared)
     return void result.unchanged.push(providerId);
@@ -280,18 +268,39 @@ async function deliver(
     ? 200
     : await send(pass, providerId, { method: "PUT", body: { type: "api", key } }, "delivery");
   if (!isCurrent()) return;
-  if (isSuccess(status)) {
-    state.delivered.set(providerId, digest);
-    state.given.add(providerId);
-    result.delivered.push(providerId);
-    if (state.lastDelivered.get(providerId) !== digest) result.rotated.push(providerId);
-    state.lastDelivered.set(providerId, digest);
-    if (pass.withdrawn.delete(providerId)) await writeOwnership(pass);
-    return;
-  }
+  if (isSuccess(status)) return noteDelivered(pass, providerId, digest);
   result.failed.push({ providerId, status });
   // Disown a refused credential: any other under this id is not ours. Without an answer, ours may have been stored.
   if (isNew && status !== null) await disclaim(pass, providerId);
+}
+
+/** Handles a provider without a stored key. A credential that the engine should no longer have is removed. */
+async function goWithoutKey(
+  pass: Pass,
+  providerId: string,
+  envNames: readonly string[],
+  stored: ReadonlyMap<string, string>,
+): Promise<void> {
+  const { input, state, owned, withdrawn, result } = pass;
+  forgetDelivery(state, providerId);
+  const isOwed = withdrawn.has(providerId) || (input.isStoreShared && state.given.has(providerId));
+  // One of two keys that work only together may have been delivered as the provider's only key once.
+  const hasPair = selectPrimaryCredentialEnvName(envNames, filledNames(stored)) !== undefined;
+  if (isOwed || (hasPair && owned.has(providerId))) return remove(pass, providerId);
+  if (envNames.length === 0) return void result.skipped.push({ providerId, reason: "no_env_names" });
+  const details = { provider_id: providerId, env_names: envNames };
+  input.logger?.warn("managed provider credential missing from env store", details);
+  result.skipped.push({ providerId, reason: "no_stored_credential" });
+}
+
+async function noteDelivered(pass: Pass, providerId: string, digest: string): Promise<void> {
+  const { state, withdrawn, result } = pass;
+  state.delivered.set(providerId, digest);
+  state.given.add(providerId);
+  result.delivered.push(providerId);
+  if (state.lastDelivered.get(providerId) !== digest) result.rotated.push(providerId);
+  state.lastDelivered.set(providerId, digest);
+  if (withdrawn.delete(providerId)) await writeOwnership(pass);
 }
 
 /**
@@ -305,7 +314,8 @@ function forgetDelivery({ delivered, lastDelivered }: DeliveryState, providerId:
 
 async function remove(pass: Pass, providerId: string): Promise<void> {
   const { config } = pass.input;
-  // What this server has given was noted. If it isn't any more, another server has given back the person's own sign-in.
+  // This matters only if no key of the app is noted. If this server has delivered one, it was noted, so another server
+  // has put the person's own sign-in back since.
   const wasOurs = !pass.state.given.has(providerId);
   const next = pass.target.isManaged ? await uncoverOwnSignIn(config, providerId, wasOurs) : "remove";
   if (next !== "leave") {

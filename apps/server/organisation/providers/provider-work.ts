@@ -21,7 +21,7 @@ import {
 } from "./provider-writes.ts";
 import type { OrvikSession } from "./session.ts";
 import { checkSession, isRefusal } from "./session-check.ts";
-import { changeBroughtSettings, type KnownSignOuts, readSignOuts } from "./sign-outs.ts";
+import { changeOrganisationSettings, type KnownSignOuts, readSignOuts } from "./sign-outs.ts";
 import type { SyncRecord } from "./sync-record.ts";
 
 export interface ProviderWorkNeeds {
@@ -221,7 +221,7 @@ export class ProviderWork {
   async #removeEverything(options?: RemovalOptions): Promise<void> {
     const { config, reloads } = this.#needs;
     const remove = () => removeEverythingOwned(this.#writer, options);
-    const { reloadNeeded } = await changeBroughtSettings(config, remove);
+    const { reloadNeeded } = await changeOrganisationSettings(config, remove);
     if (reloadNeeded) reloads.owe();
     if (reloads.pending && this.#hasWorkspace) await reloads.land({ force: true });
     if (await hasCredentialsLeft(config)) reloads.oweLater();

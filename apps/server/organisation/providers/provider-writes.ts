@@ -65,15 +65,7 @@ export async function applyMaterialization(
     const gone = Object.keys(current).filter((id) => !desired.has(id));
     await patchProviders(config, { ...removalOf(gone), ...Object.fromEntries(desired) });
   }
-  const lender = await lenderId(config);
-  const isKnown = (key: string, value: string) => ledger.proves(key, value);
-  const envUpserts = await env.lendMany(lender, prepared.envEntries, isKnown);
-  ledger.settleValues();
-  let envDeletes = await takeBackValues(writer, leaving);
-  for (const { key, value } of prepared.supersededEntries) {
-    if (await env.takeBack(lender, key, (current) => current === value)) envDeletes += 1;
-  }
-  if (envUpserts + envDeletes > 0) renewForVariables(config);
+  const { envUpserts, envDeletes } = await writeVariables(writer, prepared, leaving);
 
   const cleanup = await cleanupWorkspaceTakeovers(config, ledger.providerIds);
   const fileChanged = await refreshEngineFile(config);
@@ -97,6 +89,24 @@ export async function applyMaterialization(
       rotated.length > 0 ||
       removed.length > 0,
   };
+}
+
+/** Stores the organisation's variables, and removes those in `leaving`. Returns the numbers of changed variables. */
+async function writeVariables(
+  writer: ProviderWriter,
+  { envEntries, supersededEntries }: PreparedMaterialization,
+  leaving: readonly string[],
+): Promise<Pick<ProviderWrites, "envUpserts" | "envDeletes">> {
+  const { config, env, ledger } = writer;
+  const lender = await lenderId(config);
+  const envUpserts = await env.lendMany(lender, envEntries, (key, value) => ledger.proves(key, value));
+  ledger.settleValues();
+  let envDeletes = await takeBackValues(writer, leaving);
+  for (const { key, value } of supersededEntries) {
+    if (await env.takeBack(lender, key, (current) => current === value)) envDeletes += 1;
+  }
+  if (envUpserts + envDeletes > 0) renewForVariables(config);
+  return { envUpserts, envDeletes };
 }
 
 export interface RemovalOptions {

@@ -42,7 +42,9 @@ export class KnownSignOuts {
 
   /** Runs `work`, during which nobody can sign out. Returns undefined, without running it, after a sign-out. */
   unlessOutdated<T>(work: () => Promise<T>): Promise<T | undefined> {
-    return changeBroughtSettings(this.#config, async () => ((await this.areOutdated()) ? undefined : work()));
+    return changeOrganisationSettings(this.#config, async () =>
+      (await this.areOutdated()) ? undefined : work(),
+    );
   }
 
   #next(count: () => Promise<number>): Promise<number> {
@@ -63,7 +65,7 @@ export interface SignOuts {
 const RECORD_ID = "__organisation_sign_outs__";
 
 /** Runs a change of the organisation's settings, which takes several steps. Other servers wait meanwhile. */
-export function changeBroughtSettings<T>(config: ServerConfig, work: () => Promise<T>): Promise<T> {
+export function changeOrganisationSettings<T>(config: ServerConfig, work: () => Promise<T>): Promise<T> {
   return withFileLock(join(runtimeStorageDir(config), "organisation"), work);
 }
 

@@ -4,12 +4,12 @@ import type { IncomingMessage } from "node:http";
 import { pipeline, Readable } from "node:stream";
 import { createGzip } from "node:zlib";
 import { DirectResponse } from "./direct-response.ts";
+import { isFromThisComputer } from "./incoming-request.ts";
 
 /** Smaller answers fit into one packet uncompressed. */
 const MIN_BYTES = 1400;
 /** Types of text. Event streams are excluded, as they must go out piece by piece. */
 const COMPRESSIBLE = /^(?:text\/(?!event-stream)|application\/(?:json|javascript|manifest)|image\/svg)/i;
-const LOOPBACK = /^(?:::1$|(?:::ffff:)?127\.)/;
 
 /** Returns a compressed answer, or the given one if compression is not wanted or gains nothing. */
 export function compressedFor(request: IncomingMessage, response: Response): Response {
@@ -33,7 +33,7 @@ export function compressedFor(request: IncomingMessage, response: Response): Res
  * anywhere.
  */
 function isElsewhere({ socket, headers }: IncomingMessage): boolean {
-  return !LOOPBACK.test(socket.remoteAddress ?? "") || headers["x-forwarded-for"] !== undefined;
+  return !isFromThisComputer(socket) || headers["x-forwarded-for"] !== undefined;
 }
 
 function sourceOf(response: Response): Readable | undefined {

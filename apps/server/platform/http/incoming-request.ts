@@ -51,11 +51,6 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
     return this.#headers;
   }
 
-  /** Address of the computer that sends the request, or of a proxy between. */
-  get clientAddress(): string | undefined {
-    return this.#incoming.socket.remoteAddress;
-  }
-
   get connection(): ConnectionEnds {
     return this.#incoming.socket;
   }
@@ -163,6 +158,11 @@ export class IncomingRequest extends LazyBody<Request> implements Request {
   readonly #onClientGone = () => {
     this.#abort?.abort(new DOMException("The operation was aborted", "AbortError"));
   };
+}
+
+/** Whether the other end of a connection is on this computer: the sender of the request, or a proxy between. */
+export function isFromThisComputer({ remoteAddress = "" }: Pick<ConnectionEnds, "remoteAddress">): boolean {
+  return /^(?:::1$|(?:::ffff:)?127\.)/.test(remoteAddress);
 }
 
 /** Throws if the client has left. Makes no signal for a client that is still there. */

@@ -1,6 +1,6 @@
-// The server's one HTTP listener: node:http on the outside, web requests and responses on the inside.
-// @hono/node-server takes a request's address from its Host header, lets TRACE and absolute targets through, and ends
-// neither a failed body nor waiting answers as clients here need it; with it a proxied read cost three times as much.
+// The server's one HTTP listener: node:http on the outside, web requests and responses on the inside. The package
+// @hono/node-server would not do. It takes a request's address from the Host header, lets TRACE and absolute targets
+// through, leaves answers open after a failure, and makes a proxied read three times as slow.
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";

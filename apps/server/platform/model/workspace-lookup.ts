@@ -73,7 +73,10 @@ function livesElsewhere({ name }: WorkspaceInfo): ApiError {
   return new ApiError(403, "workspace_unauthorized", message);
 }
 
-/** A folder that bears its real path no more has been found anew: it was moved, or its drive was silent at the start. */
+/**
+ * Returns the workspace once its drive answers. If its real path has changed, as the folder was moved or its drive was
+ * silent at the start, the new path is noted in the configuration.
+ */
 async function answering(config: ServerConfig, workspace: WorkspaceInfo): Promise<WorkspaceInfo> {
   const found = authorized(config, workspace);
   const { realPath } = await requireAnsweringFolder(found.path);
@@ -85,7 +88,7 @@ async function answering(config: ServerConfig, workspace: WorkspaceInfo): Promis
   return { ...found, ...moved };
 }
 
-/** For what is about the record alone: it looks at no drive. */
+/** Returns a workspace that may be served, without a look at its drive. */
 export function authorized(config: ServerConfig, workspace: WorkspaceInfo): WorkspaceInfo {
   if (!isAuthorizedRoot(pathAsNamed(workspace), config.authorizedRoots)) {
     throw new ApiError(403, "workspace_unauthorized", "Workspace is not authorized");

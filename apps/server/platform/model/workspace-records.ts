@@ -44,7 +44,7 @@ const TRANSIENT_FOR_LOCAL: ReadonlySet<string> = new Set([
 /** Makes one record for each workspace, in the order of their entries. Relative paths start from `cwd`. */
 export function buildWorkspaceInfos(workspaces: readonly WorkspaceEntry[], cwd: string): WorkspaceInfo[] {
   const infos = workspaces.map((entry) => buildWorkspaceInfo(entry, cwd));
-  // A folder that is named twice is one workspace: its records would have one id, and go with each other.
+  // Keep one record for a folder that is named twice: both would have the same id, and removing one would remove both.
   return infos.filter(
     ({ id, path }, index) => !path || infos.findIndex((one) => one.id === id && one.path === path) === index,
   );

@@ -132,7 +132,10 @@ class WorkspaceWatcher {
     return this.#steps;
   }
 
-  /** Anew each time: one that was removed and made again, or mounted again, is another folder to the file system. */
+  /**
+   * Watches all folders anew. One that was removed and made again, or mounted again, is another folder for the file
+   * system, and its old watcher would notice nothing.
+   */
   #watchFolders(): void {
     this.#leaveFolders();
     for (const file of this.#files) this.#watchFolder(dirname(file));

@@ -62,7 +62,8 @@ async function undo(folder: string, name: string): Promise<void> {
   const [, pid = 0, time = 0] = KEPT.exec(name)?.map(Number) ?? [];
   const kept = join(folder, name);
   if (!pid || ranSince(pid, (await stat(kept)).mtimeMs)) return;
-  // Only one of several that start at once gets it under its own name, and then counts as the one that is writing.
+  // Rename what was kept. Of several servers that start at once only one succeeds, and then counts as the writing
+  // process.
   const own = join(folder, nameOfKept(time));
   await utimes(kept, new Date(), new Date());
   await rename(kept, own);
@@ -71,7 +72,7 @@ async function undo(folder: string, name: string): Promise<void> {
     const now = textNow(write);
     await now.then((text) => found.push([write, text])).catch(() => {});
   }
-  // The drive may come back.
+  // If no file can be read, keep the old texts, as the drive may come back.
   if (found.length === 0) return;
   const isCut = found.some(([{ content }, now]) => !isSameContent(content, now));
   for (const [write, now] of isCut ? found : []) await mend(write, now, time);
@@ -122,7 +123,10 @@ async function forget(kept: string): Promise<void> {
   await syncNames();
 }
 
-/** Without this, a power cut could take away the name of what is kept, or bring back a change that was done. */
+/**
+ * Writes the folder's list of names to the disk. Otherwise, a power cut could lose the old texts, or bring back those
+ * of a change that was completed.
+ */
 async function syncNames(): Promise<void> {
   const folder = await open(unfinishedChangesDir());
   // Some drives can't do this.

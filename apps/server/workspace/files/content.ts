@@ -22,7 +22,7 @@ export async function readInlineText(root: string, path: string): Promise<Inline
 }
 
 /**
- * Refuses a text with the signs that stood for letters when the file was read: Excel, for one, saves tables in another
+ * Refuses a text in which "�" stands for letters that could not be read. Excel, for one, saves tables in another
  * encoding than UTF-8, and their letters would be lost.
  */
 export async function requireWholeLetters(root: string, path: string, text: string): Promise<void> {

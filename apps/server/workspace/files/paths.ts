@@ -99,7 +99,7 @@ export function invalidPath(message: string): ApiError {
   return new ApiError(400, "invalid_path", message);
 }
 
-/** `link` is what leads out of the folder, where that is no fault of the path itself. */
+/** `link` names the link that leads out of the folder, if the path itself lies within it. */
 export function traversal(link?: string): ApiError {
   return new ApiError(400, "invalid_path", "Path traversal is not allowed", link && { link });
 }

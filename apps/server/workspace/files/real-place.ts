@@ -18,7 +18,7 @@ export async function requireRealPathWithin(root: string, path: string): Promise
   throw traversal(await findLink(root, path));
 }
 
-/** The first one on the way to the path, if it lies below the root at all. */
+/** Returns the first link on the way from the root to the path. Undefined if the path doesn't lie below the root. */
 async function findLink(root: string, path: string): Promise<string | undefined> {
   if (!liesWithin(root, path)) return undefined;
   let place = root;

@@ -3,7 +3,7 @@
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import { countSteps } from "./limited-work.ts";
 
-/** Longer than any rule, without what both begin with. The search takes far longer with each sign. */
+/** Limit for both patterns together, without their common beginning, as each character makes the search far longer. */
 const MAX_LENGTH = 300;
 /** Patterns with many stars can meet in millions of ways. */
 const MAX_WAYS = 100;
@@ -41,7 +41,10 @@ function literally(pattern: string): string[] {
   return pattern.endsWith(" *") ? [plain, plain.slice(0, -2)] : [plain];
 }
 
-/** Writes them for the engine again. Two stars at the end keep it from leaving out the blank before them. */
+/**
+ * Returns the patterns as the engine reads them: there, "ls *" matches "ls" as well. "ls **" is for texts with the
+ * blank only.
+ */
 function written(ways: ReadonlySet<string>): string[] {
   const isLeftOut = (way: string) => ways.has(`${way} *`) && !ways.has(`${way} * *`);
   return [...ways]
@@ -54,6 +57,7 @@ function inOrder(pattern: string): string {
   return pattern.replace(/[*?]*\*[*?]*/g, (run) => `${run.replaceAll("*", "")}*`);
 }
 
+/** Returns patterns for all texts that both match, or undefined if there are too many. Compares sign by sign. */
 function meet(one: string, other: string): ReadonlySet<string> | undefined {
   const known = new Map<number, Set<string>>();
   let isTooMuch = false;

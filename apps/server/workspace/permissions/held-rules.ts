@@ -10,7 +10,7 @@ import { covers, type Outcomes, strictestRules, valueBefore } from "./stricter-r
 /** Settings of the engine by those who have written them. */
 export interface Parties {
   person: readonly JsonRecord[];
-  /** Each of them can only be stricter. */
+  /** Settings by others, such as those of a folder. Each can only make the person's rules stricter. */
   others: readonly (readonly JsonRecord[])[];
 }
 
@@ -19,18 +19,18 @@ export interface SettingsFile {
   settings: JsonRecord;
 }
 
-/** What holds for the tools that a name stands for. */
+/** The outcomes for one tool, or for all tools whose names match a pattern. */
 export interface HeldGroup {
-  /** A name, or a pattern for names. */
+  /** The tool's name, or a pattern for names. */
   permission: string;
   outcomes: Outcomes;
-  /** Those of the outcomes that the engine needs to be told. */
+  /** The outcomes that the engine must be told, as it doesn't have them by itself. */
   added: [pattern: string, action: PermissionAction][];
 }
 
 export interface HeldRules {
   forAll: HeldGroup[];
-  /** What the engine needs besides for single agents. */
+  /** What the engine must be told in addition for single agents. */
   agents: Map<string, HeldGroup[]>;
 }
 
@@ -51,9 +51,9 @@ const AGENT_BANS = new Map([
 ]);
 
 /**
- * Sorts the files of a folder. One of them may hold what the person has chosen for it, if there is no file for all
- * workspaces. Its rules for all agents can be freer than the engine is by itself, but not than the person's `own`
- * settings.
+ * Divides settings between the person and others. If there is no file for all workspaces, the person's choices for a
+ * folder, such as its run mode, stand in the folder's own file `chosenIn`. So its rules for all agents count as the
+ * person's: they may be freer than the engine by itself, but not freer than the person's `own` settings.
  */
 export function partiesOf(
   own: readonly JsonRecord[],
@@ -71,8 +71,8 @@ export function partiesOf(
 }
 
 /**
- * Returns the rules that the engine needs behind its own ones. Those stay in force where nobody says anything. Returns
- * undefined where the engine does right by itself, as nobody has any rules for all agents.
+ * Returns the rules that the engine must get behind its own ones, which stay in force where nobody has a rule. Returns
+ * undefined if it needs none.
  */
 export function heldRules(parties: Parties, names: readonly string[]): HeldRules | undefined {
   return withinLimit(
@@ -111,7 +111,7 @@ function exactRules({ person, others }: Parties, names: readonly string[]): Held
   return { forAll, agents };
 }
 
-/** Whoever lists the rules will look for each of them among those that hold. */
+/** Counts the steps of a later search, too: whoever lists the rules looks for each of them among those that hold. */
 function countStepsOfSearches(rules: readonly PermissionRule[], groups: readonly HeldGroup[]): void {
   countSteps((rules.length * groups.flatMap(({ added }) => added).length) / 2);
 }
@@ -130,7 +130,7 @@ function strictestOfAll({ person, others }: Parties, names: readonly string[]): 
   return { forAll: strictest(all), agents: new Map(agents) };
 }
 
-/** Returns what must follow on the rules `before` and on the engine's own. */
+/** Returns the rules to be added behind the engine's own ones and those in `before`. */
 function joinedRules(
   person: readonly PermissionRule[],
   others: readonly (readonly PermissionRule[])[],
@@ -146,10 +146,10 @@ function joinedRules(
     const entry = withText([permission, outcomes]);
     const [, text] = entry;
     const isByPerson = person.some((rule) => rule.pattern === "*" && covers(rule.permission, permission));
-    // The engine's own rules are more than the usual ones, so what the person wants must be told.
+    // Tell the engine what the person wants for a whole tool, even if that is usual: the engine may have another rule.
     const present = valueBefore(isByPerson ? told : [...USUAL_TEXTS, ...told], permission, later);
     if (present === text) continue;
-    // Only add to what holds for this tool already.
+    // If the tool's earlier outcomes stay, add only the new ones.
     const isAddition = !/[*?]/.test(permission) && present && text.startsWith(`${present.slice(0, -1)},`);
     const added = [...outcomes].slice(isAddition ? JSON.parse(present).length : 0);
     joined.push({ permission, outcomes, added });

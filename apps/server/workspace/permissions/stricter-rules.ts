@@ -21,10 +21,11 @@ export function strictestRules(lists: readonly (readonly PermissionRule[])[]): T
     .reduce((one, other) => joined(one, other, (outcomes, others) => joined(outcomes, others, stricter)));
 }
 
+/** Groups the rules by the tools' names. Names that two groups have in common get a group with the rules of both. */
 function byName(rules: readonly PermissionRule[]): Table<Outcomes> {
   const table = new Map<string, Map<string, PermissionAction>>();
   for (const { permission, pattern: written, action } of rules) {
-    // There, the engine takes no notice of the letters' case.
+    // On Windows, the engine ignores the letters' case.
     const pattern = process.platform === "win32" ? written.toLowerCase() : written;
     if (pattern === "*") {
       for (const name of table.keys()) if (covers(permission, name)) table.delete(name);
@@ -37,6 +38,7 @@ function byName(rules: readonly PermissionRule[]): Table<Outcomes> {
         if (each !== name) countSteps(before.size);
         put(table, each, put(each === name ? before : new Map(before), pattern, action));
       }
+      // Forbid everything if the common names are too many to be written down.
       if (!common) put(table, name, new Map([["*", "deny"]]));
     }
   }
@@ -65,14 +67,14 @@ function joined<T extends PermissionAction | Outcomes>(
       if (common?.length === 0) continue;
       const held = join(value, otherValue);
       for (const each of common ?? []) put(table, each, held);
-      // What can't be written down exactly may only become stricter.
+      // If the common part can't be written down, take the strictest outcome for the whole pattern.
       if (!common && held !== "allow") put(table, pattern, strictest());
     }
   }
   return shortened(table);
 }
 
-/** Leaves out what changes nothing. */
+/** Leaves out patterns that change no outcome. */
 function shortened<T>(table: Table<T>): Table<T> {
   if (table.size > MAX_SHORTENED) return table;
   const all = [...table];

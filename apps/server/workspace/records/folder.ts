@@ -56,7 +56,7 @@ async function makeReady(config: ServerConfig, folder: Folder): Promise<Bootstra
   const result = await takeUpFiles(config, folder, isNew);
   // Most folders have no packages, and some can't be written.
   await hidePackages(path).catch(() => {});
-  // Fails when it was done before.
+  // Ignore the failure if this was done before.
   if (folder.namedPath) await keepCopiesOfMoved(path, folder.namedPath).catch(() => {});
   return result;
 }

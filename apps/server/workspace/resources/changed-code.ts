@@ -1,5 +1,5 @@
-// Tells whether files have changed that an engine reads only once: texts once for each instance, and code once for all,
-// so that only a new process runs the new one.
+// Tells whether files have changed that an engine reads only once. It reads texts again for each new instance of a
+// folder, but code never, so that only a new process runs the changed code.
 import { hash } from "node:crypto";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";

@@ -79,7 +79,8 @@ const ANNOUNCES_KEY =
 const BEFORE_KEY = /(?:["']? ?[:=] ?["']?| )(?=[\w~+/.-]{16})/g;
 /**
  * Matches a long word with digits between letters, or with small and capital letters in turn. Names and paths have their
- * digits at the end of a part, as in "s3/v2". What is cut short, as in "sk-api03-...", or called, is no key either.
+ * digits at the end of a part, as in "s3/v2". A word that is cut short, as in "sk-api03-...", is no key either, nor is
+ * the name of a function, which a bracket follows.
  */
 const KEY =
   /(?:^|[\s:="'\\])(?![./~]|[\w~+/.-]*(?:\.\.|\())(?=[\w~+/.-]*(?:[a-zA-Z]\d+[a-zA-Z]|[a-z][A-Z][a-z][A-Z]))[\w~+/.-]{16}/;

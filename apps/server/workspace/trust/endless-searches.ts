@@ -1,21 +1,23 @@
-// Finds lists of what searches leave out that have no end. With each message, and with each search of the agent, the
-// engine reads all of these lists whole, in every folder below.
+// Finds pipes and other endless files that are called ".gitignore" or the like. The engine reads all files of these
+// names whole, in a folder and below it, with each message and with each search of the agent.
 import { relative } from "node:path";
 import { Shells } from "@tidewell/base/shells.ts";
 import { assertReadable, IGNORES, MAX_TEXT_BYTES } from "./engine-walk.ts";
 
-/** Enough for ten thousand folders. In larger ones, the guard of the memory has to do. */
+/**
+ * Limit before an engine loads the folder. Enough for ten thousand folders; beyond them, only `memory-guard.ts` helps.
+ */
 const BEFORE_LOADING_MS = 1000;
-/** Mostly it takes some milliseconds. This much is bearable before an answer. */
+/** Limit while somebody waits for an answer. Mostly the search takes some milliseconds. */
 const DURING_WORK_MS = 400;
 const PASSED_OVER = ["node_modules", ".venv", ".git"];
 
 const beforeLoading = searches(BEFORE_LOADING_MS, "");
-/** Packages are no place where such a file comes while people work, and hold most of a project's folders. */
+/** Skips packages. Most of a project's folders lie there, and no such file is put there while people work. */
 const duringWork = searches(DURING_WORK_MS, `${oneOf(PASSED_OVER)} -prune -o`);
 
 /**
- * Throws `NeverToOpen` for such a list. A program looks for them, which is faster and can be ended. `isLoaded` tells
+ * Throws `NeverToOpen` for such a file. A program looks for them, which is faster and can be ended. `isLoaded` tells
  * that the folder was examined before, and that somebody waits for an answer.
  */
 export async function assertSearchesEnd(root: string, isLoaded = false): Promise<void> {

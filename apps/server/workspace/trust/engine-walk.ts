@@ -23,7 +23,7 @@ export const MAX_TEXT_BYTES = 10 * 1024 * 1024;
 const CODE: readonly FindKind[] = ["plugin", "tool"];
 /** Limited, as a link can lead to a whole disk. */
 const MAX_FOLDERS = 100_000;
-/** Say what a search leaves out, in any folder. */
+/** Files that say what searches leave out. They may lie in any folder. */
 export const IGNORES = [".gitignore", ".ignore"];
 /** Files that the engine or its install reads in any case. */
 const ALWAYS_READ = [".git", ".git/HEAD", ".git/config", ".opencode/.gitignore", ...IGNORES];

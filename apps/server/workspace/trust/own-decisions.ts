@@ -17,8 +17,8 @@ export function besideOwnDecisions(brought: JsonRecord, own: JsonRecord): JsonRe
   const all = [...others, own];
   const rules = all.flatMap(rulesIn);
   const servers = all.flatMap(({ mcp }) => Object.keys(ensurePlainObject(mcp)));
-  // Some of the person's rules count before the folder's, which can join an entry behind them: those in `tools`, and
-  // those for a pattern of tools, as a run mode is.
+  // Collect the person's rules that will stand before the folder's, and so couldn't limit those: the ones in `tools`,
+  // and the ones for a pattern of tools, such as a run mode.
   const isEarly = (rule: PermissionRule) => /[*?]/.test(rule.permission);
   const early = [...others, { tools: own.tools }].flatMap(rulesIn).concat(rulesIn(own).filter(isEarly));
   const kept = withMembers(brought, own, (key, value, known) => {
@@ -42,8 +42,9 @@ function settingsBeside(path: string): JsonRecord[] {
 }
 
 /**
- * Returns the rules that can stand before the person's `own`. Against `limits` no order helps: what is freer goes, or
- * becomes `instead` where the person only wants to be asked.
+ * Returns the folder's rules that leave the person's in force. They will stand before the person's `own` rules, of
+ * which the last one counts. But the `limits`, which are the person's as well, come before the folder's. So a rule that
+ * is freer than a limit is left out, or replaced by `instead` if the person only wants to be asked.
  */
 function rulesBeside(block: unknown, own: unknown, limits: readonly PermissionRule[], instead?: "ask") {
   return ruleBeside(block, own, (tool, rule, ownRule) =>
@@ -73,7 +74,8 @@ function listOf(rule: unknown = {}): JsonRecord {
 
 /**
  * Returns the person's `own` rules for all agents, each tool's list whole, for the tools about which the folder says
- * more. What is stricter there comes last, as the last rule counts. Of what is freer, nothing comes behind an own rule.
+ * more. The folder's stricter rules come last, as the last rule counts. Its freer ones never follow a rule of the
+ * person's.
  */
 export function withStricterRules(brought: unknown, own: unknown, haveCommon = meets): JsonRecord {
   const known = listOf(own);
@@ -107,12 +109,12 @@ function withMembers(value: unknown, own: unknown, replace: Replace): unknown {
   return kept.length > 0 || members.length === 0 ? Object.fromEntries(kept) : undefined;
 }
 
-/** Finds nothing that every object has, such as "constructor". */
+/** Returns the object's own member, never one that all objects have, such as "constructor". */
 export function memberOf(object: JsonRecord, key: string): unknown {
   return Object.hasOwn(object, key) ? object[key] : undefined;
 }
 
-/** In `tools`, a tool is only on or off. */
+/** Returns 0 for a permission, 1 for a question and 2 for a ban. In `tools`, the value is true or false. */
 function strictnessOf(action: unknown): number {
   if (action === "ask") return 1;
   return action === "allow" || action === true ? 0 : 2;

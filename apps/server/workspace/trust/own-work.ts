@@ -13,10 +13,10 @@ import { withoutOwnPackage } from "./installed-packages.ts";
 
 const MAX_BYTES = 64 * 1024 * 1024;
 
-/** What the engine adds to settings that lack it. */
+/** Matches the member that the engine adds to settings without it. */
 const SCHEMA = /\s*"\$schema"\s*:\s*"[^"]*"\s*,?/;
 
-/** The engine's own additions to a file don't change its fingerprint. */
+/** Returns a file's fingerprint. What the engine itself adds to the file doesn't change it. */
 export async function fingerprint(kind: string, path: string): Promise<string> {
   try {
     const content = await readBoundedRegularFile(path, { maxBytes: MAX_BYTES });
@@ -43,7 +43,8 @@ export async function withOwnWork<T>(
   const result = await write();
   const places = await Promise.all(placesOf(result).map(canonicalPath));
   const changes = await changesSince();
-  // The engine may find a written file by links. Of a folder whose meaning nobody knows, the folder itself is listed.
+  // Compare real paths, as the engine may find a written file by links. A folder of unknown meaning is listed itself,
+  // in place of its files.
   const found = await Promise.all(changes.map(({ path }) => canonicalPath(path)));
   const isOwn = found.map((path) =>
     places.some((place) => liesWithin(place, path) || liesWithin(path, place)),

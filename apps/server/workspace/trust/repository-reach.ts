@@ -25,7 +25,7 @@ export async function assertRepositoryStays(folder: string): Promise<void> {
   if (dirname(holder) !== holder) await assertRepositoryStays(dirname(holder));
 }
 
-/** Asks as the engine does, but for this repository alone. */
+/** Asks Git for the top of this repository, as the engine does. Returns undefined if it isn't one for Git. */
 function topFor(holder: string): Promise<string | undefined> {
   // Not started in the folder: if its drive falls silent, that would hold up this process.
   const question = ["-C", holder, "rev-parse", "--show-toplevel"];

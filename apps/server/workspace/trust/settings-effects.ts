@@ -159,11 +159,11 @@ function calls(address: string): Effect {
 }
 
 function loaded(value: unknown): Effect[] {
-  // An entry with settings of its own is a list.
+  // A plugin with options is a list of two.
   return textsIn([value].flat(2)).map(loadsCode);
 }
 
-/** Lists what the rules allow. The person's own rules hold against them, so asking is never more than there was. */
+/** Lists what the rules allow. "ask" allows nothing new, as the person's own stricter rules stay in force. */
 function allowances(value: unknown, name = "everything"): Effect[] {
   if (isRecord(value)) {
     return Object.entries(value).flatMap(([inner, rule]) =>

@@ -94,7 +94,7 @@ export function settingsForAll(brought: JsonRecord, folder: string, inForce: Jso
   const settings = structuredClone(besideOwnDecisions(brought, inForce));
   const gone = leaveOutFreeProvider(settings).map((key) => ({ key, reason: FREE_PROVIDER_REASON }));
   const accepted = acceptedSettings(withOwnPlaces(settings, folder));
-  // Git, for one, puts a file back that has left the folder. What already holds is no question again.
+  // Don't ask again about settings that hold already. Git, for one, puts a file back that was moved out of the folder.
   const isNews = !isDeepStrictEqual(mergeConfigObjects(inForce, accepted.settings), inForce);
   const effects = isNews ? [...settingsEffects(settings), ...choicesForAll(accepted.settings, inForce)] : [];
   return { settings: accepted.settings, refused: [...gone, ...accepted.refused], effects };
@@ -128,7 +128,7 @@ function choiceOf(key: string, value: unknown, known: unknown): string | undefin
   const isBan = ["permission", "tools"].includes(key) && /"deny"|false/.test(JSON.stringify(value));
   if (isBan) return "Forbids the agent something in all your workspaces";
   if (!takesAway(known, value)) return undefined;
-  // What is freer than the person's own rules has given way.
+  // Only stricter rules are left here, as those that are freer than the person's own were left out before.
   if (key === "permission") return "Has the agent ask you about more in all your workspaces";
   return `Replaces your own ${plainLine(key)} settings in all your workspaces`;
 }

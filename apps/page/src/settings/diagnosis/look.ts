@@ -1,5 +1,5 @@
-// Looks for what keeps the agent of a workspace from its work: the server's report, its own servers, its models, and
-// how the organisation stands to the person.
+// Finds out what keeps the agent of a workspace from its work. Looks at the server's report, the MCP servers, the
+// models, and the person's sign-in to an organisation.
 
 import { brokenTool } from "../../model/failure-words.ts";
 import { isReal, readUsableProviders, USABLE_PROVIDERS } from "../../server/providers.ts";
@@ -21,7 +21,10 @@ export interface Diagnosis {
   report: unknown;
 }
 
-/** The page sees nothing of the organisation's connections that the server could not see itself. */
+/**
+ * Body of the request for the report. The server expects what the page has seen of the organisation's connections, but
+ * the page sees nothing that the server doesn't see itself.
+ */
 const REQUEST = {
   organizationConnectionsProbe: { status: "skipped", code: "not_attempted", totalCount: 0, truncated: false },
   organizationConnections: [],
@@ -31,7 +34,7 @@ const PAUSE_MS = 3_500;
 
 /** Warnings about what could not be looked at, has passed, or was the person's choice. No person could mend these. */
 const NO_FAULTS = new Set([
-  // An agent with instructions of their own.
+  // The person has given the agent other instructions.
   ...["effective_prompt_markers_missing", "effective_prompt_digest_mismatch"],
   ...["configured_prompt_markers_missing", "configured_prompt_digest_mismatch"],
   "per_request_connect_context_not_observed",
@@ -56,7 +59,7 @@ const UNREACHED = new Set([
 /** Id of a check that is left out: the engine's own word on each server is newer, and names the server. */
 const REGISTRATIONS = "engine-mcp-sync";
 
-/** Codes of checks that miss the organisation's tools, or what is stored for this workspace alone. */
+/** Codes of checks that miss the organisation's tools. That is a fault only if it has handed out any. */
 const TOOLS_MISSING = new Set([
   "runtime_config_not_initialized",
   "runtime_config_unavailable",
@@ -64,7 +67,7 @@ const TOOLS_MISSING = new Set([
 ]);
 
 interface Known {
-  /** Those that the window shows. */
+  /** Failures of the agent's last turns, as the window shows them. */
   failures?: readonly Failure[];
   /** Whether the organisation has handed out tools. Some hand out models alone. */
   hasTools?: boolean | undefined;
@@ -173,7 +176,7 @@ function findBrokenTool(answer: unknown, failures: readonly Failure[]): Cause | 
   };
 }
 
-/** `items` as the server lists them. */
+/** Finds an MCP server that doesn't work. `statuses` come from the engine, `items` from our server's list. */
 function findBrokenServer(
   statuses: Record<string, unknown>,
   items: readonly Record<string, unknown>[],
@@ -207,7 +210,7 @@ function findBrokenServer(
   };
 }
 
-/** The engine calls a server "disabled" until it has answered. */
+/** Finds an MCP server that has not answered yet. Until then, the engine calls it "disabled". */
 function findSilentServer(
   statuses: Record<string, unknown>,
   items: readonly Record<string, unknown>[],

@@ -31,7 +31,7 @@ export interface BrokenConnection {
 
 const BROKEN = ["failed", "needs_auth", "needs_client_registration"];
 
-/** Reads all of it. With `asksCloud`, the cloud itself is asked, and not only the engine for what it remembers. */
+/** Reads the offers. With `asksCloud`, the cloud itself is asked, and not only the engine for what it remembers. */
 export async function readAgentSide(
   server: SettingsClient,
   base: string,

@@ -14,8 +14,8 @@ interface PluginChange {
 }
 
 /**
- * Reads the changes. The server also keeps old ones on its list when the workspace is up to date again. So only those
- * count that still describe both sides as they are.
+ * Reads the changes. The server's list also holds old ones, even when the workspace is up to date again. So a change
+ * counts only if the plugin is still installed as it was before the change, and offered as it was after it.
  */
 export async function readPluginChanges(
   server: SettingsClient,

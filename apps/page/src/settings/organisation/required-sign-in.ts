@@ -16,7 +16,7 @@ interface KeptSession {
   runner?: unknown;
   /** True if the control plane's latest answer was that it accepts the sign-in. */
   isConfirmed: boolean;
-  /** The control plane's latest answer, if that was a refusal. Cutting off the network then lets nobody back in. */
+  /** The control plane's latest answer, if it was a refusal. Kept so that nobody gets in by cutting off the network. */
   refusal: string;
 }
 

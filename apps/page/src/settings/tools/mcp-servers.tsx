@@ -9,7 +9,7 @@ import { openSignIn, unlessRefused, useEngineSignIn } from "./mcp-sign-in.ts";
 import { isOrganisationEntry } from "./organisation-entries.ts";
 import { type McpServer, readServers, STATES } from "./read-servers.ts";
 
-/** Says that only the engine can sign in at this address. */
+/** Code of a refusal which means that only the engine can sign in at this address. */
 const UNMANAGEABLE = "managed_mcp_url_not_allowed";
 
 const HINT =

@@ -27,9 +27,9 @@ export interface EngineSignIn {
 }
 
 /**
- * Signs in to any other server. The engine accepts the browser's return only if it has opened the page itself, and
- * answers when all is over. It goes on waiting even without us, so the page makes only one request: browsers have few
- * connections.
+ * Signs in to a server whose sign-in the engine keeps. The engine itself opens the page in the browser, and answers
+ * when all is over. It goes on waiting even if the request is cancelled, so this keeps only the latest one open:
+ * browsers have few connections.
  */
 export function useEngineSignIn(
   { workbench }: SettingsNeeds,

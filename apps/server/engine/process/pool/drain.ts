@@ -12,7 +12,7 @@ import { promptedSince } from "./requests.ts";
 import { type EngineGeneration, log, type PoolState, setActiveSessions } from "./state.ts";
 import { abortSettleMs, drainActivityReconnectMs, drainPollMs, drainTimeoutMs } from "./tunables.ts";
 
-/** How soon to look for a session that only this engine has reported. */
+/** How soon to ask an engine for its running sessions after it has reported one without an owner. */
 const DISCOVERY_MS = 250;
 /** A timer that is late by more than this means that the machine has slept. */
 const SUSPENSION_MS = 60_000;
@@ -27,7 +27,7 @@ export class Drains {
    * The engines that have reported a session without an owner. A running turn may have begun that session for part of
    * its work.
    */
-  readonly #newcomers = new Set<EngineGeneration>();
+  readonly #withUnownedSession = new Set<EngineGeneration>();
 
   constructor(pool: PoolState, onRetired: () => void) {
     this.#pool = pool;
@@ -53,7 +53,7 @@ export class Drains {
   async retire(generation: EngineGeneration, cause: RetirementCause): Promise<Error | undefined> {
     this.#watches.get(generation.id)?.abort();
     this.#watches.delete(generation.id);
-    this.#newcomers.delete(generation);
+    this.#withUnownedSession.delete(generation);
     if (generation.closing) return generation.closing;
     const failure = await closeGeneration(this.#pool, generation, { afterAnswers: cause !== "shutdown" });
     const attributes = { "engine.drain.cause": cause };
@@ -83,12 +83,12 @@ export class Drains {
         await this.retire(generation, cause);
         return;
       }
-      this.#newcomers.delete(generation);
+      this.#withUnownedSession.delete(generation);
       do {
         const ms = Math.min(untilPollMs, DISCOVERY_MS);
         await pause(generation, ms, pauseEnd);
         untilPollMs -= ms;
-      } while (untilPollMs > 0 && !pauseEnd.aborted && !this.#newcomers.has(generation));
+      } while (untilPollMs > 0 && !pauseEnd.aborted && !this.#withUnownedSession.has(generation));
       if (untilPollMs <= 0) untilPollMs = pollMs;
     }
   }
@@ -151,7 +151,7 @@ export class Drains {
     const { activeSessions, sessionOwners } = this.#pool;
     const active = activeSessions.get(generation.id);
     const sessionIds = [...eventIdentifiers(payload).sessionIds];
-    if (sessionIds.some((id) => !sessionOwners.has(id))) this.#newcomers.add(generation);
+    if (sessionIds.some((id) => !sessionOwners.has(id))) this.#withUnownedSession.add(generation);
     if (sessionIds.some((id) => active?.has(id))) extendDrain(generation);
   }
 }

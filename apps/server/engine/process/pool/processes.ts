@@ -233,6 +233,6 @@ function ignoreFailure(work: () => void): void {
   try {
     work();
   } catch {
-    // Trust decides what may be remembered about an engine, never whether it serves.
+    // Go on, as an engine can serve without being registered as trusted.
   }
 }

@@ -2,9 +2,11 @@
 //
 // Idle folders are rebuilt in place. For busy ones a second engine is started, which becomes the primary while the old
 // one drains. A further change that comes during the drain is parked and tried again later, as each engine takes much
-// memory. Only what a process reads once can't wait, such as a new key: the old one may be refused by now. So an
-// outdated process is replaced whether it is busy or not, and beside a few old ones that drain. Beside too many, its idle
-// folders are rebuilt.
+// memory.
+//
+// Settings that a process reads only once can't wait, such as a new key: the old key may be refused by now. A process
+// with outdated ones is replaced at once, even while a few older processes still drain. If too many drain already, only
+// its idle folders are rebuilt.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { resolveOpencodeDirectory } from "../../../platform/model/engine-directory.ts";
@@ -172,11 +174,12 @@ export class Rollovers {
     await pool.hooks.writeRuntimeConfigFile(pool.config).catch(() => {});
     const primary = primaryOf(pool);
     const processFingerprint = await computeProcessFingerprint(pool.template);
-    const isAlone =
+    // With the same settings, the last attempt to replace this process has failed.
+    const cannotBeReplaced =
       !asked.triesRefused && primary?.successorRefused?.processFingerprint === processFingerprint;
-    const request = isAlone ? inPlace(pool, asked) : asked;
+    const request = cannotBeReplaced ? inPlace(pool, asked) : asked;
     if (primary && request.manual && (await hasOldCode(pool, primary, request))) primary.outdated = true;
-    const outdated = !isAlone && primary !== undefined && (await isOutdated(pool, primary));
+    const outdated = !cannotBeReplaced && primary !== undefined && (await isOutdated(pool, primary));
     const isUrgent = outdated || request.forceStandby;
     if (isUrgent) await idleEngineGone(pool);
     const fingerprint = await computeEngineConfigFingerprint(pool.template);
@@ -184,7 +187,7 @@ export class Rollovers {
     if (primaryOf(pool) !== primary) return this.#bringUpToDate(request);
 
     const settings = digestOf({ fingerprint, processFingerprint });
-    const exempt = request.manual || request.forceStandby;
+    const isExempt = request.manual || request.forceStandby;
     const isFull = countLeaving(pool) >= (isUrgent ? MAX_DRAINING : 1);
     // If the process can't be replaced yet, reload all idle folders that it has loaded, once. They then read at least
     // some of the changes, new keys among them.
@@ -195,7 +198,7 @@ export class Rollovers {
       !isCurrent(primary, one, settings);
     const others = localWorkspaces(pool).filter(isLeftOver);
     const stale = merge({ ...request, workspaces: others }, request).workspaces.filter(
-      (workspace) => exempt || !isCurrent(primary, workspace, settings),
+      (workspace) => isExempt || !isCurrent(primary, workspace, settings),
     );
     const [first] = stale;
     if (!first && !outdated) return { action: "skipped", reason: "unchanged" };
@@ -210,17 +213,17 @@ export class Rollovers {
     const workspace = rest.workspaces.at(-1);
     if (!workspace) return { action: "reloaded_in_place" };
 
-    if (isAlone) {
+    if (cannotBeReplaced) {
       return this.#park(rest, "Engine rollover waits for settings on which an engine starts.");
     }
     if (isFull) {
       // Park it without `forceStandby`. A caller that needs a new process asks again once an old engine is gone.
-      const later = { ...rest, manual: exempt && busy.length > 0, forceStandby: false };
+      const later = { ...rest, manual: isExempt && busy.length > 0, forceStandby: false };
       return this.#park(later, "Engine rollover parked behind an active drain.");
     }
     const sinceLastSpawn = Date.now() - pool.lastSpawnAt;
     // The time is negative when the clock was set back.
-    if (!exempt && !outdated && sinceLastSpawn >= 0 && sinceLastSpawn < minSpawnIntervalMs()) {
+    if (!isExempt && !outdated && sinceLastSpawn >= 0 && sinceLastSpawn < minSpawnIntervalMs()) {
       return this.#park(rest, "Engine rollover throttled by the minimum spawn interval.", {
         "engine.rollover.reason": request.reason,
         "engine.rollover.since_last_spawn_ms": sinceLastSpawn,

@@ -24,7 +24,7 @@ import {
  * missing in the turn.
  */
 const PATIENCE_MS = 5000;
-/** The same for a program on this computer, which may have to be fetched or compiled first. */
+/** How long a turn waits for a program on this computer, which may have to be fetched or compiled first. */
 const START_PATIENCE_MS = 30_000;
 /** How long a turn waits for the folder's instance, which it needs anyway. */
 const INSTANCE_MS = 30_000;
@@ -33,7 +33,7 @@ const INSTANCE_MS = 30_000;
  * start only.
  */
 const LOOK_AGAIN_MS = 1000;
-/** The same for servers that have failed at their start. No turn waits for them. */
+/** The least time between two restarts of servers that have failed at their start. No turn waits for them. */
 const TRY_AGAIN_MS = 30_000;
 /**
  * The engine's words for programs that have ended by themselves, or couldn't be run at all. Any other one that failed

@@ -73,7 +73,7 @@ export interface WorkspaceMcpEvidence {
   changed: Set<string>;
   /** When changed servers were last looked at, by `performance.now()`. */
   lookedAt: number;
-  /** The same for servers that have failed. */
+  /** When failed servers were last started again, by `performance.now()`. */
   triedAgainAt: number;
   /** Names of servers that are being started once more. */
   restarting: Set<string>;

@@ -10,10 +10,10 @@ import {
   headersForEngineConnection,
   scopeWorkspaceOpencodeRequest,
 } from "../../calls/headers.ts";
-import { type EngineRequestFacts, engineOwnPath } from "../../calls/path.ts";
+import { type EngineRequestFacts, withoutMount } from "../../calls/path.ts";
 import { type EngineRequest, requestEngine } from "../../calls/request.ts";
 import { engineRequestBody } from "../../proxy/gate.ts";
-import { placedSession, placesSession } from "../../proxy/own-folder.ts";
+import { takesFolderFromBody, withFolderInBody } from "../../proxy/own-folder.ts";
 import { sessionNotFound } from "../../proxy/request-kinds.ts";
 import type { EngineV2Connection } from "../address.ts";
 import type { CloudSkillSyncResult } from "../cloud-skills.ts";
@@ -66,7 +66,7 @@ function engineSignal({ request, recoverySignal }: ProxyV2Input): AbortSignal | 
 
 /** Checks the path, and returns it without escapes. */
 function readAllowedPath({ isRead, path: received, plain }: EngineRequestFacts): string {
-  const decoded = decodePathSegment(engineOwnPath(received));
+  const decoded = decodePathSegment(withoutMount(received));
   // Experimental calls reach the same things as those whose name they share, so the same rules hold.
   const path = plain.replace(/^\/api\/experimental(?=\/)/, "/api");
   const isAtOrBelow = (root: string) => path === root || path.startsWith(`${root}/`);
@@ -110,14 +110,14 @@ function assertInstructionsUntouched(path: string): void {
 async function engineRequest(input: ProxyV2Input, path: string): Promise<EngineRequest> {
   const { request, facts, url, workspace, connection } = input;
   const target = new URL(connection.url);
-  target.pathname = engineOwnPath(facts.path);
+  target.pathname = withoutMount(facts.path);
   target.search = url.search;
   if (path.startsWith("/api/")) scopeToLocation(target, workspace.path);
 
   const { headers } = scopeWorkspaceOpencodeRequest(engineRequestHeaders(request.headers), "", null);
   let body = await engineRequestBody(request);
-  if (placesSession(facts)) {
-    body = placedSession(body, workspace.path);
+  if (takesFolderFromBody(facts)) {
+    body = withFolderInBody(body, workspace.path);
     headers.set("content-type", "application/json");
   }
   return { url: target.href, facts, headers: headersForEngineConnection(headers, connection), body };

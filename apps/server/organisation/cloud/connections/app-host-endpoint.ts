@@ -1,7 +1,7 @@
 // Decides which addresses may receive the credential of the server's App host. The host opens the organisation's
 // connections with it, and the model never sees it.
 
-import { parseUrl } from "@tidewell/base/http-url.ts";
+import { isLoopbackName, parseUrl } from "@tidewell/base/http-url.ts";
 import { buildSettings } from "@tidewell/types";
 import type { CloudMcpDesiredConfig } from "../contracts.ts";
 import { AGENT_PATH } from "../entry/endpoint.ts";
@@ -60,9 +60,4 @@ function hasUser(url: URL): boolean {
 
 function hasQuery(url: URL): boolean {
   return url.search !== "" || url.hash !== "";
-}
-
-/** Whether the name means this computer. The URL parser has already converted numeric addresses into four numbers. */
-export function isLoopbackName(hostname: string): boolean {
-  return hostname === "localhost" || hostname === "[::1]" || /^127(\.\d+){3}$/.test(hostname);
 }

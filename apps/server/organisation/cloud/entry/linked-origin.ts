@@ -23,16 +23,8 @@ export async function readLinkedOrvikOrigin(options: LinkedOriginOptions = {}): 
   const { path = desktopBootstrapPath(), signal } = options;
   if (!nonBlank(path)) return null;
   try {
-    const { data } = await readJsoncFile(
-      path,
-      {},
-      {
-        allowInvalid: true,
-        maxBytes: MAX_BOOTSTRAP_BYTES,
-        regularFileOnly: true,
-        signal,
-      },
-    );
+    const limits = { allowInvalid: true, maxBytes: MAX_BOOTSTRAP_BYTES, signal };
+    const { data } = await readJsoncFile(path, {}, limits);
     const link = isRecord(data) ? data[ORGANIZATION_LINK_KEY] : undefined;
     return isRecord(link) && nonBlank(link.completedAt) ? exactEnterpriseOrigin(link.baseUrl) : null;
   } catch {

@@ -190,7 +190,7 @@ function isStarting({ config, workspace }: Pick<CloudMcpInspectionInput, "config
   if (!state) return false;
   const { evidence, registrationIdentity } = readEngineMcpStanding(config, state, workspace);
   const isGiven = evidence?.registrations.get(TIDEWELL_CLOUD_MCP_NAME)?.configDelivered === true;
-  // Only an engine of our own is given its servers by this server alone.
+  // Expect the entry only in an engine of our own. Another one may have got it from somebody else.
   const isAwaited = registrationIdentity !== null && !isGiven;
   return isAwaited || evidence?.starting.has(TIDEWELL_CLOUD_MCP_NAME) === true;
 }

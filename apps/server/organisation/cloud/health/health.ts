@@ -103,7 +103,7 @@ export async function readTidewellCloudMcpHealth(input: CloudMcpHealthInput): Pr
   };
 }
 
-/** Adds a failure of the work before the report, which the report's own checks may have missed. */
+/** Adds a failure of the delivery that came before the report. The report's own checks may have missed it. */
 export function healthWithFailure(report: CloudMcpHealth, firstFailure: CloudMcpFailure): CloudMcpHealth {
   return {
     ...report,

@@ -20,7 +20,7 @@ import {
 import { type EngineFolder, settingsOfFolder } from "./folder-settings.ts";
 import { serverSettings } from "./organisation-limits.ts";
 
-export function keepOwnWishes(config: JsonRecord, folder: EngineFolder): void {
+export function setHeldRules(config: JsonRecord, folder: EngineFolder): void {
   const agents = ensurePlainObject(config.agent);
   const held = heldRules(partiesIn(config, folder), Object.keys(agents));
   if (!held) return;
@@ -75,8 +75,8 @@ function blockOf(groups: readonly HeldGroup[]): JsonRecord {
 }
 
 /**
- * An object puts names that are whole numbers first, where a more general rule behind them would undo them. A final " *"
- * may be missing in what a pattern matches.
+ * Changes a pattern that is a whole number, which would lose its place: objects list such keys first, and a more
+ * general rule behind it would win. With " *" at its end, it still matches the number alone.
  */
 function inPlace(pattern: string): string {
   return /^\d+$/.test(pattern) ? `${pattern} *` : pattern;

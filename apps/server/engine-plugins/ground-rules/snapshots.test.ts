@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { limitSnapshots } from "./compared-folders.ts";
+import { limitSnapshots } from "./snapshots.ts";
 
 it.each([
   [{}, "/repository", false],
