@@ -474,9 +474,9 @@ const ASKING = `<input aria-label="Name" style="position: fixed; inset: 0; width
   oninput="document.title = value; if (value.endsWith('?')) setTimeout(() => confirm('Sure?'));
   if (value.endsWith('!')) setTimeout(() => { document.title = prompt('Who?') + prompt('Secret?'); })">`;
 
-async function startAsking(): Promise<string> {
+async function startAsking(site = ASKING): Promise<string> {
   const server = createHttpServer((_request, response) => {
-    response.writeHead(200, { "content-type": "text/html" }).end(ASKING);
+    response.writeHead(200, { "content-type": "text/html" }).end(site);
   }).listen(0, "127.0.0.1");
   onTestFinished(() => void server.close().closeAllConnections());
   await once(server, "listening");
@@ -539,12 +539,67 @@ test("what a person writes in the browser arrives whole while the agent opens ot
   await isWhole("the first tab", `${tabs}[0].innerText`);
 
   // What is written for the agent never goes to a website.
-  for (const beside of ["button", "a"]) {
-    await clickElement(page, "the website", WEBSITE);
-    await clickElement(page, `the ${beside}`, `document.querySelector("main .transcript ${beside}")`);
-    await typeKeys(page, beside);
+  await clickElement(page, "the website", WEBSITE);
+  await clickElement(page, "the step", `document.querySelector("main .transcript button")`);
+  await typeKeys(page, "Thanks");
+  expect(await page.evaluate(`document.querySelector(".composer textarea").value`)).toBe("Thanks");
+});
+
+/** Shows in its title what has been typed, as long as it has a cursor. */
+const SIGN_IN = `<input autofocus><script>
+  setInterval(() => { document.title = document.hasFocus() ? "Typed " + document.querySelector("input").value : "Idle"; }, 50);
+</script>`;
+
+test("whoever turns to a website writes there, and one beside what they write has no cursor", async () => {
+  const signIn = await startAsking(SIGN_IN);
+  const { desktop, page } = await openApp();
+  await page.type(`/say [Sign in](${signIn})`);
+  await page.press("Enter");
+  const link = `document.querySelector(".answer a")`;
+  await until("the link is there", () => page.evaluate(`${link} !== null`));
+  const field = `document.querySelector(".composer textarea")`;
+  const message = () => page.evaluate(`${field}.value`);
+  const title = () => page.evaluate(`document.querySelector("[data-front] .title")?.innerText`);
+  const isCalled = (name: string) =>
+    until(`the site is called ${name}`, async () => (await title()) === name);
+  // What is typed before the site is there is no message.
+  await clickElement(page, "the link", link);
+  await typeKeys(page, "ad");
+  await isCalled("Typed");
+  await typeKeys(page, "Ada");
+  await isCalled("Typed Ada");
+  expect(await message()).toBe("");
+
+  const ways = {
+    "+globe": async () => {
+      await click(page, "Browser");
+      await click(page, "Browser");
+    },
+    "+tab": () => clickElement(page, "its tab", `document.querySelector(".browser-tab-name")`),
+  };
+  let typed = "Typed Ada";
+  for (const [way, turn] of Object.entries(ways)) {
+    await clickElement(page, "the message", field);
+    await isCalled("Idle");
+    await turn();
+    await isCalled(typed);
+    await typeKeys(page, way);
+    typed += way;
+    await isCalled(typed);
   }
-  expect(await page.evaluate(`document.querySelector(".composer textarea").value`)).toBe("buttona");
+  await click(page, "Reload");
+  await isCalled("Typed");
+
+  // The agent opens it for the person, who goes on writing where they are.
+  await clickElement(page, "the message", field);
+  await typeKeys(page, "Thanks");
+  const sessionId = await page.evaluate("__tidewellControl.snapshot().conversation.id");
+  expect(await (await agentOf(desktop, sessionId))("open", { url: signIn })).toMatchObject({ ok: true });
+  await isCalled("Idle");
+  await click(page, "Browser");
+  await click(page, "Browser");
+  await typeKeys(page, "!");
+  expect(await message()).toBe("Thanks!");
 });
 
 test("the rest of a password is no message, though the window's page has crashed in the middle", async () => {

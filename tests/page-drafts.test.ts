@@ -581,3 +581,17 @@ test("what was written in a conversation goes with it, whoever deletes it", asyn
   await until("the page has forgotten it", async () => !/Tulips|Half a thought/.test(await kept()));
   expect(await message(page)).toBe("Another one");
 });
+
+test("a conversation that begins leaves alone what an input method is putting together", async () => {
+  const { page } = await openServedPage();
+  const compose = (text: string) =>
+    page.command("Input.imeSetComposition", { text, selectionStart: 1, selectionEnd: 1 });
+  await hold(page, "/prompt_async");
+  await ask(page, "Tulips");
+  await until(() => page.evaluate("globalThis.isHeld"));
+  await compose("ㅇ");
+  await page.evaluate("release()");
+  await shows(page, "You wrote: Tulips");
+  await compose("오");
+  expect(await message(page)).toBe("오");
+});

@@ -252,8 +252,11 @@ test("what doesn't fill the window has more come by itself, also after the next 
 
 test("words are found at the beginning of a conversation that is too long for the page, deep in an answer too", async () => {
   const code = Array.from({ length: 900 }, (_, index) => `line ${index}.`).join("\n");
-  const page = await openConversation([[`/say \`\`\`\n${code}\n\`\`\``], [stepsOf(610)]], "no 609");
-  const findInSight = async (words: string) => {
+  const page = await openConversation(
+    [[`/say \`\`\`\nİstanbul, Işık\n${code}\n\`\`\``], [stepsOf(610)]],
+    "no 609",
+  );
+  const findInSight = async (words: string, written = words) => {
     await press(page, "f", "ctrlKey: true");
     await until("the search is there", () => page.evaluate(`document.activeElement?.type === "search"`));
     await page.type(words);
@@ -261,7 +264,7 @@ test("words are found at the beginning of a conversation that is too long for th
       page.evaluate(`(() => {
         const [range] = CSS.highlights.get("found-here") ?? [];
         const { top = -1 } = range?.getBoundingClientRect() ?? {};
-        return top > 0 && top < innerHeight && String(range) === "${words}";
+        return top > 0 && top < innerHeight && String(range) === "${written}";
       })()`),
     );
   };
@@ -270,6 +273,8 @@ test("words are found at the beginning of a conversation that is too long for th
   await findInSight("line 700.");
   await until("the answer is drawn", () => page.evaluate(`document.querySelector(".answer pre") !== null`));
   await findInSight("line 700.");
+  await findInSight("istanbul", "İstanbul");
+  await findInSight("ışık", "Işık");
 });
 
 test("the end stays in sight while the window gets other sizes, and so does what the person reads", async () => {

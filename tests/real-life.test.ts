@@ -118,8 +118,9 @@ it("what the agent opens for the person outlives its command's time limit, a sto
     env: { ...env, PATH: `${programs}:${env.PATH}`, DISPLAY: ":0", TIDEWELL_APPROVAL_MODE: "auto" },
   });
   onTestFinished(() => endProcessesOf(`HOME=${program.home}`));
-  const isOpen = (file: string) => processesWith("cmdline", `tail\0-f\0${file}\0`).length > 0;
-  const serves = (file: string) => processesWith("cmdline", `tail\0-F\0${file}\0`).length > 0;
+  const opened = (file: string) => processesWith("cmdline", `tail\0-f\0${file}\0`);
+  const servers = (file: string) => processesWith("cmdline", `tail\0-F\0${file}\0`);
+  const serves = (file: string) => servers(file).length > 0;
   const sessions = `/workspace/${program.ids[0]}/opencode/session`;
   /** Has the agent open a file and start a server. */
   const begin = async (name: string, timeout = 600_000) => {
@@ -139,10 +140,13 @@ it("what the agent opens for the person outlives its command's time limit, a sto
   await program.call("POST", `${sessions}/${stopped.id}/abort`);
   await until("both servers have ended", () => !serves(stopped.file) && !serves(limited.file));
   const last = await begin("last");
+  // The system ends programs in this order when its memory runs out.
+  const risk = async ([pid]: number[]) => Number(await readFile(`/proc/${pid}/oom_score_adj`, "utf8"));
+  expect(await risk(opened(last.file))).toBeLessThan(await risk(servers(last.file)));
   program.kill("SIGTERM");
   await program.exit;
   await until("the last server has ended", () => !serves(last.file));
-  expect([limited, stopped, last].map(({ file }) => isOpen(file))).toEqual([true, true, true]);
+  expect([limited, stopped, last].map(({ file }) => opened(file).length)).toEqual([1, 1, 1]);
 });
 
 it("serves an organisation's member from sign-in to sign-out, past a proxy that sees nothing of it", async () => {

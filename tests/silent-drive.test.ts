@@ -55,6 +55,23 @@ describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
     expect(await again.exit).toBe(0);
   });
 
+  test("to which only a folder's agents are linked holds up nobody when it hangs", async () => {
+    const home = await temporaryFolder();
+    const drive = await plugIn(join(home, "drive"), "agents/");
+    await mkdir(join(home, "work/.opencode/mode"), { recursive: true });
+    await symlink(join(home, "drive/agents"), join(home, "work/.opencode/agents"));
+    await writeFile(join(home, "work/.opencode/mode/reader.md"), "---\npermission:\n  edit: deny\n---\n");
+    const env = { TIDEWELL_GLOBAL_ENGINE_CONFIG: "1", TIDEWELL_FOLDER_ANSWER_MS: "2000" };
+    const program = await startProgram({ home, env });
+    const { ids, call } = program;
+    await isAtRest(program);
+    await drive.hang();
+    const rules = call("GET", `/workspace/${ids[0]}/permissions/rules`);
+    expect(await call("GET", "/workspaces")).toMatchObject({ status: 200 });
+    expect((await rules).body.items).toMatchObject([{ agent: "reader", permission: "edit" }]);
+    drive.goOn();
+  });
+
   test("that hangs while the window shows it keeps nobody from opening another folder", async () => {
     const place = await temporaryFolder();
     const drive = await plugIn(join(place, "drive"), "work/");

@@ -90,6 +90,7 @@ export class BrowserPanel {
         this.menus.close();
         if (isAgentAt(tab)) control.pause(tab.ownerSessionId);
       },
+      onFocus: () => this.#tellUse(),
     });
     this.#approvals = new BrowserApprovals(tabs, isOnScreen);
     this.#pages = new TabPages({
@@ -124,7 +125,7 @@ export class BrowserPanel {
     this.menus = new BrowserMenus(
       { show: options.showNativeContextMenu, close: options.closeNativeContextMenu },
       {
-        openTab: (url, sessionId) => this.createTab(url, sessionId),
+        openTab: (url, sessionId) => this.#openLinked(url, sessionId),
         openOutside: (url) => this.#openOutside(url),
         copyText: (text) => options.clipboard.writeText(text),
         paste: () => this.#placement.paste(),
@@ -248,6 +249,12 @@ export class BrowserPanel {
     return tab;
   }
 
+  /** Opens a link that the person has followed in another way than by a plain click. What they type next is for it. */
+  #openLinked(url: string, sessionId: string): Promise<BrowserTab> {
+    this.emit("coming");
+    return this.openUrl(url, sessionId);
+  }
+
   navigate(address: string): void {
     const tab = this.requireFront();
     const url = typedAddress(address);
@@ -368,7 +375,7 @@ export class BrowserPanel {
   /** Opens a web address here that the main window must not go to. */
   routeBlockedMainWindowNavigation(url: string): void {
     if (!/^https?:/i.test(url)) return;
-    runDetachedTask("open linked browser page", () => this.openUrl(url, this.#placement.sessionId ?? ""));
+    runDetachedTask("open linked browser page", () => this.#openLinked(url, this.#placement.sessionId ?? ""));
   }
 
   /** Closes all tabs, as the main window has closed. */
@@ -412,8 +419,7 @@ export class BrowserPanel {
 
   #changed(): void {
     this.#placement.refresh();
-    for (const tab of this.tabs.live)
-      tab.page?.setInUse(this.#placement.isOnScreen(tab) || tab.working !== null);
+    this.#tellUse();
     if (this.#telling) return;
     const wait = Math.max(TELL_MS, this.#toldAt + TELL_AGAIN_MS - performance.now());
     this.#telling = setTimeout(() => {
@@ -421,6 +427,17 @@ export class BrowserPanel {
       this.#toldAt = performance.now();
       this.emit("state-changed", this.state);
     }, wait).unref();
+  }
+
+  /** Tells the pages who is at them. One that the person only sees shows no cursor, as they write elsewhere. */
+  #tellUse(): void {
+    for (const tab of this.tabs.live) {
+      const isSeen = this.#placement.isOnScreen(tab);
+      const isUsed = isSeen
+        ? this.#placement.hasKeyboard(tab) || this.tasks.isPressing(tab)
+        : tab.working !== null;
+      tab.page?.setUse(isUsed ? "used" : isSeen ? "seen" : undefined);
+    }
   }
 
   /** Restores the tab on screen if it was suspended. */

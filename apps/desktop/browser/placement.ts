@@ -11,6 +11,8 @@ export interface PlacementNeeds {
   getWindow(): AppWindow | undefined;
   /** Called when the person has clicked into the tab. */
   onPress(tab: BrowserTab): void;
+  /** Called when the person's keyboard has come into the tab on screen, or left it. */
+  onFocus(): void;
   /** Whether the agent is at work in the tab, and the person hasn't taken over. */
   isAgentAt(tab: BrowserTab): boolean;
   /** Whether the pointer in the tab is the agent's. */
@@ -36,6 +38,8 @@ export class BrowserPlacement {
   #view:
     | { window: AppWindow; page: Page; view: TabView; end: AbortController; placed?: BrowserBounds }
     | undefined;
+  /** The page with the person's keyboard. */
+  #focused: Page | undefined;
 
   constructor(needs: PlacementNeeds) {
     this.#needs = needs;
@@ -61,6 +65,10 @@ export class BrowserPlacement {
 
   isOnScreen(tab: BrowserTab): boolean {
     return tab.page !== undefined && this.tab === tab;
+  }
+
+  hasKeyboard({ page }: BrowserTab): boolean {
+    return page !== undefined && this.#view?.page === page && this.#focused === page;
   }
 
   /** Notes that the person has written in the tab, or in a field of the panel that is for it, such as its address. */
@@ -126,6 +134,7 @@ export class BrowserPlacement {
       this.#view.end.abort();
       this.#view.view.detach().catch(() => {});
       this.#view = undefined;
+      this.#focused = undefined;
     }
     if (!window || !tab || !page || !this.#bounds) return;
     this.#view ??= this.#open(window, tab, page);
@@ -146,6 +155,10 @@ export class BrowserPlacement {
       },
       isPointerTaken: () => this.#needs.isPointerTaken(tab),
       onWrite: () => this.noteWriting(tab),
+      onFocus: (hasKeyboard) => {
+        this.#focused = hasKeyboard ? page : undefined;
+        this.#needs.onFocus();
+      },
     });
     this.#seen.add(tab);
     const end = new AbortController();

@@ -151,6 +151,8 @@
     if (!link) return;
     event.preventDefault();
     event.stopImmediatePropagation();
+    // The page doesn't see the click, and what is typed next is for the site.
+    window.dispatchEvent(new CustomEvent("tidewell:browser:coming"));
     tell("tidewell:browser:link-route", link);
   };
 
@@ -200,7 +202,7 @@
 
   const WINDOW_EVENTS =
     "app:deep-links app:open-settings app:toggle-sidebar app:check-for-updates app:zoom " +
-    "browser:bounds-invalidated browser:address browser:find browser:left automation-runner:activity";
+    "browser:bounds-invalidated browser:address browser:find browser:left browser:coming automation-runner:activity";
   for (const name of WINDOW_EVENTS.split(" ").map((event) => `tidewell:${event}`)) {
     on(name, (detail) => {
       // The page measures again after this event, and its answer must go through even if it is the same.

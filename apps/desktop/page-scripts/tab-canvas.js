@@ -80,8 +80,11 @@
     },
     contextmenu: (_view, event) => event.preventDefault(),
     keydown: (view, event) => {
-      // Keys without a letter come as text afterwards, and the clipboard's keys as events of their own.
-      if (isUnnamed(event) || isClipboardKey(event)) return;
+      const isAfterAccent = view.hasAccent && event.key.length === 1;
+      if (!/^(Shift|AltGraph)$/.test(event.key)) view.hasAccent = event.key === "Dead";
+      // Keys without a letter come as text afterwards, as does an accent with its letter: the letter's own key tells only
+      // the bare one. The clipboard's keys come as events of their own.
+      if (isAfterAccent || view.hasAccent || isUnnamed(event) || isClipboardKey(event)) return;
       event.preventDefault();
       key(view, event, "keyDown");
     },
@@ -166,13 +169,22 @@
     reached.ariaLive = "assertive";
     root.append(field, spoken, reached, canvas);
     const view = { id, host, canvas, field, spoken, reached, width: 0, height: 0 };
-    field.addEventListener("focus", () => refill(view));
-    field.addEventListener("blur", () => {
+    field.addEventListener("focus", () => {
+      refill(view);
+      send(view, "focus", true);
+    });
+    field.addEventListener("blur", ({ relatedTarget }) => {
       view.isDeaf = false;
+      // A menu is for the site, where what it is about stays marked.
+      const isMenu = relatedTarget instanceof Element && relatedTarget.matches("tidewell-menu");
+      if (!isMenu) send(view, "focus", false);
     });
     views.set(host, view);
     document.documentElement.append(host);
-    const isFree = document.activeElement === document.body && navigator.userActivation.isActive;
+    // The page marks that the person has turned to a tab, which may take long to come.
+    const isAwaited = document.documentElement.hasAttribute("data-site-awaited");
+    const isFree =
+      document.activeElement === document.body && (isAwaited || navigator.userActivation.isActive);
     // The person may be writing in a tab that has just closed. The rest of their text must go neither into this tab, if
     // it has come by itself, nor into the app's page. So this tab takes the focus, and ignores the keys until it is
     // clicked or left.

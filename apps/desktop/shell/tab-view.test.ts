@@ -101,6 +101,11 @@ describe("a tab inside the app's window", () => {
     await expect.poll(value).toBe("日");
     await window.page.input.text("😀");
     await expect.poll(value).toBe("日😀");
+    // An accent has a key of its own, and the letter's key tells only the bare letter.
+    await window.page.input.key({ type: "rawKeyDown", key: "Dead", code: "Equal" });
+    await window.page.input.key({ type: "keyDown", key: "e", code: "KeyE", text: "é" });
+    await type("e");
+    await expect.poll(value).toBe("日😀ée");
     await type("a", 2);
     await expect.poll(() => tab.run("document.querySelector('input').selectionStart")).toBe(0);
     await expect.poll(clipboard).toBe("hi");

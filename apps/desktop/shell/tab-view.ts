@@ -57,6 +57,8 @@ export interface TabViewOptions {
   /** Runs when the user presses a button of the pointer on the tab, before the tab gets the press. */
   onPress?(at: { x: number; y: number }): void;
   onWrite?(): void;
+  /** Runs when the view gets or loses the user's keyboard. */
+  onFocus?(hasKeyboard: boolean): void;
   /**
    * True while the agent's pointer rests in the page. Moves of the user's aren't sent then: they would take it away.
    */
@@ -75,6 +77,7 @@ type TabInput =
   | { id: string; kind: "edit"; input: "copy" | "cut" }
   | { id: string; kind: "picked"; input: string }
   | { id: string; kind: "reach"; input: number }
+  | { id: string; kind: "focus"; input: boolean }
   | { id: string; kind: "scheme"; input: "light" | "dark" };
 
 /** Whether the input belongs to this view. Its form needs no check: only the layer's own script can send it. */
@@ -271,6 +274,8 @@ export class ScreencastView implements TabView {
       case "reach":
         await this.page.send("DOM.focus", { backendNodeId: message.input });
         return this.focus();
+      case "focus":
+        return this.#options.onFocus?.(message.input);
       case "scheme":
         await this.page.send("Emulation.setEmulatedMedia", {
           features: [{ name: "prefers-color-scheme", value: message.input }],

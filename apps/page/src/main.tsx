@@ -1,7 +1,7 @@
 // Puts the page together, and draws it anew when its state changes.
 import { isShortcut, SHORTCUTS } from "@tidewell/types/shortcuts.ts";
 import { render } from "preact";
-import { ignoreHeldEnter, keepWriting, returnToComposer, watchFocus } from "./cards/focus.ts";
+import { ignoreHeldEnter, keepWriting, returnToComposer, turnToSite, watchFocus } from "./cards/focus.ts";
 import { createControlSurface } from "./control.ts";
 import { answerControlRequests } from "./control-requests.ts";
 import { FileActions } from "./files/file-actions.ts";
@@ -114,6 +114,7 @@ function followDesktop(desktop: DesktopBridge, memory: Memory): void {
   const zoom = new Zoom((factor) => desktop.invokeDesktop("__setZoomFactor", factor), memory);
   const orWarn = (task: Promise<void>) => void task.catch((error) => console.warn(error));
   window.addEventListener("tidewell:browser:left", returnToComposer);
+  window.addEventListener("tidewell:browser:coming", () => turnToSite(null));
   window.addEventListener("tidewell:app:zoom", ({ detail }) => orWarn(zoom.change(detail)));
   orWarn(zoom.restore());
   orWarn(showBrand(desktop));

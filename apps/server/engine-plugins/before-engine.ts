@@ -1,5 +1,6 @@
 // Runs in the engine's process before its own program.
 import { RUN_FIRST } from "../engine/configuration/plugin-paths.ts";
+import { useFreshConnections } from "./ground-rules/fresh-connections.ts";
 import { repairHeadsEachTime } from "./ground-rules/repeated-heads.ts";
 import { keepSettingsAsWritten } from "./ground-rules/settings-as-written.ts";
 
@@ -8,3 +9,4 @@ import { keepSettingsAsWritten } from "./ground-rules/settings-as-written.ts";
 delete process.env[RUN_FIRST];
 keepSettingsAsWritten();
 repairHeadsEachTime();
+useFreshConnections();

@@ -10,7 +10,7 @@ import { withEngineDirectoryFence } from "../engine/process/engine-directory-fen
 import { requireWorkspaceRunModeIdle } from "../engine/sync/activity.ts";
 import { jsonResponse } from "../platform/http/http.ts";
 import { buildConfigTrigger } from "../workspace/changes/reload-events.ts";
-import { agentFilesIn, agentsIn } from "../workspace/permissions/agent-files.ts";
+import { agentFilesIn } from "../workspace/permissions/agent-files.ts";
 import {
   type NarrowerRule,
   removeNarrowerRule,
@@ -78,6 +78,8 @@ async function listRules(workspaceRoot: string, chosenIn: string): Promise<Narro
   );
   if (!own || !chosen) return [];
   const folders = new Set(files.map(dirname).filter((folder) => basename(folder) === ".opencode"));
-  const agents = [...folders].flatMap(agentFilesIn);
-  return rulesInForce(own, agentsIn(globalOpencodeConfigDir()), chosen, [...brought, ...agents]);
+  const agents = await Promise.all([globalOpencodeConfigDir(), ...folders].map(agentFilesIn));
+  const [ownAgents = [], ...others] = agents;
+  const ownSettings = ownAgents.map(({ settings }) => settings);
+  return rulesInForce(own, ownSettings, chosen, [...brought, ...others.flat()]);
 }

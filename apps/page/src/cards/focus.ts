@@ -5,6 +5,10 @@ import type { Memory } from "../model/memory.ts";
 /** Puts the cursor where the person writes: after the settings, a menu, or whatever else they are done with. */
 export const returnToComposer = () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
 
+/** Whether something stands in the message field. */
+export const isMessageBegun = () =>
+  document.querySelector<HTMLTextAreaElement>(".composer textarea")?.value.trim() !== "";
+
 /** How long a screen reader needs to hear of a new focus. */
 export const HEARD_MS = 100;
 
@@ -79,6 +83,46 @@ let isInBrowser = false;
  */
 export const isForBrowser = () => isInBrowser;
 
+/** Returns the tab to which an element of the browser belongs. */
+export const tabAround = (element: Element | null) =>
+  element?.closest<HTMLElement>("[data-browser-tab-id]")?.dataset.browserTabId;
+
+/** The tab that had the keys last, in its site or in what belongs to it. */
+let keysTab: string | undefined;
+
+export const tabWithKeys = () => keysTab;
+
+/** What had the focus last, as long as it may come back there. */
+let last: Element | null = null;
+
+/** Whether the website that the person has turned to is still on its way. The desktop's script reads this, too. */
+const AWAITED = "data-site-awaited";
+export const isSiteAwaited = () => document.documentElement.hasAttribute(AWAITED);
+const awaitSite = (isAwaited: boolean) => document.documentElement.toggleAttribute(AWAITED, isAwaited);
+
+/**
+ * Gives the keys to the website that the person has turned to. If it isn't on screen yet, it takes them itself when it
+ * comes, and nobody has them until then: a name or a password is no message, nor is it for the site before.
+ */
+export function turnToSite(site: HTMLElement | null): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  last = null;
+  keysTab = undefined;
+  isInBrowser = true;
+  awaitSite(true);
+  site?.focus();
+}
+
+/**
+ * For a button that leads to a website. People who press it by key find it where it was. `isForLooking` is true if they
+ * only want to see the site, as when the agent works there: they go on with their message.
+ */
+export function turnByMouse({ detail }: MouseEvent, site: HTMLElement | null, isForLooking = false): void {
+  if (detail === 0) return;
+  if (isForLooking) returnToComposer();
+  else turnToSite(site);
+}
+
 /**
  * Watches the focus. When the focused element goes away, such as an answered question, the cursor returns to where the
  * person writes, or to the menu that is still open. An element that is only switched off for a while gets the focus
@@ -89,24 +133,29 @@ export function watchFocus(page: Element, memory: Memory): void {
   // The page may have crashed in the middle of a password. One for the terminal must not become a message either, until
   // that is there again and takes the keys.
   isInBrowser = memory.recall(KEYS_AT) !== "";
-  let last: Element | null = null;
   let wasDisabled = false;
   const note = () => {
     last = document.activeElement === document.body ? null : document.activeElement;
     // Without a tab, too: the first one comes when its address has been typed.
     isInBrowser = last?.closest(".browser, tidewell-tab") != null;
+    keysTab = tabAround(last);
     const isInTerminal = last?.closest(".terminal-place") != null;
     memory.keep(KEYS_AT, isInBrowser ? "browser" : isInTerminal ? "terminal" : "");
+    awaitSite(false);
     wasDisabled = false;
   };
   document.addEventListener("focusin", note);
   // A click beside everything takes the focus away without an event of its own.
-  document.addEventListener("mousedown", () => setTimeout(note));
+  document.addEventListener("mousedown", () => {
+    awaitSite(false);
+    setTimeout(() => isSiteAwaited() || note());
+  });
   // A click beside the browser's buttons, or on a grey one, loses the focus without an event, too.
   document.addEventListener("pointerup", ({ target }) =>
     setTimeout(() => {
       const isLost = document.activeElement === document.body && getSelection()?.isCollapsed !== false;
-      if (isLost && target instanceof Element && target.closest(BROWSER)) shownTab()?.focus();
+      if (isLost && !isSiteAwaited() && target instanceof Element && target.closest(BROWSER))
+        shownTab()?.focus();
     }),
   );
   const look = () => {

@@ -118,5 +118,7 @@ declare global {
     "tidewell:browser:find": CustomEvent<undefined>;
     /** The person has closed the last tab with a key. */
     "tidewell:browser:left": CustomEvent<undefined>;
+    /** The person has followed a link to a website, which opens in the built-in browser. */
+    "tidewell:browser:coming": CustomEvent<undefined>;
   }
 }

@@ -56,6 +56,26 @@ test("a copy leaves the workspace for which it came, whichever workspace is show
   await expect.poll(() => asked).toContain("DELETE /workspace/first/attached-files");
 });
 
+test("a file that comes before the server waits for it, and leaves again if it was discarded", async () => {
+  const changes: string[] = [];
+  vi.stubGlobal("fetch", async (_url: string, { method = "GET" }: RequestInit) => {
+    if (method !== "GET") changes.push(method);
+    return Response.json({ path: "/copies/notes.txt" });
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const store = createStore();
+  const connection: Parameters<typeof createInbox>[1] = { client: undefined };
+  const inbox = createInbox(store, connection, createAttempt(store));
+  const attachments = new Attachments(store, { recall: () => "", keep: () => {} }, inbox);
+  store.set({ workspaceId: "w" });
+  attachments.add("draft", [new File([], "notes.txt"), new File([], "diary.txt")]);
+  attachments.discard(store.get().attachments.slice(1));
+  expect(store.get()).toMatchObject({ attachments: [{ name: "notes.txt" }], notice: undefined });
+  connection.client = createClient({ baseUrl: "http://127.0.0.1:1", token: "t" });
+  await expect.poll(() => store.get().attachments[0]?.file).toMatchObject({ name: "notes.txt" });
+  await expect.poll(() => changes).toEqual(["POST", "POST", "DELETE"]);
+});
+
 test("a file of the workspace is attached itself, and one from elsewhere as a copy", async () => {
   const asked = vi.fn(async (_url: string, _init: RequestInit) => Response.json({ path: "/copies/b.txt" }));
   vi.stubGlobal("fetch", asked);

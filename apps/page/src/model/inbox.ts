@@ -3,11 +3,14 @@
 import { type AttachedFile, requireReadable } from "../server/client.ts";
 import type { Workspace } from "../server/shapes.ts";
 import { fileUrl } from "../server/values.ts";
+import { pause } from "./arrival.ts";
 import type { Attempt } from "./attempt.ts";
 import type { Connection } from "./connection.ts";
 import { likenessOf } from "./likeness.ts";
 import { addressHolding, smallerPicture } from "./smaller-picture.ts";
 import type { Store } from "./state.ts";
+
+const LOOK_AGAIN_MS = 100;
 
 export interface Inbox {
   /** Stores a file. If that fails, tells the person and returns undefined. */
@@ -28,7 +31,8 @@ export function createInbox(
       await attempt(async () => {
         const { workspaceId, workspaces } = store.get();
         const workspace = workspaces.find(({ id }) => id === workspaceId);
-        if (!connection.client) throw new Error("The engine isn't ready yet.");
+        // Wait for the server, as the message waits for its files.
+        while (!connection.client) await pause(LOOK_AGAIN_MS);
         const { client } = connection;
         const own = workspace && placeIn(workspace, pathOf(file));
         const bring = async () => {

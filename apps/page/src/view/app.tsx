@@ -1,6 +1,6 @@
 // The whole page.
 import { SHORTCUTS, shortcutLabel } from "@tidewell/types/shortcuts.ts";
-import { useLayoutEffect, useState } from "preact/hooks";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { Notices } from "../cards/notices.tsx";
@@ -75,6 +75,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
     memory.keep(BROWSER_WIDTH, String(Math.round(width)));
   };
   const openSettings = (page: string) => store.set({ settings: page });
+  const fieldNumber = useFieldNumber(state);
 
   const openConversation = (id: string) => {
     hideNarrowSidebar();
@@ -148,7 +149,7 @@ function Main({ state, ...props }: AppProps & { state: State }) {
           {notices}
           <Requests state={state} workbench={workbench} memory={memory} browser={browser} />
           <Composer
-            key={draftName}
+            key={fieldNumber}
             draftName={draftName}
             state={state}
             memory={memory}
@@ -174,6 +175,18 @@ function Main({ state, ...props }: AppProps & { state: State }) {
       )}
     </div>
   );
+}
+
+/**
+ * Numbers the message fields. A conversation that begins keeps the field of its first message, in which an input method
+ * may be putting letters together.
+ */
+function useFieldNumber({ workspaceId, conversationId, hasBegunHere }: State): number {
+  const draftName = draftOf(workspaceId, conversationId);
+  const last = useRef({ draftName, number: 0 });
+  if (last.current.draftName !== draftName)
+    last.current = { draftName, number: last.current.number + (hasBegunHere ? 0 : 1) };
+  return last.current.number;
 }
 
 const LACKS = {

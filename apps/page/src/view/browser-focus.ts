@@ -1,7 +1,14 @@
 // Moves the focus between the tab, which the desktop draws into the page, and whatever covers it.
 import type { RefObject } from "preact";
 import { useLayoutEffect, useRef } from "preact/hooks";
-import { isForBrowser, returnToComposer, shownTab } from "../cards/focus.ts";
+import {
+  isForBrowser,
+  returnToComposer,
+  shownTab,
+  tabAround,
+  tabWithKeys,
+  turnToSite,
+} from "../cards/focus.ts";
 
 /**
  * For an element that covers the tab: takes the focus if the tab or nothing had it. At the end, or once the returned
@@ -14,6 +21,8 @@ export function useFocusOfTab(place: RefObject<HTMLElement | null>): () => void 
     const { activeElement: before, body } = document;
     const isFree = before === body || before === shownTab();
     let isFromSite = isFree && isForBrowser();
+    // The question may have come in front of another site, where the person was.
+    let isFromOther = isFromSite && tabWithKeys() !== tabAround(place.current);
     // Who turns to the message in between comes from there.
     const note = () => {
       isFromSite &&= isForBrowser();
@@ -22,6 +31,7 @@ export function useFocusOfTab(place: RefObject<HTMLElement | null>): () => void 
     // Who writes into its field writes for the site. A wrong password is asked for again, and the next try is no message.
     place.current?.addEventListener("input", () => {
       isFromSite = true;
+      isFromOther = false;
     });
     if (isFree) {
       // Never focus a button: the next Enter was meant for the site.
@@ -34,7 +44,7 @@ export function useFocusOfTab(place: RefObject<HTMLElement | null>): () => void 
     giveBack.current = () => {
       if (!hasFocus()) return;
       // If there is no tab now, one that comes later takes the focus itself.
-      if (isFromSite) return shownTab()?.focus();
+      if (isFromSite) return isFromOther ? turnToSite(null) : shownTab()?.focus();
       if (before instanceof HTMLElement) before.focus();
       // It may be gone, or switched off.
       if (hasFocus()) returnToComposer();

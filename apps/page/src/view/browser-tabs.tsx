@@ -1,6 +1,7 @@
 // The tabs of the conversation on screen.
 import type { BrowserTabState } from "@tidewell/types";
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { shownTab, turnByMouse } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { plainText } from "../cards/plain-text.ts";
 import type { Browser } from "../model/browser.ts";
@@ -93,7 +94,10 @@ function Tab({ tab, isFront, browser, onDrag, onDragOver }: TabProps) {
         type="button"
         class="browser-tab-name"
         aria-current={isFront || undefined}
-        onClick={() => void browser.attempt((bridge) => bridge.selectTab(tabId))}
+        onClick={(event) => {
+          void browser.attempt((bridge) => bridge.selectTab(tabId));
+          turnByMouse(event, isFront ? shownTab() : null, working !== null && !isPaused);
+        }}
       >
         {isLoading || (working && !isPaused) ? (
           <span class="working-dot" role="img" aria-label={working ?? "Loading"} />

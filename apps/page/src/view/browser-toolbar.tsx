@@ -2,7 +2,7 @@
 // needs a component of its own.
 import type { BrowserTabState } from "@tidewell/types";
 import { useEffect, useRef, useState } from "preact/hooks";
-import { shownTab } from "../cards/focus.ts";
+import { isSiteAwaited, shownTab, turnByMouse } from "../cards/focus.ts";
 import { Icon, type IconName } from "../cards/icons.tsx";
 import type { BrowserBridge } from "../host/bridge.ts";
 import type { Browser } from "../model/browser.ts";
@@ -36,7 +36,10 @@ export function BrowserToolbar({ tab, browser }: Props) {
       class="plain"
       aria-label={label}
       disabled={!isPossible}
-      onClick={() => void browser.attempt(act)}
+      onClick={(event) => {
+        void browser.attempt(act);
+        turnByMouse(event, shownTab(), tab != null && tab.working !== null && !tab.isPaused);
+      }}
     >
       <Icon name={icon} />
     </button>
@@ -82,7 +85,8 @@ function AddressField({ url, hasBadCertificate, browser }: AddressFieldProps) {
     window.addEventListener("tidewell:browser:address", enter);
     // Focus the field in an empty tab, unless a site has opened the tab, which is shown at once. Also leave the focus
     // if the person is writing: the agent may have opened this tab, and they must not end up typing here.
-    if (!address && !shownTab() && !document.activeElement?.matches("input, textarea")) enter();
+    const isFree = !shownTab() && !document.activeElement?.matches("input, textarea");
+    if (!address && (isFree || isSiteAwaited())) enter();
     return () => window.removeEventListener("tidewell:browser:address", enter);
   }, []);
   const submit = async (event: Event) => {

@@ -46,13 +46,13 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   const [draft, setDraft] = useState(() => memory.recall(draftName));
   const field = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => {
-    // Take the focus only if nothing has it. A new conversation also appears by itself, once its first message has
-    // arrived, and by then the person may be elsewhere.
+    // Take the focus only if nothing has it. The field also changes by itself, when somebody else deletes the
+    // conversation, and by then the person may be elsewhere.
     if (document.activeElement === document.body && !isForBrowser()) field.current?.focus();
     field.current?.setSelectionRange(draft.length, draft.length);
   }, []);
   // Show a changed draft before the next key, which would write over it.
-  useLayoutEffect(() => setDraft(memory.recall(draftName)), [changedDrafts]);
+  useLayoutEffect(() => setDraft(memory.recall(draftName)), [changedDrafts, draftName]);
 
   const write = (text: string) => {
     setDraft(text);
@@ -81,7 +81,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   const isAwaiting = awaited !== undefined;
   const isLeftWaiting = useRef(false);
   isLeftWaiting.current = isAwaiting;
-  useEffect(() => () => void (isLeftWaiting.current && workbench.prompts.tellUnsent(draftName)), []);
+  useEffect(() => () => void (isLeftWaiting.current && workbench.prompts.tellUnsent(draftName)), [draftName]);
 
   /** Lets the draft wait. What is written next stands on a line of its own. Sent in time, it joins this message. */
   const wait = () => {

@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "preact/ho
 import { returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import type { Message } from "../server/shapes.ts";
-import { followFound, unmarkFound } from "./found-words.ts";
+import { followFound, forSearch, unmarkFound } from "./found-words.ts";
 import { withoutMarks } from "./without-marks.ts";
 
 interface Props {
@@ -16,7 +16,7 @@ interface Props {
 export function FindBar({ messages, reveal, close }: Props) {
   const [words, setWords] = useState("");
   const field = useRef<HTMLInputElement>(null);
-  const wanted = words.trim().toLowerCase();
+  const wanted = forSearch(words.trim());
   const found = useMemo(
     () => (wanted ? messages.filter((message) => textOf(message).includes(wanted)).map(({ id }) => id) : []),
     [wanted, messages],
@@ -93,7 +93,7 @@ function textOf(message: Message): string {
   const written = message.parts.map((part) =>
     part.kind === "text" ? part.text : part.kind === "file" ? part.name : "",
   );
-  const text = withoutMarks(written.join("\n")).toLowerCase();
+  const text = forSearch(withoutMarks(written.join("\n")));
   texts.set(message, text);
   return text;
 }

@@ -4,6 +4,12 @@ const [ALL, HERE] = ["found", "found-here"];
 /** Time between two markings while the agent writes: each goes through the whole conversation. */
 const MARK_AGAIN_MS = 100;
 
+/**
+ * Returns a text as a search compares it, with each letter in its place. Turkish has an "i" without a dot and an "I" with
+ * one, for which others have no key.
+ */
+export const forSearch = (text: string) => text.replace(/[İı]/g, "i").toLowerCase();
+
 /** Marks the words, scrolls to them, and marks them again whenever texts are drawn anew. Returns how to end it. */
 export function followFound(words: string, messageId: string | undefined): () => void {
   const [first] = markFound(words, messageId);
@@ -69,9 +75,7 @@ function rangesOf(element: HTMLElement, words: string): Range[] {
     nodes.push({ node: walker.currentNode, start: whole.length });
     whole += walker.currentNode.nodeValue ?? "";
   }
-  const text = whole.toLowerCase();
-  // Give up if a letter has another length in lower case: all places behind it would be wrong.
-  if (text.length !== whole.length) return [];
+  const text = forSearch(whole);
   const place = (at: number): [Node, number] | undefined => {
     const found = nodes.findLast(({ start }) => start <= at);
     return found && [found.node, at - found.start];

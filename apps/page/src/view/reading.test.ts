@@ -76,6 +76,23 @@ test.each([
 });
 
 test.each([
+  ["**注意：**这很重要。これは**「強調」**です", "<b>注意：</b>这很重要。これは<b>「強調」</b>です"],
+  ["**중요(重要)**입니다, 运行**`npm i`**。", "<b>중요(重要)</b>입니다, 运行<b><code>npm i</code></b>。"],
+  ["开https://a.org/b。然后", '开<a href="https://a.org/b">https://a.org/b</a>。然后'],
+  [
+    "www.a.org/b에서 https://a.org/见",
+    '<a href="http://www.a.org/b">www.a.org/b</a>에서 <a href="https://a.org/">https://a.org/</a>见',
+  ],
+  [
+    "https://a.org/wiki/日本（",
+    '<a href="https://a.org/wiki/%E6%97%A5%E6%9C%AC">https://a.org/wiki/日本</a>（',
+  ],
+])("in %s, without spaces between the words, the right ones are bold or a link", (text, html) => {
+  const shown = toHtml(readMarkdown(text)?.tokens ?? []).replaceAll("strong>", "b>");
+  expect(shown.trim()).toBe(`<p>${html}</p>`);
+});
+
+test.each([
   ["See [the law](https://a.exam", "See the law"],
   ["See [the l", "See the l"],
   ["See [1] and ![the l", "See [1] and the l"],

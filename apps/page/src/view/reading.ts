@@ -1,6 +1,6 @@
 // Reads the agent's text as Markdown, block by block. A long text is never read all at once, nor from its beginning
 // when it goes on.
-import { Lexer, Marked, Parser, type Token } from "marked";
+import { Lexer, Marked, Parser, type Token, Tokenizer } from "marked";
 
 /** Longest text that is read as Markdown. */
 const MAX_LENGTH = 200_000;
@@ -15,9 +15,43 @@ const PLAIN_TAGS = /(<\/?(?:sub|sup|kbd|details|summary|br)\s*\/?>)/i;
 const FORMULA =
   /^(?:\\\([\s\S]+?\\\)|\\\[[\s\S]+?\\\]|\$\$[\s\S]+?\$\$|\$(?!\s)[^$\n\\^_{=]*[\\^_{=][^$\n]*(?<!\s)\$(?!\d))/;
 
+const CJK_LETTERS = String.raw`\p{Script=Han}\p{Script=Hangul}\p{Script=Hiragana}\p{Script=Katakana}`;
+const CJK_SIGNS = String.raw`\u3000-\u303f\uff00-\uffef`;
+
+/**
+ * Matches the text behind an address that stands in a Chinese, Japanese or Korean sentence, where no space ends it.
+ * Letters that begin a deeper part of its path still belong to it.
+ */
+const BEHIND_ADDRESS = new RegExp(
+  `(?=[\\p{P}\\p{S}\\p{Z}])[${CJK_SIGNS}]|”|(?<=[a-z\\d]|^\\w+://[^/]+/)[${CJK_LETTERS}]`,
+  "iu",
+);
+
+const BOLD = /\*\*(?![\s*])[^*]+(?<!\s)\*\*(?!\*)/y;
+const CJK = new RegExp(`[${CJK_LETTERS}${CJK_SIGNS}]`, "u");
+
 const marked = new Marked({
   gfm: true,
   breaks: true,
+  tokenizer: {
+    url(source) {
+      const link = Tokenizer.prototype.url.call(this, source);
+      const end = link?.raw.search(BEHIND_ADDRESS) ?? -1;
+      return end < 0 ? link : Tokenizer.prototype.url.call(this, source.slice(0, end));
+    },
+    // Markdown tells by the spaces around signs which stars belong together. Without spaces, it takes the wrong ones for
+    // "**注意：**这" or "は**「強調」**です", and makes bold what stands between.
+    emStrong(source, masked) {
+      const start = masked.length - source.length;
+      BOLD.lastIndex = start;
+      const length = BOLD.exec(masked)?.[0].length ?? 0;
+      const end = start + length;
+      const edges = [masked[start - 1], masked[start + 2], masked[end - 3], masked[end]];
+      if (length === 0 || !CJK.test(edges.join(""))) return false;
+      const text = source.slice(2, length - 2);
+      return { type: "strong", raw: source.slice(0, length), text, tokens: this.lexer.inlineTokens(text) };
+    },
+  },
   renderer: {
     // Write out all other tags, as in an answer about HTML.
     html: ({ text }) => {

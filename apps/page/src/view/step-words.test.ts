@@ -107,6 +107,14 @@ it("explains failures that are told to the model only, and leaves others as they
       '"… rest …" would take the place of the text that it stands for: nothing was changed.',
       "The agent had left out a part of the text.",
     ],
+    [
+      "An empty text would take the place of the file's: nothing was changed. If you mean it so, write it.",
+      "The agent had left out the text.",
+    ],
+    [
+      "The numbers before the lines aren't in the file: nothing was changed. Leave them out.",
+      "The agent had written numbers before the lines.",
+    ],
     ["The drive with /a/b doesn't answer. Go on without it, and tell the user.", "The drive doesn't answer."],
     ["cat: notes.md: No such file", "cat: notes.md: No such file"],
   ] as const)

@@ -111,6 +111,8 @@ const REASONS: readonly (readonly [signs: RegExp, words: string])[] = [
     /^".*" would take the place of the text that it stands for: /,
     "The agent had left out a part of the text.",
   ],
+  [/^An empty text would take the place of /, "The agent had left out the text."],
+  [/^The numbers before the lines aren't in /, "The agent had written numbers before the lines."],
   [/^The drive with .* doesn't answer\. /, "The drive doesn't answer."],
   [/^(EACCES|EPERM|EROFS)\b/, "This place is protected."],
   [/^ENOSPC\b/, "The disk is full. Nothing was changed."],

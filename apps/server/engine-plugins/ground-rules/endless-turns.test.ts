@@ -66,7 +66,7 @@ test("the answer of a subagent whose turn was ended reaches the agent that waits
   expect(stored).toEqual([parts[0]]);
 });
 
-const step = (filePath: string, output: string, { tool = "read", ms = 5, hasPicture = false } = {}) => ({
+const step = (filePath: string, output: string, { tool = "read", ms = 5, file = "" } = {}) => ({
   info: { role: "assistant", sessionID: "ses_1", finish: "tool-calls" },
   parts: [
     {
@@ -76,7 +76,7 @@ const step = (filePath: string, output: string, { tool = "read", ms = 5, hasPict
       state: {
         input: { filePath },
         output,
-        attachments: hasPicture ? ["picture"] : [],
+        attachments: file ? [{ url: file }] : [],
         time: { start: 0, end: ms },
       },
     },
@@ -103,12 +103,14 @@ async function lastWords(requests: readonly PromptMessage[], history: readonly u
 
 test.each([
   ["reads the same file", () => step("a.md", "same"), true],
-  ["does so across summaries", (at: number) => (at % 9 ? step("a.md", "same") : goesOn), true],
+  ["does so on a busy computer", () => step("a.md", "same", { ms: 1005 }), true],
+  ["does so across summaries", (at: number) => (at % 30 ? step("a.md", "same") : goesOn), true],
   ["goes round in a circle", (at: number) => step(`${at % 3}.md`, "same"), true],
   ["is told to", (at: number) => (at % 40 ? step("a.md", "same") : prompt), false],
   ["reads other files", (at: number) => step(`${at}.md`, "same"), false],
   ["sees a file grow", (at: number) => step("a.md", `line ${at}`), false],
-  ["looks at the screen", () => step("a.png", "same", { hasPicture: true }), false],
+  ["reads the same PDF", () => step("a.pdf", "same", { file: "file:///a.pdf#sha256=1f" }), true],
+  ["looks at the screen", () => step("a.png", "same", { file: "data:image/png;base64,AA==" }), false],
   ["waits for something", () => step("a.md", "same", { tool: "bash", ms: 1005 }), false],
   ["clicks on", () => step("Next", "Clicked", { tool: "browser_click" }), false],
   ["tests each change", (at: number) => (at % 2 ? step("a.md", `${at}`) : step("test", "failed")), false],
@@ -116,6 +118,38 @@ test.each([
   const steps = Array.from({ length: 90 }, (_, at) => stepAt(at));
   expect(await lastWords(steps.slice(0, 45))).toBe("");
   expect(await lastWords(steps)).toMatch(ends ? /^prt_2 msg_2 .*repeated the same steps/ : /^$/);
+});
+
+/** A call of `write` whose arguments the engine can't read. */
+const broken = (text: string, finish = "tool-calls") => {
+  const error = `Invalid input for tool write: JSON parsing failed: Text: ${text}.\nError message: JSON Parse error: …`;
+  const state = { input: { tool: "write", error }, output: `The arguments are invalid: ${error}` };
+  const info = { role: "assistant", sessionID: "ses_1", finish };
+  return { info, parts: [{ type: "tool", tool: "invalid", state }] };
+};
+const [tooShort, tooLittle] = ["answers are too short", "takes too little text"];
+
+test.each([
+  ["is cut off in each call", (at: number) => broken(`{"content":"${at}`), 6, tooShort],
+  ["is so behind a bracket", (at: number) => broken(`{"content":"{${at}}`, "length"), 6, tooShort],
+  ["forgets a mark in each call", (at: number) => broken(`{"content":"a "${at}""}`), 6, "the same steps"],
+  ["mends its calls", (at: number) => (at % 4 ? broken(`{"content":"${at}`) : step("a.md", `${at}`)), 90, ""],
+  [
+    "reads all anew after summaries",
+    (at: number) => (at % 20 ? step(`${at % 20}`, "") : goesOn),
+    61,
+    tooLittle,
+  ],
+  [
+    "reads on after them",
+    (at: number) => (at % 20 ? step(at % 20 === 1 ? `${at}` : "plan", "") : goesOn),
+    90,
+    "",
+  ],
+])("a model that %s (%s) is asked %i times, and the turn ends with: %s", async (_, stepAt, times, reason) => {
+  const steps = Array.from({ length: times }, (_, at) => stepAt(at));
+  expect(await lastWords(steps.slice(0, -1))).toBe("");
+  expect(await lastWords(steps)).toMatch(reason ? new RegExp(`^prt_2 msg_2 .*${reason}`) : /^$/);
 });
 
 const refused = { info: { role: "assistant" }, parts: [] };

@@ -14,6 +14,7 @@ import { type FileChange, makeChanges, readFileNow, textOf } from "./file-change
 import { replaceText, unifyLineEnds, withEndOf } from "./lines.ts";
 import { addedText, applyPatch, type FilePatch, readPatch } from "./patch-text.ts";
 import type { SeenFiles } from "./seen-files.ts";
+import { refuseUnmeantText } from "./stand-ins.ts";
 
 const KEEPS_FORM = "The file keeps its encoding and its line ends: write ordinary letters and line breaks.";
 const FILE_PATH = z.string().describe("The file's absolute path");
@@ -115,7 +116,10 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
         return inTurn(call, [filepath], async () => {
           const before = await readFileNow(filepath);
           const old = before && textOf(filepath, before);
-          if (old) await seen.requireKnown(call.sessionID, filepath);
+          if (old) {
+            await seen.requireKnown(call.sessionID, filepath);
+            refuseUnmeantText(old, content);
+          }
           const text = old ? withEndOf(old, unifyLineEnds(content)) : content;
           const { files, versions } = await change(call, [{ path: filepath, before, text }]);
           return {
@@ -186,7 +190,11 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
     if (kind === "Add") {
       // Check this even if the patch itself has deleted or moved the file before, as its text would be lost all the
       // same.
-      if (before && textOf(path, before)) await seen.requireKnown(call.sessionID, path);
+      const old = before && textOf(path, before);
+      if (old) {
+        await seen.requireKnown(call.sessionID, path);
+        refuseUnmeantText(old, addedText(patch));
+      }
       if (earlier?.movedTo)
         throw new Error(`The patch moves ${path}. Make a new file there in another patch.`);
       return { path, before, text: addedText(patch) };

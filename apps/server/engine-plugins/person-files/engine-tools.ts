@@ -6,8 +6,9 @@ import { canonicalPath } from "@tidewell/base/contain.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import { namedFiles } from "../ground-rules/endless-files.ts";
 import { refuseTakenLinks } from "./change-tools.ts";
-import { decodeFile, readFileNow, refuseMereText } from "./file-changes.ts";
+import { decodeFile, readFileNow, refuseMereText, textOf } from "./file-changes.ts";
 import { readPatch } from "./patch-text.ts";
+import { refuseUnmeantText } from "./stand-ins.ts";
 
 /** Throws if a patch names a link. The engine would ask about the link's folder, and not about the file's own. */
 export async function refuseLinks(tool: string, args: JsonRecord, folder: string): Promise<void> {
@@ -23,8 +24,8 @@ export async function refuseLinks(tool: string, args: JsonRecord, folder: string
 }
 
 /**
- * Calls `requireKnown` for each file that the tool would replace, and not only change in part. Throws if a new one would
- * be a text under the name of a document.
+ * Calls `requireKnown` for each file that the tool would replace, and not only change in part. Throws if the text
+ * can't be meant in place of the file's, or a new one would be a text under the name of a document.
  */
 export async function refuseUnread(
   tool: string,
@@ -37,8 +38,11 @@ export async function refuseUnread(
   for (const name of replaced) {
     const path = resolve(folder, name);
     const found = await stat(path).catch(() => undefined);
-    if (found?.isFile() && found.size > 0) await requireKnown(path);
-    else refuseMereText(path, asText(args.content ?? args.newString ?? args.patchText));
+    if (found?.isFile() && found.size > 0) {
+      await requireKnown(path);
+      const before = await readFileNow(path);
+      if (tool === "write" && before) refuseUnmeantText(textOf(path, before), asText(args.content));
+    } else refuseMereText(path, asText(args.content ?? args.newString ?? args.patchText));
   }
 }
 

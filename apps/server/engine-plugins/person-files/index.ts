@@ -14,11 +14,11 @@ import { letToolWriteSchema } from "../ground-rules/settings-as-written.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { changeTools } from "./change-tools.ts";
 import { refuseLargeChange, refuseLinks, refuseOtherEncoding, refuseUnread } from "./engine-tools.ts";
+import { markMadeDocuments, refuseChangedDocument } from "./made-documents.ts";
 import { binaryRefusalOf, linesShown, showText, withRealLetters } from "./real-letters.ts";
 import { searchProgram } from "./search-program.ts";
 import { searchTools } from "./search-tools.ts";
 import { SeenFiles } from "./seen-files.ts";
-import { refuseStandIn } from "./stand-ins.ts";
 
 type Hooks = Required<
   Pick<EnginePlugin, "tools" | "configure" | "beforeTool" | "afterLocalTool" | "beforeModel">
@@ -48,7 +48,7 @@ export function personFiles(engine: EngineContext): Hooks {
       );
     },
     async beforeTool(tool, args, sessionID) {
-      await refuseStandIn(tool, args, directory);
+      if (tool === "bash") await refuseChangedDocument(args, directory);
       if (changesAreOurs || !Object.hasOwn(changing, tool)) return;
       await refuseLinks(tool, args, directory);
       await refuseUnread(tool, args, directory, (path) => seen.requireKnown(sessionID, path));
@@ -61,6 +61,8 @@ export function personFiles(engine: EngineContext): Hooks {
       if (tool === "read") {
         Object.assign(answer, await withRealLetters(answer, path, args));
         answer.metadata = await withNote(answer.metadata, path);
+      } else if (tool === "bash") {
+        await markMadeDocuments(answer, args, directory);
       } else if (Object.hasOwn(changing, tool) && !changesAreOurs) {
         const versions: JsonRecord = {};
         for (const name of namedFiles(tool, args)) {

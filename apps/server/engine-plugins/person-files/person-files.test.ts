@@ -169,6 +169,16 @@ test("in RTF the agent finds the letters that it has written, though they are st
   expect(stored).toBe("{\\rtf1 Gr{\\uc0\\u246 \\u223 }ter\\par}\n");
 });
 
+test("the agent's dots never take the place of a whole text, whatever tool writes them", async () => {
+  const lease = "The tenant keeps to the lease.\n".repeat(9);
+  const { run, read, text } = await start({ "lease.md": lease });
+  await read("lease.md");
+  const write = run("write", { filePath: "lease.md", content: "New\n…\n" });
+  const add = run("apply_patch", patch("*** Add File: lease.md", "+New", "+…"));
+  for (const change of [write, add]) await expect(change).rejects.toThrow('"…" would take the place');
+  expect(await text("lease.md")).toBe(lease);
+});
+
 test("a file is only replaced by an agent that has all of its present text before it", async () => {
   const { run, read, remember, folder, text } = await start({ "a.csv": "1\n2\n3\n", "empty.txt": "" });
   const write = (content: string, call?: object) => run("write", { filePath: "a.csv", content }, call);

@@ -206,13 +206,24 @@ test("a search of the whole home leaves out what programs keep there, until that
   for (const path of [home, folder]) expect(await found(path)).toEqual(["letter.txt", "shop/.github/ci.yml"]);
   for (const name of names) expect(await found(join(home, name))).toEqual([name]);
   expect(await found(join(home, ".ssh"))).toEqual([".ssh/config"]);
-  expect(await found(home, "{letter.txt,.netrc}")).toEqual([".netrc", "letter.txt"]);
-  expect(await found(home, "*{fig,.txt}")).toEqual(["letter.txt"]);
+  await writeFile(join(home, ".ssh/.netrc"), "Müller");
+  await writeFile(join(home, ".keys.txt"), "Müller");
+  for (const [include, ...files] of [
+    ["{letter.txt,.netrc}", ".netrc", "letter.txt"],
+    ["{*.txt,.netrc}", ".netrc", "letter.txt"],
+    ["*{fig,.txt}", "letter.txt"],
+    ["**/.netrc", ".netrc"],
+    ["{*,.*}", ".keys.txt", ".netrc", "letter.txt", "shop/.github/ci.yml"],
+    ["{.ssh,shop}/**", ".ssh/.netrc", ".ssh/config", "shop/.github/ci.yml"],
+    ["{*,.*}/**", "shop/.github/ci.yml"],
+    ["{.ssh/config,*.txt}", "letter.txt"],
+  ] as const)
+    expect(await found(home, include), include).toEqual(files);
   const list = async (pattern: string) =>
     (await run("glob", { pattern, path: home })).replaceAll("a{d}a/", "");
   expect(await list("**/*")).toBe("letter.txt\nshop/.github/ci.yml");
   for (const none of [await list("*.pdf"), await run("grep", { pattern: "Meier", path: home })])
     expect(none).toContain("No files found. What is hidden right in");
-  expect(await list(".*")).toBe(".netrc");
-  expect(await list(".ssh/*")).toBe(".ssh/config");
+  expect(await list(".*")).toBe(".keys.txt\n.netrc");
+  expect(await list(".ssh/c*")).toBe(".ssh/config");
 });

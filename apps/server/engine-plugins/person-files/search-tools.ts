@@ -137,17 +137,39 @@ interface PassedOver {
 
 async function placesPassedOver(searched: string, names = ""): Promise<PassedOver> {
   const drives = await silentDrivesIn(searched);
-  const places = drives.map(literally);
+  const leftOut = drives.map((drive) => `!/${relative(literally(searched), literally(drive))}`);
   const home = await canonicalPath(homedir());
-  // Leave out the hidden entries of the home folder itself, and Ubuntu's "snap": programs keep mails, passwords and
-  // settings there. People who open their whole home mean their documents, and the model's provider gets what is found.
-  const isOfHome = liesWithin(searched, home) && !namesHidden(names);
-  if (isOfHome) places.push(join(literally(home), "{.*,snap}"));
+  const isOfHome = liesWithin(searched, home);
+  const named = hiddenNames(names);
+  if (isOfHome) {
+    // Leave out the hidden entries of the home folder itself, and Ubuntu's "snap": programs keep mails, passwords and
+    // settings there. People who open their whole home mean their documents, and the model's provider gets what is found.
+    const top = join("/", relative(literally(searched), literally(home)), "/");
+    const ofPrograms = `!${top}{.*,snap}`;
+    // Without a slash behind it, a name means a file.
+    const areFolders = named.some((name) => name.endsWith("/"));
+    leftOut.unshift(
+      ofPrograms,
+      ...named.map((name) => top + name),
+      ...(areFolders ? [] : [`${ofPrograms}/`]),
+    );
+  }
   return {
-    globs: places.map((place) => `--glob=!/${relative(literally(searched), place)}`),
-    ifNone: `No files found${isOfHome ? `. What is hidden right in ${home} was left out, and so was its folder snap` : ""}`,
+    globs: leftOut.map((glob) => `--glob=${glob}`),
+    ifNone: `No files found${isOfHome ? `. What ${named.length > 0 ? "else " : ""}is hidden right in ${home} was left out, and so was its folder snap` : ""}`,
     note: drives.length > 0 ? `\n\n(Left out, as the drive doesn't answer: ${drives.join(", ")})` : "",
   };
+}
+
+/**
+ * Returns what a pattern names that is hidden right in the searched folder: files, as ".env" in "{*.json,.env}", or
+ * folders, as ".github/" in ".github/*.yml".
+ */
+function hiddenNames(pattern: string): string[] {
+  const [, list = "", rest = "", slash = ""] =
+    /^(?:\*\*)?\/?(?:\{([^{}/]*)\})?((?:[^{}/]|\{[^{}/]*\})*)(\/|$)/.exec(pattern) ?? [];
+  const isNamed = slash ? /^\.\w/ : /^\.[^.]/;
+  return list.split(",").flatMap((start) => (isNamed.test(start + rest) ? start + rest + slash : []));
 }
 
 const literally = (path: string) => path.replace(/[*?[\]{}\\]/g, "\\$&");

@@ -1,26 +1,42 @@
 // Reads agents that have files of their own: the person's for all folders, and those that a folder brings.
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
+import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { readTextAtOnce } from "@tidewell/base/own-files.ts";
+import { readBoundedRegularTextFile } from "@tidewell/base/read-file.ts";
 import { type JsonRecord, nonBlank } from "@tidewell/base/values.ts";
+import { agentFilesBelow, MAX_TEXT_BYTES } from "../trust/engine-walk.ts";
 import type { SettingsFile } from "./held-rules.ts";
 
-/** Returns the agents of one of the engine's folders, as they would stand in settings. */
+/** Names of the folders with agents. */
+const FOLDERS = ["agent", "agents", "mode", "modes"];
+const FILES_AT_A_TIME = 16;
+
+/**
+ * Returns the agents of one of the engine's folders, as they would stand in settings. Holds up all other work, so it is
+ * only for the engine's plugins: the engine has read the same files at once, too.
+ */
 export function agentsIn(place: string): JsonRecord[] {
-  return agentFilesIn(place).map(({ settings }) => settings);
+  return FOLDERS.flatMap((folder) =>
+    textsBelow(join(place, folder)).map((name) => agentOf(name, readTextAtOnce(join(place, folder, name)))),
+  );
 }
 
-/** Returns each of these agents with its file. */
-export function agentFilesIn(place: string): SettingsFile[] {
-  return ["agent", "agents", "mode", "modes"].flatMap((kind) =>
-    textsBelow(join(place, kind)).map((text) => {
-      const path = join(place, kind, text);
-      const data = headOf(path);
-      const name = nonBlank(data.name) ?? text.replaceAll("\\", "/").slice(0, -".md".length);
-      return { path, settings: { agent: { [name]: data } } };
+/** Returns each of these agents with its file. Leaves out folders whose drive doesn't answer, and those without an end. */
+export async function agentFilesIn(place: string): Promise<SettingsFile[]> {
+  const found = await Promise.all(
+    FOLDERS.map(async (folder) => {
+      const { realPath } = await askFolder(join(place, folder));
+      const paths = realPath ? await agentFilesBelow(place, folder).catch(() => []) : [];
+      return paths.map((path) => ({ path: join(place, path), name: path.slice(folder.length + 1) }));
     }),
   );
+  return mapWithConcurrency(found.flat(), FILES_AT_A_TIME, async ({ path, name }) => {
+    const text = await readBoundedRegularTextFile(path, { maxBytes: MAX_TEXT_BYTES }).catch(() => "");
+    return { path, settings: agentOf(name, text) };
+  });
 }
 
 function textsBelow(folder: string): string[] {
@@ -31,9 +47,15 @@ function textsBelow(folder: string): string[] {
   }
 }
 
-function headOf(path: string): JsonRecord {
+function agentOf(file: string, text: string): JsonRecord {
+  const data = headOf(text);
+  const name = nonBlank(data.name) ?? file.replaceAll("\\", "/").slice(0, -".md".length);
+  return { agent: { [name]: data } };
+}
+
+function headOf(text: string): JsonRecord {
   try {
-    return parseFrontmatter(readTextAtOnce(path)).data;
+    return parseFrontmatter(text).data;
   } catch {
     return {};
   }

@@ -2,7 +2,7 @@
 import { type Dirent, type Stats, statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { devNull } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { canonicalPath, parentsOf } from "@tidewell/base/contain.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
@@ -23,6 +23,10 @@ export const MAX_TEXT_BYTES = 10 * 1024 * 1024;
 const CODE: readonly FindKind[] = ["plugin", "tool"];
 /** Limited, as a link can lead to a whole disk. */
 const MAX_FOLDERS = 100_000;
+/** How many links the system follows in one path. */
+const MAX_LINKS = 40;
+/** How often the engine may look into folders again because of links. It needs a minute for a part of this. */
+const MAX_LOOKS = 1_000_000;
 /** Files that say what searches leave out. They may lie in any folder. */
 export const IGNORES = [".gitignore", ".ignore"];
 /** Files that the engine or its install reads in any case. */
@@ -72,6 +76,12 @@ async function fileAt(root: string, path: string, { kind }: EnginePlace): Promis
   return found ? [{ kind, path }] : [];
 }
 
+/** Lists the agents in one of the folders for the engine, below one of the names that it has for them. */
+export async function agentFilesBelow(root: string, name: string): Promise<string[]> {
+  const place: EnginePlace = { kind: "agent", paths: [name], files: /\.md$/, isDeep: true };
+  return (await filesBelow(root, name, place, true)).map(({ path }) => path);
+}
+
 async function filesBelow(
   root: string,
   start: string,
@@ -80,12 +90,12 @@ async function filesBelow(
 ): Promise<EngineFile[]> {
   const { kind, files = /^/, isDeep = false } = place;
   const found: EngineFile[] = [];
-  /** Real paths of the folders seen so far, as links may lead in a circle. */
-  const seen = new Set<string>();
+  /** The real folders seen so far, as links may lead in a circle, with those in each. */
+  const seen = new Map<string, Subfolder[]>();
   const look = async (path: string, real: string): Promise<void> => {
     if (seen.has(real)) return;
     if (seen.size === MAX_FOLDERS) throw holdsTooMuch(join(root, start));
-    seen.add(real);
+    seen.set(real, []);
     const entries = await entriesOf(join(root, path));
     if (!entries) found.push({ kind, path });
     // In installed packages, nearly all files mean nothing. To wait for each would take most of the time.
@@ -96,11 +106,44 @@ async function filesBelow(
     if (!withPackages && PACKAGES.has(entry.name)) return;
     const isLink = entry.isSymbolicLink();
     const isFolder = isLink ? await isFolderAt(join(root, path)) : entry.isDirectory();
-    if (isFolder) return isDeep ? look(path, isLink ? await canonicalPath(real) : real) : undefined;
+    if (isFolder) {
+      if (!isDeep) return;
+      const target = isLink ? await canonicalPath(real) : real;
+      seen.get(dirname(real))?.push({ real: target, isLink });
+      return look(path, target);
+    }
     if (files.test(entry.name) && (await assertReadable(root, path, kind))) found.push({ kind, path });
   };
-  await look(start, await canonicalPath(join(root, start)));
+  const top = await canonicalPath(join(root, start));
+  await look(start, top);
+  if (!comesToEnd(top, seen)) {
+    const message = `Through its links, ${plainLine(join(root, start))} holds more than can be looked at. Remove them first.`;
+    throw new NeverToOpen(message);
+  }
   return found.sort((one, other) => (one.path < other.path ? -1 : 1));
+}
+
+interface Subfolder {
+  real: string;
+  isLink: boolean;
+}
+
+/**
+ * Whether the engine can look into all folders. It looks again behind each link, until the system follows no more of
+ * them: two links in a circle keep it for years.
+ */
+function comesToEnd(top: string, folders: ReadonlyMap<string, Subfolder[]>): boolean {
+  const waiting = [{ real: top, links: 0 }];
+  let looks = 0;
+  for (let folder = waiting.pop(); folder; folder = waiting.pop()) {
+    for (const { real, isLink } of folders.get(folder.real) ?? []) {
+      looks += 1;
+      if (looks > MAX_LOOKS) return false;
+      const links = folder.links + Number(isLink);
+      if (links <= MAX_LINKS) waiting.push({ real, links });
+    }
+  }
+  return true;
 }
 
 async function isFolderAt(path: string): Promise<boolean> {

@@ -127,6 +127,9 @@ it("follows links, also those that lead in a circle", async () => {
   const link = join(folder, "../../link");
   await symlink(folder, link);
   expect(await finds(link)).toEqual(await finds());
+  // The engine goes round in one circle as often as the system lets it, but never comes to an end with two.
+  await symlink("..", join(folder, ".opencode/commands/up"));
+  expect((await lookIntoFolder(folder)).reason).toContain("commands holds more than can be looked at");
 });
 
 it("never opens what would hold up the engine, and names it", async () => {
