@@ -92,8 +92,8 @@ function together(act) {
 }
 
 /**
- * Prints one row of the table. Both sides begin each round together: the engine costs more in pauses than without them,
- * and a person makes them.
+ * Prints one row of the table. Both sides begin each round together, so that both have the same pauses: the engine goes
+ * on working in these, and a person makes some, too.
  */
 async function compare(name, work, { rounds = 1 } = {}) {
   const before = await together(({ time }) => time.read(partOf));

@@ -32,10 +32,8 @@ import { createServerCloudSkillSync } from "./organisation/cloud/catalogs/native
 import { ConnectionWatch } from "./organisation/cloud/connections/connection-watch.ts";
 import { cloudRefreshFollower } from "./organisation/cloud/engine-refresh.ts";
 import { finishCloudSignOut } from "./organisation/cloud/sign-out.ts";
-import {
-  resetManagedProviderAuthCache,
-  seedEngineCredentials,
-} from "./organisation/providers/credential-delivery.ts";
+import { seedEngineCredentials } from "./organisation/providers/credential-delivery.ts";
+import { resetManagedProviderAuthCache } from "./organisation/providers/credential-pass.ts";
 import {
   createServerProviderSync,
   startServerProviderSync,

@@ -1,4 +1,4 @@
-// Folders that are kept for conversations. One that several conversations have goes with the last of them.
+// Folders that are kept for conversations. A folder that several conversations share is removed with the last of them.
 import { readdir, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { ensureDir } from "./own-files.ts";
@@ -22,8 +22,8 @@ export function conversationsOf(folder: string): Promise<string[]> {
 }
 
 /**
- * Takes conversations that are over from the folders in `parent`, and removes the folders that no other has, but for
- * those that stay.
+ * Removes the notes of conversations that are over from the folders in `parent`. A folder that no conversation has any
+ * more is deleted, unless `stays` keeps it.
  */
 export async function releaseFolders(
   parent: string,

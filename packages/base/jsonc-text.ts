@@ -210,7 +210,7 @@ export function lineEnd(text: string): string {
 }
 
 /** Returns the blanks at the beginning of the line with this offset. */
-export function lineIndent(text: string, offset: number): string {
+function lineIndent(text: string, offset: number): string {
   const line = text.slice(text.lastIndexOf("\n", offset) + 1, offset);
   return /^[\t ]*/.exec(line)?.[0] ?? "";
 }

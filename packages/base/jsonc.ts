@@ -9,7 +9,7 @@ export const MAX_CONFIG_BYTES = 1024 * 1024;
 export interface JsoncReadOptions {
   /** Reports an invalid text in the result instead of throwing. */
   allowInvalid?: boolean;
-  /** Needn't be set: every read accepts only regular files up to a limit. The interface of this function names it. */
+  /** For callers that rely on this. It changes nothing, as every read accepts only regular files, up to a limit. */
   regularFileOnly?: boolean;
   maxBytes?: number;
   signal?: AbortSignal;

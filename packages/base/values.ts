@@ -10,6 +10,11 @@ export function ensurePlainObject(value: unknown): JsonRecord {
   return isRecord(value) ? value : {};
 }
 
+/** Returns the member with a name from outside. "constructor" and the like must not give an inherited one. */
+export function ownEntry<T>(record: Readonly<Record<string, T>>, name: string): T | undefined {
+  return Object.hasOwn(record, name) ? record[name] : undefined;
+}
+
 /** Merges two configurations. Records are merged at every depth, all other values of `overlay` replace those of `base`. */
 export function mergeConfigObjects(base: JsonRecord, overlay: JsonRecord): JsonRecord {
   const merged = new Map(Object.entries(base));

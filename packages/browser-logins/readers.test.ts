@@ -26,7 +26,7 @@ test.each([
   ["a b%", ""],
 ])("the site of %j is %j", (host, site) => expect(registrableDomain(host)).toBe(site));
 
-test("sites are offered once, without expired ones, and money is not chosen unasked", () => {
+test("each site is offered once, unless its cookies have expired, and a bank isn't ticked at first", () => {
   const now = 1_000_000;
   const cookie = (host: string, expiresAt: number | null) => {
     return { host, name: "a", path: "/", secure: true, httpOnly: true, expiresAt, lastAccessedAt: 5 };

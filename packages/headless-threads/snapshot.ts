@@ -1,5 +1,10 @@
 // The state of a thread at one moment, read from the engine's answers.
-import { ensurePlainObject, listOrEmpty as list, textOrEmpty as text } from "@tidewell/base/values.ts";
+import {
+  ensurePlainObject,
+  listOrEmpty as list,
+  ownEntry,
+  textOrEmpty as text,
+} from "@tidewell/base/values.ts";
 
 export interface ThreadSnapshot {
   /** The thread's record, as the engine gave it. */
@@ -38,7 +43,7 @@ export function readSnapshot(
   threadId: string,
   [thread, messages, todos, statuses]: readonly unknown[],
 ): ThreadSnapshot {
-  const status = own(ensurePlainObject(statuses), threadId);
+  const status = ownEntry(ensurePlainObject(statuses), threadId);
   return {
     thread: ensurePlainObject(thread),
     // The engine lists only busy threads.
@@ -73,9 +78,4 @@ function readPart(part: unknown): ThreadPart {
 
 function finite(value: unknown): number | undefined {
   return typeof value === "number" && Number.isFinite(value) ? value : undefined;
-}
-
-/** Reads an entry by an id from outside, which may equal the name of an inherited member. */
-function own(entries: Record<string, unknown>, name: string): unknown {
-  return Object.hasOwn(entries, name) ? entries[name] : undefined;
 }

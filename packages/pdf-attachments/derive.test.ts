@@ -215,7 +215,7 @@ describe("a hostile workspace", () => {
     expect(readdirSync(join(base, "outside"))).toEqual([]);
   });
 
-  test("or one that holds something else under both names makes the derivation fail", async () => {
+  test("makes the derivation fail if other files have both names of the copy", async () => {
     const directory = join(root, pdfs.MATERIALIZED_DIR);
     const digest = pdfs.sha256(bytes);
     const [short, full] = [
@@ -236,7 +236,7 @@ describe("a hostile workspace", () => {
     expect(lstatSync(short).size).toBe(2 ** 36);
   });
 
-  test("and a write that once failed half-way don't keep a PDF from being stored", async () => {
+  test("may have an empty file of a failed write, which is replaced", async () => {
     const path = join(root, pdfs.MATERIALIZED_DIR, `${pdfs.sha256(bytes).slice(0, 16)}-a.pdf`);
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, "");

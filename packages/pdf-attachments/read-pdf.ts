@@ -11,8 +11,8 @@ export interface PageRender {
 }
 
 /**
- * Reports the texts of `pages`, or from page 1 on, and which of them show more. Returns whether the time was up before
- * the last page.
+ * Reports the text of each page in `pages`, or else from page 1 on, and whether the page shows more than its text says.
+ * Returns whether the time was up before the last page.
  */
 export function readTexts(
   bytes: Uint8Array,

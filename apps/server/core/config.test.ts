@@ -120,7 +120,7 @@ describe("sources", () => {
 });
 
 describe("workspaces", () => {
-  it("come from one source, and begin where the person stands, those of the file beside it", async () => {
+  it("come from one source, with paths from the working directory, or else from the file's folder", async () => {
     const paths = async (...argv: string[]) =>
       (await resolveWith(...argv)).workspaces.map(({ path }) => path);
     save({ workspaces: [{ path: "/file" }, { path: "beside" }] });

@@ -135,7 +135,7 @@ async function workspaceEntries(
   ];
 }
 
-/** Returns the place of a folder that was named for this start. Unlike in the file, it begins where the person stands. */
+/** Returns the place of a folder that was named for this start. A relative path begins in the working directory. */
 async function namedPlace(name: string): Promise<string> {
   const path = resolve(fromHome(name));
   return (await askFolder(path, START_WAIT_MS)).isSilent ? path : asStored(path);

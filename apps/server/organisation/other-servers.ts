@@ -16,12 +16,12 @@ import type { ServerLogger } from "../platform/log/logger.ts";
 import type { ServerConfig } from "../platform/model/types.ts";
 import {
   ENGINE_GLOBAL_RUNTIME_CONFIG_ID,
-  type ForeignRuntimeConfigChange,
   isEngineGlobalRuntimeConfigId,
   type RuntimeOpencodeConfig,
   runtimeDbPath,
   takeForeignRuntimeConfigChanges,
 } from "../platform/store/engine-config.ts";
+import type { ForeignRuntimeConfigChange } from "../platform/store/engine-config-changes.ts";
 import { runtimeMcpMap } from "../platform/store/engine-config-merge.ts";
 import type { EnvService } from "../platform/store/env-store.ts";
 import { onFileChange } from "../platform/store/file-changes.ts";

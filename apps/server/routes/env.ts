@@ -4,13 +4,9 @@ import { ApiError } from "@tidewell/base/errors.ts";
 import { ensurePlainObject, isRecord, nonBlank } from "@tidewell/base/values.ts";
 import * as z from "zod";
 import { jsonResponse, readJsonBody } from "../platform/http/http.ts";
-import {
-  type EnvRecord,
-  type EnvService,
-  EnvStoreReadError,
-  InvalidEnvKeyError,
-  isValidEnvKey,
-} from "../platform/store/env-store.ts";
+import { type EnvRecord, EnvStoreReadError } from "../platform/store/env-file.ts";
+import { InvalidEnvKeyError, isValidEnvKey } from "../platform/store/env-keys.ts";
+import type { EnvService } from "../platform/store/env-store.ts";
 import { parseOptionalBoolean } from "./query.ts";
 import { type AddRoute, anyValue } from "./route.ts";
 

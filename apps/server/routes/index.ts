@@ -25,6 +25,7 @@ import { registerFileRoutes } from "./files.ts";
 import { registerManagedPolicyRoutes } from "./managed-policy.ts";
 import { registerMcpRoutes } from "./mcp.ts";
 import { registerMcpAppRoutes } from "./mcp-apps.ts";
+import { registerMcpSignInRoutes } from "./mcp-sign-ins.ts";
 import { registerNarrowerRuleRoutes } from "./narrower-rules.ts";
 import { registerOperationRoutes } from "./operations.ts";
 import { registerOwnFileRoutes } from "./own-files.ts";
@@ -78,6 +79,7 @@ const FAMILIES: ((route: AddRoute, services: ServerServices) => void)[] = [
   registerPluginRoutes,
   registerCloudPluginRoutes,
   registerMcpRoutes,
+  registerMcpSignInRoutes,
   registerMcpAppRoutes,
   registerSkillRoutes,
   registerCommandRoutes,

@@ -37,9 +37,9 @@ interface Look {
   at: number;
   /** The places where the engine looks for settings there. */
   files: string[];
-  /** Tells these files from any later ones. */
+  /** A text that changes with the content of these files. */
   mark: string;
-  /** Tells the folder's commands, skills, agents, plugins and tools from any later ones. */
+  /** A text that changes with the folder's commands, skills, agents, plugins and tools. */
   markOfOthers: string;
   /** False while settings wait for a decision. */
   isSettled: boolean;

@@ -3,9 +3,10 @@
 
 import type { Transport } from "@tidewell/base/transports.ts";
 import type { EngineMcpRegistrationInspection } from "../../engine/sync/mcp/mcp-evidence.ts";
+import { TIDEWELL_CLOUD_DIRECT_TOOL_NAMES } from "../../organisation/cloud/contracts.ts";
 import type { DiagnosticTextGate } from "../text-safety.ts";
 
-export const REQUIRED_CLOUD_TOOL_IDS = ["search_capabilities", "execute_capability"] as const;
+export const REQUIRED_CLOUD_TOOL_IDS = TIDEWELL_CLOUD_DIRECT_TOOL_NAMES;
 
 export interface CloudCatalogProbeInput {
   workspaceType: "local" | "remote";

@@ -1,4 +1,4 @@
-// Reads the answers of remote services to an action, up to a limit. Refusals are made fit to be handed on.
+// Reads the answers of remote services to an action, up to a limit. A refusal becomes an error without credentials.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { ApiError } from "@tidewell/base/errors.ts";

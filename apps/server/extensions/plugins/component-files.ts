@@ -30,7 +30,7 @@ export interface FilePlan {
 
 /** What lies in a workspace and doesn't belong to the plugin. */
 interface Others {
-  /** Whether a folder or a file of theirs is there. */
+  /** Whether such a folder or file lies at this path. */
   has(path: string): Promise<boolean>;
   /** Names that are taken, by the kind of component. */
   names: ReadonlyMap<string, ReadonlySet<string>>;

@@ -43,7 +43,7 @@ async function install(titles = ["One"]) {
   return { config, place, resolved, files: () => readdirSync(workspaceRoot) };
 }
 
-it("removes what is there in part", async () => {
+it("removes what an unfinished installation has left", async () => {
   const { place, files } = await installInPart(Date.now());
   expect(files()).toEqual([".opencode"]);
   const path = ".opencode/skills/kit-plugin/one/SKILL.md";
@@ -54,7 +54,7 @@ it("removes what is there in part", async () => {
   expect(files()).toEqual([]);
 });
 
-it("takes over what has come with a copy of another workspace, but for what somebody has changed there", async () => {
+it("takes over the plugin's files in a copied workspace, except those that somebody has changed", async () => {
   const { place, resolved } = await install(["One", "Two"]);
   const copy = { ...place, workspaceId: "two", workspaceRoot: `${place.workspaceRoot}-2` };
   cpSync(place.workspaceRoot, copy.workspaceRoot, { recursive: true });

@@ -123,7 +123,7 @@ export async function undoInterruptedInstallations(config: ServerConfig): Promis
       const trace = installationTrace(registry, pluginId);
       const isAtWork = trace.worker && ranSince(trace.worker.pid, trace.worker.since);
       if (Object.hasOwn(registry.plugins, pluginId) || isAtWork) continue;
-      // The next start looks again.
+      // Leave a folder that can't be looked into now to the next start.
       const { isSilent, foreignLink } = await askFolder(workspaceRoot, START_WAIT_MS);
       if (isSilent || foreignLink) break;
       // Temporary files would keep the plugin's folders from being removed as empty.
@@ -181,8 +181,8 @@ async function install(installation: PluginInstallation): Promise<InstallationRe
 }
 
 /**
- * The plugin's files that have come with a copy of another workspace, whose registry has not: where one of them still
- * is as the plugin has it, all are its own.
+ * Finds files of the plugin in a folder that was copied from another workspace, where the plugin was installed. If one
+ * of them still has the plugin's own text, all count as the plugin's.
  */
 async function findCopies(
   workspaceRoot: string,

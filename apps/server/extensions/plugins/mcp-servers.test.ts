@@ -9,7 +9,7 @@ import { EnvService } from "../../platform/store/env-store.ts";
 import { testHome } from "../../platform/store/store.fixture.ts";
 import { expectedFingerprints, replaceEntries } from "./mcp-servers.ts";
 
-it("knows the plugin's entry again when an update was cut short after it", async () => {
+it("recognises the plugin's entry after an update that was cut short", async () => {
   const { config, folder } = testHome();
   const place = { serverConfig: config, workspaceId: "one", workspaceRoot: folder };
   const version = (url: string) => new Map([["notes", { type: "remote", url, enabled: true }]]);
@@ -24,7 +24,7 @@ it("knows the plugin's entry again when an update was cut short after it", async
   expect(await listMcp(config, "one", folder)).toEqual([]);
 });
 
-it("gets none of the user's keys, which the user's own servers do", async () => {
+it("gives the user's keys to the user's own servers, and to none of a plugin", async () => {
   const { config, workspace, engine } = await startMcpTestServer();
   const { id, path } = workspace;
   const env = new EnvService({ path: join(path, "env.json") });

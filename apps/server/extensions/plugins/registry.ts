@@ -1,6 +1,6 @@
 // The plugins of a workspace, with the files and entries of each. One document for each workspace.
 
-import { ensurePlainObject, type JsonRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
+import { ensurePlainObject, type JsonRecord, ownEntry, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import * as z from "zod";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { createWorkspaceKvStore } from "../../platform/store/kv-store.ts";
@@ -79,11 +79,11 @@ export function installedPlugin(
   { plugins }: CloudImports,
   pluginId: string,
 ): InstalledCloudPlugin | undefined {
-  return installedCloudPluginSchema.safeParse(entryOf(plugins, pluginId)).data;
+  return installedCloudPluginSchema.safeParse(ownEntry(plugins, pluginId)).data;
 }
 
 export function installationTrace(registry: PluginRegistry, pluginId: string): InstallationTrace {
-  const { paths, texts: written, mcp, worker } = ensurePlainObject(entryOf(registry.traces, pluginId));
+  const { paths, texts: written, mcp, worker } = ensurePlainObject(ownEntry(registry.traces, pluginId));
   return {
     paths: texts.parse(paths),
     texts: fingerprints(written),
@@ -126,10 +126,6 @@ function fingerprints(value: unknown): Fingerprints {
 export function withEntry(map: JsonRecord, id: string, value: unknown): JsonRecord {
   const others = Object.entries(map).filter(([key]) => key !== id);
   return Object.fromEntries(value === undefined ? others : [...others, [id, value]]);
-}
-
-function entryOf(map: JsonRecord, id: string): unknown {
-  return Object.hasOwn(map, id) ? map[id] : undefined;
 }
 
 function emptyRegistry(): PluginRegistry {

@@ -22,8 +22,8 @@ import { replaceMcpClient, signOutOfEngineMcp } from "./engine-clients.ts";
 import { listMcp } from "./listing.ts";
 
 /**
- * Notes the owners of the sign-ins from before there were any: all workspaces that use them now. Does nothing the next
- * time. Any other change of the owners has to come later.
+ * Notes owners for the sign-ins that are older than the list of owners: all workspaces that use them now. Does nothing
+ * once there is a list, so call this before any other change of it.
  */
 export async function noteFirstSignInOwners(config: ServerConfig): Promise<void> {
   if (config.readOnly || (await hasSignInOwners(config))) return;
@@ -67,16 +67,16 @@ export async function claimEngineSignIn(
 ): Promise<void> {
   await noteFirstSignInOwners(config);
   const [[, given] = []] = await runtimeMcpEntries(config, workspace, [name]);
-  // What the engine has told of its files is forgotten with each instance.
+  // Else look into the files: what the engine has told of them is forgotten whenever it loads the folder again.
   const entry = given ?? new Map(await serversOf(config, workspace)).get(name);
   const wasOfOthers = await isSignInOfOthers(config, workspace, name, entry);
-  // Others may only have begun a sign-in, or ended theirs with a terminal.
+  // Look whether the others' sign-in really exists. They may never have finished it, or have ended it in a terminal.
   const isTaken = wasOfOthers && (await readEngineSignIns()).has(name);
   if (isTaken && !(await isLeftBehind(config, name))) {
     throw new ApiError(409, "mcp_sign_in_taken", `Another workspace is signed in to an MCP server ${name}`);
   }
   await requireRoomForSignIns("mcp-auth.json");
-  // The engine would go on with the account that is there.
+  // Otherwise, the engine would go on with the account of the former owners.
   if (isTaken) await signOutOfEngineMcp(config, workspace, name);
   const owner = await signInOwner(workspace.id, name, entry);
   await changeSignInOwners(config, (owners) => void owners.set(name, [owner]));

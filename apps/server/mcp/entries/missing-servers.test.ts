@@ -5,7 +5,7 @@ import { syncRuntimeMcpToOpencodeEngine } from "../../engine/sync/mcp/mcp-regist
 import { writeGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { missingMcpServers } from "./missing-servers.ts";
 
-it("names what the engine is known to lack, also while it does not tell", async () => {
+it("names the servers that the engine lacks, also while the engine doesn't answer", async () => {
   const { config, workspace, clients, engine, setEntries } = await startMcpTestServer();
   const entry = { type: "remote", url: "http://a" };
   await setEntries({ given: entry, late: entry, off: { ...entry, enabled: false } });

@@ -1,5 +1,5 @@
 // Decides which MCP tools the engine's own rules of permission allow, as its two static files set them.
-import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { ensurePlainObject, isRecord, type JsonRecord, ownEntry } from "@tidewell/base/values.ts";
 import { matchesPermissionPattern } from "@tidewell/base/wildcard.ts";
 import { isPermissionAction, type PermissionAction } from "../../platform/model/permissions.ts";
 import { projectedMcpToolName } from "./tool-names.ts";
@@ -70,7 +70,7 @@ function hasValidPolicy({ permission, tools }: JsonRecord): boolean {
 
 function agentPolicy(file: JsonRecord, container: (typeof AGENT_CONTAINERS)[number], name: string) {
   const agents = ensurePlainObject(file[container]);
-  const agent = Object.hasOwn(agents, name) ? ensurePlainObject(agents[name]) : {};
+  const agent = ensurePlainObject(ownEntry(agents, name));
   return merged([convertedTools(agent), normalPermission(agent)]);
 }
 

@@ -42,7 +42,7 @@ it.each<[string, JsonRecord, string[]]>([
   expect(found.map(([, style, pattern]) => `${style} ${pattern}`)).toEqual(expected);
 });
 
-it("probes the bare name when no tools are named, and names like a built-in member's", () => {
+it(`checks the server's name if no tools are named, even a name such as "constructor"`, () => {
   expect(denies("shared", { permission: { "shared_*": "deny" } })).toEqual([]);
   expect(denies("shared", { tools: { shared: false } })).toHaveLength(1);
   expect(denies("constructor", { tools: {} })).toEqual([]);

@@ -43,7 +43,7 @@ async function files(project: JsonRecord | string, global: JsonRecord = {}): Pro
   await writeFile(join(globalFolder, "opencode.json"), JSON.stringify(global));
 }
 
-it("keeps entries as they were given, in the order of their names' first coming, and writes no file", async () => {
+it("keeps entries as they were given, in the order in which they were first added, and writes no file", async () => {
   expect(await addMcp(config, "one", "first", REMOTE)).toEqual({ action: "added" });
   await addMcp(config, "one", "second", LOCAL);
   expect(await addMcp(config, "one", "first", { ...LOCAL, any: 1 })).toEqual({ action: "updated" });
@@ -104,7 +104,7 @@ it("a whole map that a client sends leaves managed connections as they are", asy
     expect(() => replacedMcp(map, { ours: other })).toThrow("already exists");
 });
 
-it("a whole map brings no entry that the engine would refuse; one that is stored already holds up nothing", () => {
+it("a whole map may add no entry that the engine would refuse, but may contain one that is stored already", () => {
   const map = { odd: { ...LOCAL, environment: { PORT: 1 } } };
   expect(() => replacedMcp({}, map)).toThrow("odd.environment.PORT must be a text");
   for (const wrong of [
@@ -152,7 +152,7 @@ it("lists the workspace's own entries beside a damaged file", async () => {
   expect((await list()).map(({ name }) => name)).toEqual(["row"]);
 });
 
-it("calls one global file for all workspaces global", async () => {
+it("lists the servers of the one file for all workspaces as global", async () => {
   await files({ mcp: { ignored: LOCAL } }, { mcp: { shared: LOCAL } });
   vi.stubEnv("TIDEWELL_GLOBAL_ENGINE_CONFIG", "1");
   expect(await list()).toEqual([{ name: "shared", config: LOCAL, source: "config.global" }]);

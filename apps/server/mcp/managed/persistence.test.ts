@@ -12,7 +12,7 @@ import { connectionKey, type ManagedMcpConnection } from "./vault-records.ts";
 const tokens = { access_token: "t", token_type: "Bearer" };
 const clientInformation = { client_id: "dynamic" };
 
-test("the first registration stays; one made beforehand stands above it and is never stored", async () => {
+test("the first registration stays, unless the connection names a client of its own, which is never stored", async () => {
   const { store, context, change } = await setUp();
   const first = await store.clientRegistrations.save({ context, clientInformation, source: "dynamic" });
   const late = { context, clientInformation: { client_id: "late" }, source: "dynamic" };
@@ -51,7 +51,7 @@ describe("a credential", () => {
     await expect(store.credentials.save(refresh)).rejects.toThrow("credential changed during refresh");
   });
 
-  test("that a renewal brings has its place on the disk before the old one is spent", async () => {
+  test("from a renewal has its space on the disk before the old one is used up", async () => {
     const { store, context, config } = await setUp();
     const vault = vaultPath(config);
     const room = () => readdirSync(dirname(vault)).find((name) => name.endsWith(".tmp")) ?? "";

@@ -107,7 +107,7 @@ describe("signing in", () => {
     expect(await connection(config)).toMatchObject({ status: "connected" });
   });
 
-  test("names that every object has are names like others", async () => {
+  test('a connection may be called "constructor" or "__proto__"', async () => {
     const cloud = await startCloud();
     const config = serverHome();
     for (const name of ["__proto__", "constructor"]) {
@@ -183,7 +183,7 @@ describe("signing in", () => {
     expect(connections.map(({ status }) => status)).toEqual(["connected", "needs_auth"]);
   });
 
-  test("a provider that can't be reached, or hides in a private network, is one as well", async () => {
+  test("a provider that can't be reached, or has a private address, is a failed connection", async () => {
     const config = serverHome();
     await add(config, { serverUrl: "http://127.0.0.1:1/mcp" });
     await expect(begin(config)).rejects.toMatchObject(COULD_NOT_CONNECT);
@@ -191,7 +191,7 @@ describe("signing in", () => {
     await expect(begin(config)).rejects.toMatchObject(COULD_NOT_CONNECT);
   });
 
-  test("a registration that makes no sense is ours to look into", async () => {
+  test("a registration that makes no sense is reported as a fault of this server", async () => {
     const cloud = await startCloud();
     const config = serverHome();
     await add(config, { serverUrl: `${cloud.origin}/mcp` });

@@ -4,7 +4,7 @@
 import { randomBytes } from "node:crypto";
 import { equalSecrets } from "@tidewell/base/digests.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
-import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
+import { ensurePlainObject, type JsonRecord, ownEntry } from "@tidewell/base/values.ts";
 import { DESKTOP_POLICY_ENFORCEMENT_ENABLED, type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
 import type { EngineRequestFacts } from "../../engine/calls/path.ts";
 import { bearerToken } from "../../platform/http/http.ts";
@@ -177,7 +177,7 @@ export class ManagedDesktopPolicy {
       },
     );
     checkIdentity();
-    const entry = Object.hasOwn(providers, providerId) ? providers[providerId] : undefined;
+    const entry = ownEntry(providers, providerId);
     if (isAssigned && Object.hasOwn(ensurePlainObject(entry?.models), modelId)) return;
     const message = "Choose an AI model assigned by your organization.";
     throw new ApiError(403, "organization_model_denied", message);

@@ -12,12 +12,11 @@ import {
 } from "../../platform/store/workspace-config.ts";
 import {
   hasCredentialsLeft,
-  type ManagedProviderAuthInput,
-  resetManagedProviderAuthCache,
   seedEngineCredentials,
   syncManagedProviderAuth,
   withdrawCredential,
 } from "./credential-delivery.ts";
+import { type ManagedProviderAuthInput, resetManagedProviderAuthCache } from "./credential-pass.ts";
 
 const anthropic = { env: ["ANTHROPIC_API_KEY"] };
 const NOTHING = { delivered: [], rotated: [], unchanged: [], removed: [], skipped: [], failed: [] };
@@ -130,7 +129,7 @@ describe("an engine that somebody else has started", () => {
     expect(recorded).toEqual({ providerIds: ["anthropic"] });
   });
 
-  it("keeps what it refused to replace", async () => {
+  it("keeps a credential that it has refused to replace", async () => {
     engine.on.set("/auth/anthropic", (_request, response) => sendJson(response, {}, 401));
     const failed = [{ providerId: "anthropic", status: 401 }];
     await expect(sync()).resolves.toEqual({ ...NOTHING, failed });
@@ -140,7 +139,7 @@ describe("an engine that somebody else has started", () => {
     expect(JSON.stringify(log.mock.calls)).not.toContain("sk-1");
   });
 
-  it("gives back what came from a deleted variable, as soon as it is there again, and gets nothing for it", async () => {
+  it("loses the credential of a deleted variable, once it answers again, and gets no other in its place", async () => {
     await setProviders({
       anthropic,
       other: { env: ["OTHER_API_KEY"] },
@@ -307,7 +306,7 @@ describe("engines of the server's own", () => {
     expect(sent().at(-1)).toBe("DELETE /auth/lpr_1");
   });
 
-  it("get nothing recorded that was on its way when another took over", async () => {
+  it("leave no record of a delivery during which another engine took over", async () => {
     await startServer({ pooled: true });
     const pool = enginePoolForConfig(config);
     engine.on.set("/auth/anthropic", (_request, response) => {

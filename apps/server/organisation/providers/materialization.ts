@@ -18,7 +18,8 @@ import {
   selectPrimaryCredentialEnvName,
 } from "../../platform/model/credential-name.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
-import { type EnvEntry, isReservedEnvKey, isValidEnvKey } from "../../platform/store/env-store.ts";
+import type { EnvEntry } from "../../platform/store/env-file.ts";
+import { isReservedEnvKey, isValidEnvKey } from "../../platform/store/env-keys.ts";
 import { GATEWAY_PROVIDER_SOURCE, type ProviderConnection, readProviderEnvNames } from "./connection.ts";
 import { buildProviderConfig, compareIds, TIDEWELL_PROVIDER_SOURCE } from "./engine-entry.ts";
 import { isProviderVariable } from "./provider-variables.ts";

@@ -14,11 +14,8 @@ import { type ServerLogger, warnErrorLogger } from "../../platform/log/logger.ts
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
-import {
-  type ManagedProviderAuthInput,
-  syncManagedProviderAuth,
-  withdrawCredential,
-} from "./credential-delivery.ts";
+import { syncManagedProviderAuth, withdrawCredential } from "./credential-delivery.ts";
+import type { ManagedProviderAuthInput } from "./credential-pass.ts";
 import type { CloudProviderSync } from "./provider-sync.ts";
 import { patchProviders } from "./provider-writes.ts";
 

@@ -13,7 +13,8 @@ import type { WorkspaceInfo } from "../../platform/model/types.ts";
 import { readGlobalRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { EnvService } from "../../platform/store/env-store.ts";
 import { readTidewellWorkspaceConfig } from "../../platform/store/workspace-config.ts";
-import { resetManagedProviderAuthCache, syncManagedProviderAuth } from "./credential-delivery.ts";
+import { syncManagedProviderAuth } from "./credential-delivery.ts";
+import { resetManagedProviderAuthCache } from "./credential-pass.ts";
 import { OWNERSHIP_RECORD_ID } from "./ownership-ledger.ts";
 import { CloudProviderSync } from "./provider-sync.ts";
 

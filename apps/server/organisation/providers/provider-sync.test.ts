@@ -234,7 +234,7 @@ it("leaves what is there when another server has finished its sign-out, and may 
   expect(sync.status().hasSession).toBe(false);
 });
 
-it("asks an engine that was away until it has taken the keys, and until it has given them back", async () => {
+it("repeats a delivery, and a removal, until the engine can be reached", async () => {
   world.faults.add("credentials").add("reload");
   await signIn("a");
   const { sync } = world.server;
@@ -277,7 +277,7 @@ it("does not wait for the control plane to take away what another session has br
   await expectNothingLeft();
 });
 
-it("takes nothing from another server's session for one that the cloud refuses", async () => {
+it("leaves the providers of another server's session when the cloud refuses this server's", async () => {
   await signIn("b");
   const before = await world.server.providers();
   world.restart();
@@ -373,7 +373,7 @@ it("brings the others when the variable of one can't be stored, and names that o
 });
 
 it.each(["a sign-out", "an organisation without providers"])(
-  "takes what a release without a record has left for its own at %s, and nothing that only looks alike",
+  "removes at %s what a release without a record has left, and nothing that only looks alike",
   async (end) => {
     const entry = { id: "openai", npm: "@ai-sdk/openai", env: OPENAI.env };
     const lookalikes = {
@@ -392,7 +392,7 @@ it.each(["a sign-out", "an organisation without providers"])(
   },
 );
 
-it("is the only one to bring an organisation's provider to a workspace", async () => {
+it("removes the organisation's providers from the workspace's own row and document", async () => {
   const { config, sync } = world.server;
   const mine = { name: "Mine" };
   const marketplaces = { m: { name: "M" } };

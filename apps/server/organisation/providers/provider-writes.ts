@@ -14,7 +14,8 @@ import {
 import { mergeRuntimeProviderUpdate, runtimeProviderMap } from "../../platform/store/engine-config-merge.ts";
 import type { EnvService } from "../../platform/store/env-store.ts";
 import { GATEWAY_PROVIDER_SOURCE } from "./connection.ts";
-import { type ManagedProviderAuthResult, syncManagedProviderAuth } from "./credential-delivery.ts";
+import { syncManagedProviderAuth } from "./credential-delivery.ts";
+import type { ManagedProviderAuthResult } from "./credential-pass.ts";
 import type { PreparedMaterialization } from "./materialization.ts";
 import type { OwnershipLedger } from "./ownership-ledger.ts";
 import { finishSignOuts, lenderId, readSignOuts } from "./sign-outs.ts";

@@ -97,7 +97,7 @@ export type OnFolderChange = (path: string, isWorkspace: boolean) => Promise<unk
 export interface WorkspaceInfo {
   id: string;
   name: string;
-  /** The folder's real path, as the engine knows it. Found out once, when the workspace is opened. */
+  /** The folder's real path, as the engine knows it. Found out when the workspace is opened, or when it has moved. */
   path: string;
   /** The path that the person has given, if it differs from the real one because of a link. */
   namedPath?: string;

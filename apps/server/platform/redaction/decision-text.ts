@@ -2,6 +2,7 @@
 // credential, to have it hidden. So a blank covers only a single word, and never one that starts a program.
 import { parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { isRecord } from "@tidewell/base/values.ts";
+import { PERMISSIONS } from "./redaction.ts";
 import { isCredentialName, type MayHide, redactSecretShapes } from "./secret-shapes.ts";
 
 const REDACTED = "[REDACTED]";
@@ -38,11 +39,8 @@ export function configForDecision(config: string): { text: string; value?: unkno
   return { text: JSON.stringify(shown, null, 2), value: shown };
 }
 
-/** Values of permission rules, which never are credentials. A rule may have any name. */
-const RULES = new Set(["allow", "ask", "deny"]);
-
 function hidden(value: unknown): unknown {
-  const isHidden = typeof value === "string" && isOneWord(value) && !RULES.has(value);
+  const isHidden = typeof value === "string" && isOneWord(value) && !PERMISSIONS.has(value);
   return isHidden ? REDACTED : settingsForDecision(value);
 }
 

@@ -65,7 +65,7 @@ it("hides credentials wherever they stand and keeps the rest", () => {
   });
 });
 
-it("keeps keys that an object would swallow", () => {
+it('keeps a member called "__proto__"', () => {
   const text = '{"__proto__":{"password":"SECRET","name":"a"},"constructor":"b"}';
   expect(JSON.parse(redactManagedRuntimeConfigContent(text))).toEqual(
     JSON.parse(text.replace("SECRET", "[redacted]")),

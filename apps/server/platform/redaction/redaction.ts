@@ -15,8 +15,8 @@ const PROGRAMS = new Set(["command", "args"]);
 /** Sections whose keys are names that people chose, such as "github-token", not names of settings. */
 const NAMED_SECTIONS = new Set(["agent", "command", "formatter", "lsp", "mcp", "mode", "provider"]);
 
-/** Values of permission rules, which reveal nothing. A rule may have any name. */
-const PERMISSIONS = new Set(["allow", "ask", "deny"]);
+/** Values of permission rules, which never are credentials. A rule may have any name. */
+export const PERMISSIONS = new Set(["allow", "ask", "deny"]);
 
 /** Returns a copy without credentials. `path` tells where the value stands in the configuration. */
 export function redactManagedRuntimeValue(

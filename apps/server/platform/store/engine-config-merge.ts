@@ -18,7 +18,8 @@ export type RuntimeOpencodeConfig = {
   disabled_providers?: string[];
   mcp?: JsonRecord;
   /**
-   * Only in a workspace's row: whether servers of the engine's files are on there, where the person wants it otherwise.
+   * MCP servers of the engine's own files that the person has switched on (true) or off in one workspace, against what
+   * the files say. Only in that workspace's row.
    */
   switched_mcp?: Record<string, boolean>;
   permission?: { external_directory: JsonRecord };

@@ -9,7 +9,6 @@ import {
   listRuntimeOpencodeConfigRows,
   migrateWorkspaceRuntimeConfigToEngineGlobal,
   onRuntimeOpencodeConfigWrite,
-  type RuntimeConfigWriteListener,
   readEffectiveRuntimeOpencodeConfig,
   readGlobalRuntimeOpencodeConfig,
   readRuntimeMcpConfig,
@@ -20,6 +19,7 @@ import {
   writeManagedDesktopPolicy,
   writeRuntimeOpencodeConfig,
 } from "./engine-config.ts";
+import type { RuntimeConfigWriteListener } from "./engine-config-changes.ts";
 import { runtimeDbCacheStats } from "./kv-store.ts";
 import { byHand, type TestHome, testHome } from "./store.fixture.ts";
 
@@ -203,7 +203,7 @@ describe("the fold of engine-wide settings", () => {
     },
   );
 
-  test("takes in writes that were asked for just before it, and loses those that come during it to nobody", async () => {
+  test("includes writes that were requested just before it, and loses none that come meanwhile", async () => {
     const { config } = testHome();
     const second = testConfig({ configPath: config.configPath });
     const addPlugin = (from: typeof config, name: string) =>

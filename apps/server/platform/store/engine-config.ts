@@ -1,11 +1,18 @@
 // The engine configuration that the server manages for the user: one engine-global row and one per workspace.
 
-import { errorMessage } from "@tidewell/base/errors.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
-import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { isRecord, type JsonRecord, ownEntry } from "@tidewell/base/values.ts";
 import { type DesktopConfig, desktopConfigSchema } from "@tidewell/types";
-import { perConfigState } from "../model/per-config.ts";
 import type { ServerConfig } from "../model/types.ts";
+import {
+  announceWrite,
+  type ForeignRuntimeConfigChange,
+  mcpRevision,
+  noteRowText,
+  type RowChange,
+  type RuntimeConfigWriteResult,
+  takeForeignChanges,
+} from "./engine-config-changes.ts";
 import {
   foldIntoEngineGlobal,
   holdsEngineWideSettings,
@@ -22,6 +29,7 @@ import {
 import { createWorkspaceKvStore, type KvTable } from "./kv-store.ts";
 import { databaseFileExists, readExisting, runtimeDbPath } from "./runtime-db.ts";
 
+export { onRuntimeOpencodeConfigWrite } from "./engine-config-changes.ts";
 export type { RuntimeOpencodeConfig } from "./engine-config-merge.ts";
 export { runtimeDbPath, runtimeStorageDir } from "./runtime-db.ts";
 
@@ -33,19 +41,11 @@ export interface RuntimeOpencodeConfigRow {
   updatedAt: number;
 }
 
-export interface RuntimeConfigWriteResult {
-  /** The row's present content. */
-  config: RuntimeOpencodeConfig;
-  /** True if the stored text was replaced. Callers decide by it whether to reload engines. */
-  changed: boolean;
-}
-
 /**
  * Gets a copy of the row, which it may change, and returns the new value. That is brought into normal form. If another
  * program holds the database, the function may be called again.
  */
 export type RuntimeConfigUpdater = (current: RuntimeOpencodeConfig) => JsonRecord;
-export type RuntimeConfigWriteListener = (config: ServerConfig, workspaceId: string) => void;
 
 const TABLE_NAME = "runtime_opencode_configs";
 
@@ -57,10 +57,6 @@ const rows = createWorkspaceKvStore<RuntimeOpencodeConfig>({
 });
 
 const writes = new KeyedChain<ServerConfig>();
-const listeners = new Set<RuntimeConfigWriteListener>();
-const reportedListeners = new WeakSet<RuntimeConfigWriteListener>();
-/** Time of the last change of each MCP entry, by row and name. A removed entry keeps its time. */
-const mcpRevisions = perConfigState(() => new Map<string, Map<string, number>>());
 
 export function isEngineGlobalRuntimeConfigId(id: string): boolean {
   return id === ENGINE_GLOBAL_RUNTIME_CONFIG_ID;
@@ -111,8 +107,7 @@ export function readRuntimeMcpConfigRevisions(
   workspaceId: string,
   name: string,
 ): [number | null, number | null] {
-  const revisions = mcpRevisions(config);
-  const of = (id: string) => revisions.get(id)?.get(name) ?? null;
+  const of = (id: string) => mcpRevision(config, id, name);
   return [of(ENGINE_GLOBAL_RUNTIME_CONFIG_ID), of(workspaceId)];
 }
 
@@ -163,21 +158,6 @@ export async function writeManagedDesktopPolicy(
   }));
 }
 
-/**
- * Calls the listener after every write in this process that has changed a row. Changes by other processes count once
- * they are noticed. Returns the function that ends this.
- */
-export function onRuntimeOpencodeConfigWrite(listener: RuntimeConfigWriteListener): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
-
-export interface ForeignRuntimeConfigChange {
-  workspaceId: string;
-  before: RuntimeOpencodeConfig;
-  after: RuntimeOpencodeConfig;
-}
-
 /** Returns the changes that other servers on the same database have made in the rows since the last call. */
 export function takeForeignRuntimeConfigChanges(
   config: ServerConfig,
@@ -189,9 +169,7 @@ export function takeForeignRuntimeConfigChanges(
       const row = await rows.getRow(config, workspaceId);
       noteRowText(config, workspaceId, row?.valueJson ?? "{}", row?.updatedAt ?? 0);
     }
-    const changes = foreignChanges(config).splice(0);
-    for (const { workspaceId } of changes) notifyListeners(config, workspaceId);
-    return changes;
+    return takeForeignChanges(config);
   });
 }
 
@@ -218,7 +196,7 @@ export function migrateWorkspaceRuntimeConfigToEngineGlobal(
         ...listed.map(({ workspaceId }) => replaceRow(table, workspaceId, strip)),
       ];
     });
-    for (const change of changes) announce(config, change);
+    for (const change of changes) announceWrite(config, change);
     return { changed: changes.some(({ changed }) => changed) };
   });
 }
@@ -241,15 +219,9 @@ function updateRuntimeConfig(
 ): Promise<RuntimeConfigWriteResult> {
   return writes.run(config, async () => {
     const change = await rows.transact(config, (table) => replaceRow(table, workspaceId, transform));
-    announce(config, change);
+    announceWrite(config, change);
     return { config: change.config, changed: change.changed };
   });
-}
-
-interface RowChange extends RuntimeConfigWriteResult {
-  workspaceId: string;
-  previousText: string;
-  updatedAt: number;
 }
 
 function replaceRow(
@@ -263,71 +235,5 @@ function replaceRow(
   const changed = row?.valueJson !== text;
   const updatedAt = Math.max(Date.now(), (row?.updatedAt ?? 0) + 1);
   if (changed) table.setSerialized(workspaceId, text, updatedAt);
-  return { workspaceId, config: next, changed, previousText: row?.valueJson ?? "{}", updatedAt };
-}
-
-/** The text of each row that this server has last written or noticed. */
-const knownTexts = perConfigState(() => new Map<string, string>());
-const foreignChanges = perConfigState((): ForeignRuntimeConfigChange[] => []);
-
-/** Records a foreign change if the text differs from the known one. The first text of a row is no change. */
-function noteRowText(config: ServerConfig, workspaceId: string, text: string, updatedAt: number): void {
-  const known = knownTexts(config).get(workspaceId);
-  knownTexts(config).set(workspaceId, text);
-  if (known === undefined || known === text) return;
-  const before = parseRuntimeOpencodeConfig(known);
-  const after = parseRuntimeOpencodeConfig(text);
-  moveMcpRevisions(config, workspaceId, runtimeMcpMap(before), runtimeMcpMap(after), updatedAt);
-  foreignChanges(config).push({ workspaceId, before, after });
-}
-
-/** Reports a change. Must be called only once the change is stored for good. */
-function announce(config: ServerConfig, { workspaceId, ...change }: RowChange): void {
-  if (!change.changed) return;
-  // The text before this change may already contain another server's change.
-  if (knownTexts(config).has(workspaceId)) {
-    noteRowText(config, workspaceId, change.previousText, change.updatedAt);
-    knownTexts(config).set(workspaceId, rows.serialize(change.config));
-  }
-  // Parsed from the text, as the updater may have changed the value that it was given.
-  const previous = runtimeMcpMap(parseRuntimeOpencodeConfig(change.previousText));
-  moveMcpRevisions(config, workspaceId, previous, runtimeMcpMap(change.config), change.updatedAt);
-  notifyListeners(config, workspaceId);
-}
-
-function moveMcpRevisions(
-  config: ServerConfig,
-  workspaceId: string,
-  previous: JsonRecord,
-  next: JsonRecord,
-  updatedAt: number,
-): void {
-  const revisions = mcpRevisions(config);
-  const row = revisions.get(workspaceId) ?? new Map<string, number>();
-  revisions.set(workspaceId, row);
-  for (const name of new Set([...Object.keys(previous), ...Object.keys(next)])) {
-    const changed = JSON.stringify(ownEntry(previous, name)) !== JSON.stringify(ownEntry(next, name));
-    if (changed) row.set(name, updatedAt);
-  }
-}
-
-/**
- * Calls the listeners. The row is stored by now, so a failing listener must neither make the write fail nor stop the
- * other listeners.
- */
-function notifyListeners(config: ServerConfig, workspaceId: string): void {
-  for (const listener of [...listeners]) {
-    // An async function turns both a thrown error and a rejection into a rejection. The listener still runs at once.
-    const called = (async () => listener(config, workspaceId))();
-    called.catch((error) => {
-      if (reportedListeners.has(listener)) return;
-      reportedListeners.add(listener);
-      process.stderr.write(`A listener for engine configuration changes failed: ${errorMessage(error)}\n`);
-    });
-  }
-}
-
-/** Reads an entry by a name from outside: "constructor" must not find an inherited member. */
-function ownEntry(map: JsonRecord, name: string): unknown {
-  return Object.hasOwn(map, name) ? map[name] : undefined;
+  return { workspaceId, config: next, changed, text, previousText: row?.valueJson ?? "{}", updatedAt };
 }

@@ -3,7 +3,9 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import { EnvService, EnvStoreReadError, isReservedEnvKey, isValidEnvKey } from "./env-store.ts";
+import { EnvStoreReadError } from "./env-file.ts";
+import { isReservedEnvKey, isValidEnvKey } from "./env-keys.ts";
+import { EnvService } from "./env-store.ts";
 
 let folder: string;
 let path: string;

@@ -2,70 +2,27 @@
 // processes.
 import { resolve } from "node:path";
 import { errorMessage } from "@tidewell/base/errors.ts";
-import { jsonFileText } from "@tidewell/base/files.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
-import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { tidewellEnvStorePath } from "@tidewell/paths";
 import { perConfig } from "../model/per-config.ts";
 import type { ServerConfig } from "../model/types.ts";
+import {
+  type EnvEntry,
+  type EnvRecord,
+  type EnvStore,
+  EnvStoreReadError,
+  type LentRecord,
+  parseStore,
+  readError,
+  renderStore,
+  sorted,
+  withEntries,
+} from "./env-file.ts";
+import { isInternalEnvKey } from "./env-keys.ts";
 import { type ChangeListener, SharedFile } from "./shared-file.ts";
-
-export interface EnvRecord {
-  key: string;
-  /** The value exactly as given, possibly empty. */
-  value: string;
-  updatedAt: number;
-}
-
-export type EnvEntry = Pick<EnvRecord, "key" | "value">;
-
-export const ENV_KEY_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/;
-
-/** Prefixes of internal keys, which a child process never gets. */
-const RESERVED_PREFIXES = ["TIDEWELL_", "OPENCODE_"];
-
-/** Internal keys that the product's own services store here. */
-const PERSISTABLE_INTERNAL_KEYS = new Set([
-  "TIDEWELL_API_KEY",
-  "TIDEWELL_MODELS_API_KEY",
-  "TIDEWELL_INFERENCE_BASE_URL",
-  "TIDEWELL_MODELS_BASE_URL",
-]);
-
-export function isValidEnvKey(key: string): boolean {
-  return ENV_KEY_PATTERN.test(key);
-}
-
-export function isReservedEnvKey(key: string): boolean {
-  return isInternalEnvKey(key) && !PERSISTABLE_INTERNAL_KEYS.has(key);
-}
-
-function isInternalEnvKey(key: string): boolean {
-  return RESERVED_PREFIXES.some((prefix) => key.startsWith(prefix));
-}
 
 export function resolveDefaultEnvStorePath(): string {
   return tidewellEnvStorePath();
-}
-
-export class EnvStoreReadError extends Error {
-  readonly code = "invalid_env_store";
-  override readonly name = "EnvStoreReadError";
-}
-
-const KEY_REFUSALS = {
-  invalid_env_key: "Invalid environment variable name: ",
-  reserved_env_key: "Environment variable name is reserved for TideWell internals: ",
-} as const;
-
-export class InvalidEnvKeyError extends Error {
-  readonly code: keyof typeof KEY_REFUSALS;
-  override readonly name = "InvalidEnvKeyError";
-
-  constructor(key: string, code: keyof typeof KEY_REFUSALS) {
-    super(KEY_REFUSALS[code] + key);
-    this.code = code;
-  }
 }
 
 const services = perConfig<EnvService>();
@@ -83,19 +40,6 @@ interface EnvServiceOptions {
   path?: string;
   /** Called once when the file can't be used. */
   warn?: (message: string) => void;
-}
-
-/** A value from an owner other than the user: an organisation that a server is signed in to. */
-interface LentRecord extends EnvRecord {
-  owner: string;
-}
-
-interface EnvStore {
-  variables: EnvRecord[];
-  /** The user's own records that are replaced by others for now. */
-  covered: EnvRecord[];
-  /** The values of all owners. The newest value for a name is the one in `variables`. */
-  lent: LentRecord[];
 }
 
 /** The store. Several servers and the desktop app share the file. An unusable file is never replaced. */
@@ -276,22 +220,6 @@ function canBeHandedOver(key: string, value: string): boolean {
   return false;
 }
 
-function withEntries(variables: readonly EnvRecord[], entries: readonly EnvEntry[]): EnvRecord[] {
-  const updatedAt = Date.now();
-  const records = new Map(variables.map((record) => [record.key, record]));
-  for (const { key, value } of entries) {
-    if (!isValidEnvKey(key)) throw new InvalidEnvKeyError(key, "invalid_env_key");
-    if (isReservedEnvKey(key)) throw new InvalidEnvKeyError(key, "reserved_env_key");
-    records.set(key, { key, value, updatedAt });
-  }
-  return sorted([...records.values()]);
-}
-
-function sorted(variables: EnvRecord[]): EnvRecord[] {
-  const { compare } = new Intl.Collator();
-  return variables.sort((a, b) => compare(a.key, b.key));
-}
-
 /** Calls a listener and ignores its failure: the change is on disk already, and must not look failed. */
 async function notify(listener: () => unknown): Promise<void> {
   try {
@@ -301,56 +229,10 @@ async function notify(listener: () => unknown): Promise<void> {
   }
 }
 
-function parseStore(text: string | undefined): EnvStore {
-  if (text === undefined) return { variables: [], covered: [], lent: [] };
-  const store = parseJsonOrNothing(text);
-  // Without the parser's message, which quotes the text and so the values.
-  if (store === undefined) throw new EnvStoreReadError("Environment variable store is invalid JSON");
-  if (!isRecord(store) || !Array.isArray(store.variables)) {
-    throw new EnvStoreReadError("Environment variable store has an invalid format");
-  }
-  const covered = Array.isArray(store.covered) ? store.covered : [];
-  const lent = Array.isArray(store.lent) ? store.lent : [];
-  return {
-    variables: store.variables.flatMap(parseRecord),
-    covered: covered.flatMap(parseRecord),
-    lent: lent.flatMap((item) => {
-      const owner = isRecord(item) ? item.owner : undefined;
-      return typeof owner === "string" ? parseRecord(item).map((record) => ({ ...record, owner })) : [];
-    }),
-  };
-}
-
-function readError(cause: unknown): Error {
-  if (cause instanceof EnvStoreReadError) return cause;
-  return new EnvStoreReadError("Environment variable store could not be read", { cause });
-}
-
-function parseRecord(item: unknown): EnvRecord[] {
-  if (!isRecord(item) || typeof item.key !== "string" || !isValidEnvKey(item.key)) return [];
-  return [
-    {
-      key: item.key,
-      value: typeof item.value === "string" ? item.value : "",
-      updatedAt: typeof item.updatedAt === "number" ? item.updatedAt : Date.now(),
-    },
-  ];
-}
-
 function withoutOwner({ key, value, updatedAt }: LentRecord): EnvRecord {
   return { key, value, updatedAt };
 }
 
 function isSame(one: EnvEntry, other: EnvEntry): boolean {
   return one.key === other.key && one.value === other.value;
-}
-
-function renderStore({ variables, covered, lent }: EnvStore): string {
-  return jsonFileText({
-    schemaVersion: 1,
-    updatedAt: Date.now(),
-    variables,
-    ...(covered.length > 0 && { covered }),
-    ...(lent.length > 0 && { lent }),
-  });
 }

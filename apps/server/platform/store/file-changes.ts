@@ -1,4 +1,4 @@
-// Notices what others do to files.
+// Notices when somebody has changed a file, also another program.
 import { unwatchFile } from "node:fs";
 import { watchFile } from "./watch-file.ts";
 

@@ -178,8 +178,8 @@ async function overwrite(write: FileWrite, begun: FileWrite[]): Promise<void> {
 }
 
 /**
- * Returns those that can't be taken back. Begins with the last one: on a full disk, each step back finds the room that
- * the step itself had taken.
+ * Takes back all writes, and returns those for which this fails. Begins with the last one: on a full disk, each step
+ * back finds the room that the step itself had taken.
  */
 async function takeAllBack(writes: readonly FileWrite[]): Promise<FileWrite[]> {
   const left: FileWrite[] = [];

@@ -42,15 +42,15 @@ export async function readOpencodeConfig(path: string): Promise<JsonRecord> {
   }
 }
 
-/** Reads what the files say that hold for a workspace, as one configuration. */
+/** Reads all settings files that hold for a workspace, as one configuration. */
 export async function readWorkspaceSettings(workspaceRoot: string): Promise<JsonRecord> {
   const usual = await readOpencodeConfig(await opencodeConfigPath(workspaceRoot));
   return mergeConfigObjects(usual, await readFolderSettings(workspaceRoot));
 }
 
 /**
- * Reads what a folder says for itself beside the one file for all workspaces. Nothing where each workspace has a file of
- * its own instead.
+ * Reads the settings that hold for a folder in addition to the one file for all workspaces. Returns none if each
+ * workspace has a file of its own instead.
  */
 export async function readFolderSettings(workspaceRoot: string): Promise<JsonRecord> {
   const files = await Promise.all((await folderSettingsFiles(workspaceRoot)).map(readOpencodeConfig));

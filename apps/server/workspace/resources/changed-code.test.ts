@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { markOfReadOnce } from "./changed-code.ts";
 
-test("a changed skill is news for the engine, and neither the same words again nor a fetch in its repository", async () => {
+test("the mark changes with a skill, but not with the same text written again or a fetch in its repository", async () => {
   const root = await temporaryFolder();
   const markAfter = async (name: string) => {
     const path = join(root, ".claude/skills", name);
@@ -19,7 +19,7 @@ test("a changed skill is news for the engine, and neither the same words again n
   expect(await markAfter("sums/more/SKILL.md")).not.toBe(before);
 });
 
-test("a tool that the person mends for all folders is news in each of them, and a command there is not", async () => {
+test("the mark changes with the user's own tools, but not with the user's own commands", async () => {
   const [root, own] = [await temporaryFolder(), await temporaryFolder()];
   vi.stubEnv("OPENCODE_CONFIG_DIR", own);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -32,7 +32,7 @@ test("a tool that the person mends for all folders is news in each of them, and 
   expect(marks.map((mark) => marks.indexOf(mark))).toEqual([0, 0, 2, 3]);
 });
 
-test("a change is news wherever it comes in a place that has long been at rest", async () => {
+test("the mark changes with a file at any depth, also in a folder that was listed before", async () => {
   const root = await temporaryFolder();
   const skills = join(root, ".claude/skills");
   const inner = join(skills, "sums/env/lib");

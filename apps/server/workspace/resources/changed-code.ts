@@ -74,7 +74,8 @@ async function readOnceIn(level: string, folder: string): Promise<string[]> {
   const { found, skipped } = await everythingIn(place);
   const files = found
     .filter((one) => isReadOnce(folder, one))
-    // Of a skill that lies elsewhere, only its text tells of a change in place.
+    // A link may lead to the folder of a skill. Then the skill's text counts, too, as a change there leaves the link as
+    // it is.
     .flatMap(({ path, isLink }) => [join(place, path), ...(isLink ? [join(place, path, "SKILL.md")] : [])]);
   const folders = found.filter(({ kind }) => kind === "dir");
   const { stamp, changedAt } = await stampOf(place, folders);
@@ -95,7 +96,10 @@ async function stampOf(
   };
 }
 
-/** A link may lead to a skill that lies elsewhere. The scripts of skills are only run, by commands of the agent. */
+/**
+ * Whether the engine reads the file only once. A link counts, as it may lead to a skill. A skill's scripts don't: the
+ * engine never loads them, and each command that runs them reads them anew.
+ */
 function isReadOnce(folder: string, { path, kind, isLink }: Found): boolean {
   const whole = `${folder}/${path}`;
   if (kind === "dir") return false;

@@ -48,7 +48,7 @@ test("a collaborator may aim the shared entry only at the cloud itself and at th
   }
 });
 
-it("says what is wrong with a proposal, the first thing first", () => {
+it("names the first fault of a proposed entry", () => {
   const { enabled: _enabled, ...silent } = sound;
   const { oauth: _oauth, ...open } = sound;
   const ofTwo = { tokenMetadata: { organizationId: "a" }, org: { id: "b" } };

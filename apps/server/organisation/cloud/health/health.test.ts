@@ -171,7 +171,7 @@ it("stays ready when only this server can't reach the cloud", async () => {
   expect(report.tools.direct).toMatchObject({ checked: false, failure: { code: "probe_unreachable" } });
 });
 
-it("leaves the newer truth of a delivery that began meanwhile", async () => {
+it("leaves the record of a delivery that began during the report", async () => {
   const { workspace } = server;
   const metadata = { token: { present: true, metadata: {} }, connectCatalogEnabled: true, updatedAt: 1 };
   server.engine.on.set("/experimental/tool/ids", (_request, response) => {
