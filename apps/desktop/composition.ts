@@ -32,7 +32,8 @@ import { computerUseCommands } from "./computer-use/commands.ts";
 import { ComputerUse } from "./computer-use/computer-use.ts";
 import { controlCommands } from "./control/commands.ts";
 import { createUiControlServer } from "./control/ui-control-server.ts";
-import { evaluationCommands, fileCommands, fileRequests } from "./files/commands.ts";
+import { evaluationCommands, fileCommands } from "./files/commands.ts";
+import { registerMigrationIpc } from "./files/migration.ts";
 import { createMaintenance } from "./maintenance/index.ts";
 import { createMenus } from "./menus/index.ts";
 import { createBrand } from "./organisation/brand/index.ts";
@@ -43,7 +44,7 @@ import { createRuntimeBoot } from "./server/boot.ts";
 import { serverCommands } from "./server/commands.ts";
 import { createRuntimeManager } from "./server/manager.ts";
 import { createDesktopVaultKeyProvider } from "./server/vault-key.ts";
-import { type Bridge, createBridge, createDesk, openPartition } from "./shell/index.ts";
+import { type Bridge, createBridge, createDesk, type Desk, openPartition } from "./shell/index.ts";
 import { createTerminals } from "./terminal/terminals.ts";
 import { createAppUpdates } from "./updates/app-updates.ts";
 import { workspaceCommands } from "./workspaces/commands.ts";
@@ -57,53 +58,28 @@ const SHOWN_MS = 1_000;
 
 export type Components = Awaited<ReturnType<typeof composeApp>>;
 
-export async function composeApp({ installation, identity, app }: Beginning) {
+export async function composeApp(beginning: Beginning) {
+  const { installation, identity, app } = beginning;
   const ownPorts = watchOwnPorts();
   const crashReports = new CrashReports();
   await crashReports
     .init({ installation, distribution: identity.distribution })
     .catch((error) => console.warn("[desktop] crash reports could not be set up", error));
-  // Use one global engine configuration, for the server in this process and for everything that it starts.
-  env.TIDEWELL_GLOBAL_ENGINE_CONFIG = "1";
-  Object.assign(env, officeScriptVariables(installation));
-  const { releaseOrigin } = installation;
-  if (releaseOrigin) replaceBuildSettings({ releaseOrigin, upstreamReleaseRoot: releaseOrigin });
   void registerAsLinkHandler(app, identity, env);
-  if (identity.isDevMode) separateDevelopmentData(app.path("userData"), env);
+  settleEnvironment(beginning);
   const inProfile = (name: string) => join(app.path("userData"), name);
   const vaultKeyPath = inProfile("local-managed-mcp-vault-key.bin");
   const organisationSessionPath = inProfile("organisation-session.bin");
   const desk = createDesk(app, [vaultKeyPath, organisationSessionPath]);
-
-  const consent = createFolderConsent({
-    desk,
-    filePath: inProfile("trusted-folders.json"),
-    ownFolder: firstWorkspaceFolder(app, env),
-    isShown: async (path) => {
-      const { workspaces, selectedId } = await workspaceStore.readWorkspaceState();
-      const shown = workspaces.find(({ id }) => id === selectedId)?.path;
-      return shown !== undefined && (await realFolder(shown, SHOWN_MS)) === path;
-    },
-  });
-  consent.noteOwnFolder().catch((error) => console.warn("[folders] could not be looked at", error));
-  const workspaceStore = createWorkspaceStore({
+  const showError = async (title: string, message: string) => {
+    await desk.messageBox({ type: "error", title, message });
+  };
+  const { consent, workspaceStore, runtimeManager } = composeWorkspaces({
     app,
-    consent,
-    baseUrl: buildSettings().cloud.webApp,
-    requireSignin: identity.requireSignin,
-    onOpen: (path) => runtimeManager.forgetFolder(path),
-  });
-  const runtimeManager = createRuntimeManager({
-    consent,
-    userDataPath: app.path("userData"),
-    listLocalWorkspacePaths: () => workspaceStore.listLocalWorkspacePaths(),
-    followFolder: (path, isWorkspace) => followFolder(workspaceStore, path, isWorkspace),
-    vaultKey: envText("TIDEWELL_ENCRYPTION_KEY")
-      ? undefined
-      : createDesktopVaultKeyProvider({
-          filePath: vaultKeyPath,
-          loadSafeStorage: () => desk.secureStorage,
-        }),
+    identity,
+    desk,
+    inProfile,
+    vaultKeyPath,
   });
   const connectLinks = createConnectLinks({
     store: workspaceStore,
@@ -308,7 +284,7 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     browser.registerIpc,
     commandRequests(handlers, preparation),
     appRequests({ openExternal, relaunch }),
-    fileRequests(app),
+    (bridge) => registerMigrationIpc(app, bridge),
     terminals.connect,
     menus.connect,
     browserLogins.registerIpc,
@@ -335,9 +311,6 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     forceKill: () => runtimeManager.forceStop(),
     exit: () => app.exit(0),
   });
-  const showError = async (title: string, message: string) => {
-    await desk.messageBox({ type: "error", title, message });
-  };
 
   return {
     app,
@@ -360,4 +333,54 @@ export async function composeApp({ installation, identity, app }: Beginning) {
     showError,
     endPreparation,
   };
+}
+
+/** Sets the variables and addresses that hold for the server in this process, and for everything that it starts. */
+function settleEnvironment({ installation, identity, app }: Beginning): void {
+  env.TIDEWELL_GLOBAL_ENGINE_CONFIG = "1";
+  Object.assign(env, officeScriptVariables(installation));
+  const { releaseOrigin } = installation;
+  if (releaseOrigin) replaceBuildSettings({ releaseOrigin, upstreamReleaseRoot: releaseOrigin });
+  if (identity.isDevMode) separateDevelopmentData(app.path("userData"), env);
+}
+
+interface WorkspaceNeeds extends Pick<Beginning, "identity" | "app"> {
+  desk: Desk;
+  inProfile(name: string): string;
+  vaultKeyPath: string;
+}
+
+/** Makes the question whether a folder may open, the list of workspaces, and the server. They need each other. */
+function composeWorkspaces({ app, identity, desk, inProfile, vaultKeyPath }: WorkspaceNeeds) {
+  const consent = createFolderConsent({
+    desk,
+    filePath: inProfile("trusted-folders.json"),
+    ownFolder: firstWorkspaceFolder(app, env),
+    isShown: async (path) => {
+      const { workspaces, selectedId } = await workspaceStore.readWorkspaceState();
+      const shown = workspaces.find(({ id }) => id === selectedId)?.path;
+      return shown !== undefined && (await realFolder(shown, SHOWN_MS)) === path;
+    },
+  });
+  consent.noteOwnFolder().catch((error) => console.warn("[folders] could not be looked at", error));
+  const workspaceStore = createWorkspaceStore({
+    app,
+    consent,
+    baseUrl: buildSettings().cloud.webApp,
+    requireSignin: identity.requireSignin,
+    onOpen: (path) => runtimeManager.forgetFolder(path),
+  });
+  const runtimeManager = createRuntimeManager({
+    consent,
+    userDataPath: app.path("userData"),
+    listLocalWorkspacePaths: () => workspaceStore.listLocalWorkspacePaths(),
+    followFolder: (path, isWorkspace) => followFolder(workspaceStore, path, isWorkspace),
+    vaultKey: envText("TIDEWELL_ENCRYPTION_KEY")
+      ? undefined
+      : createDesktopVaultKeyProvider({
+          filePath: vaultKeyPath,
+          loadSafeStorage: () => desk.secureStorage,
+        }),
+  });
+  return { consent, workspaceStore, runtimeManager };
 }

@@ -1,7 +1,7 @@
 // The desktop app's program. Its profile is settled first, as later modules read folders from the environment.
 import "./app/node-options.ts";
 import "./app/blank-slate-profile.ts";
-// Imported now, as later imports could fail, too, if this version is broken.
+// Import this before the rest of the app: if this version is broken, any later import could fail.
 import { offerPreviousVersion } from "./updates/broken-version.ts";
 
 const { beginApp } = await import("./begin.ts");

@@ -13,12 +13,12 @@ export interface MainWindowOptions extends NavigationTargets {
   icon(): Promise<string | Uint8Array | undefined>;
   /** Gives a new window its bridge, before its page is loaded. */
   connect(window: AppWindow): void;
-  /** Asked first when the person closes the window: whether websites may lose what was entered there. */
+  /** Asked when the person closes the window: whether websites may lose what was entered there. */
   mayLeavePages(): Promise<boolean>;
+  /** Asked after that: whether the agent may be interrupted. */
+  mayClose(): Promise<boolean>;
   onPageLoaded(): void;
   quitInProgress(): boolean;
-  /** Asked next: whether the agent may be interrupted. */
-  mayClose(): Promise<boolean>;
   onRepeatedCrash(reason: string): void;
 }
 

@@ -13,7 +13,7 @@ function setUp(notify: (notification: DesktopNotification) => Promise<void>, isS
 }
 
 describe("a notification", () => {
-  it("says what it can, and brings the window when it is clicked", async () => {
+  it("shows its texts, and opens the window when it is clicked", async () => {
     const shown: DesktopNotification[] = [];
     const { show, createMainWindow } = setUp(async (notification) => void shown.push(notification));
     expect(await show({ title: " Done ", body: " ", silent: "yes" })).toEqual({ ok: true });
@@ -25,7 +25,7 @@ describe("a notification", () => {
     await expect.poll(() => createMainWindow).toHaveBeenCalledOnce();
   });
 
-  it("never fails the one who asked", async () => {
+  it("answers with the reason if it can't be shown", async () => {
     const broken = (message: string) => setUp(() => Promise.reject(new Error(message)));
     expect([
       await setUp(async () => {}, false).show({ title: "a" }),

@@ -30,7 +30,7 @@ function setUp(openExternal: () => Promise<void>, options: Partial<ExternalOpenO
 }
 
 describe("opening an address outside", () => {
-  it("answers what came of it, in time", async () => {
+  it("tells whether it worked, and doesn't wait for ever", async () => {
     const opened = setUp(async () => {});
     expect(await opened.run()).toEqual({ ok: true });
     expect(opened.open).toHaveBeenCalledWith(URL_TEXT);
@@ -41,7 +41,7 @@ describe("opening an address outside", () => {
     expect(await hanging.run()).toEqual({ ok: false, error: "timed out after 1ms" });
   });
 
-  it("tries another way on Windows, except when the failure was wanted", async () => {
+  it("tries another way on Windows, unless the failure is simulated", async () => {
     const broken = setUp(() => Promise.reject(new Error("association broken")), { platform: "win32" });
     expect(await broken.run()).toEqual({ ok: false, error: "association broken" });
     expect(broken.spawnProcess.mock.calls).toEqual([

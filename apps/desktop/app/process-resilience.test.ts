@@ -6,7 +6,7 @@ import {
 } from "./process-resilience.ts";
 
 describe("detached tasks", () => {
-  it("start later and fail for themselves alone", async () => {
+  it("start later, and their failure is only reported", async () => {
     const report = vi.fn();
     const failure = new Error("no");
     const task = vi.fn(() => {
@@ -45,7 +45,7 @@ describe("recovery from a crashed page", () => {
 });
 
 describe("the guard of traffic-class hints", () => {
-  it("passes over the one refusal that is harmless, and is there once", () => {
+  it("ignores the one harmless refusal, and is installed once", () => {
     let failure: Error | undefined;
     class TestSocket {
       setTypeOfService(value: number): unknown {

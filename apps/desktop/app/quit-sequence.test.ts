@@ -32,7 +32,7 @@ function start(options: Partial<QuitSequencerOptions>, closesWindows = true) {
 }
 
 describe("the quit sequence", () => {
-  it("stops once, however often it is asked, and quits on a turn of its own", async () => {
+  it("stops once, however often it is asked, and quits in a later turn of the event loop", async () => {
     const stop = vi.fn(async () => {});
     const { told, sequencer, askToQuit } = start({ stop });
     expect([askToQuit(), askToQuit()]).toEqual([false, false]);

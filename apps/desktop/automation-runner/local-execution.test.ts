@@ -42,7 +42,7 @@ it("waits for an answer that is written to its end", async () => {
   });
 });
 
-it("gives up an answer that its engine has not lived to end", async () => {
+it("gives up an answer whose engine has ended in the middle", async () => {
   const world = createWorld();
   world.thread.status = "busy";
   world.thread.messages = [answerOf("Half an", { time: { created: 1 } })];
@@ -143,7 +143,7 @@ it("waits for the models that come with a sign-in, but not for those of a cloud 
   expect(ready).toHaveBeenCalledTimes(4);
 });
 
-it("has the organisation asked for its keys when its last word is old, was none, or a key was refused", async () => {
+it("has the server ask for the organisation's keys if the last look is old or has failed, or a key was refused", async () => {
   const at = new Date().toISOString();
   const world = createWorld({ "/cloud-provider-sync/run": {} });
   const runs = () =>

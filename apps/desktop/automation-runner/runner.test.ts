@@ -101,7 +101,7 @@ describe("a credential", () => {
   });
 });
 
-it("tells of each Automation that nobody finds in its thread, until the same one begins", async () => {
+it("reports failures that no thread shows, until the same Automation begins again", async () => {
   const stopped = { error: { name: "MessageAbortedError", data: { message: "Aborted" } } };
   const assignments = [
     { runId: "r1", automationName: "Evening", workspaceId: "gone" },
@@ -140,7 +140,7 @@ it("tells of each Automation that nobody finds in its thread, until the same one
   expect(world.sent("/r8/complete")[0]?.body.status).toBe("cancelled");
 });
 
-it("is woken to ask at once, but never beside what it does already", async () => {
+it("asks for work at once when it is woken, unless it is asking or working already", async () => {
   const world = createWorld();
   const { runner, connect } = startRunner(world);
   expect(runner.wake()).toEqual({ polled: false });
@@ -161,7 +161,7 @@ it("is woken to ask at once, but never beside what it does already", async () =>
   expect([runner.wake(), connect({ m: "other" })]).toEqual([{ polled: false }, { connected: false }]);
 });
 
-it("asks anew after a sleep that cut a question off", async () => {
+it("asks again after the computer has slept during a request", async () => {
   const world = createWorld({ [WORK]: () => undefined });
   const { runner, connect } = startRunner(world);
   connect();
@@ -174,7 +174,7 @@ it("asks anew after a sleep that cut a question off", async () => {
   expect(world.calls.map(({ signal }) => signal.aborted)).toEqual([true, false]);
 });
 
-it("leaves a command that stays listed although it can't be had", async () => {
+it("leaves a command for a minute if it stays listed but can't be claimed", async () => {
   const item = { kind: "remote_session_create", commandId: "c/1" };
   const world = createWorld({ [WORK]: { items: [item] }, "/claim": 409 });
   startRunner(world).connect();
@@ -184,7 +184,7 @@ it("leaves a command that stays listed although it can't be had", async () => {
   expect(world.sent("/claim")).toHaveLength(4);
 });
 
-it("does what comes after items that it doesn't know, or can't have", async () => {
+it("goes on after items that it doesn't know or can't claim", async () => {
   const stuck = [
     null,
     { kind: "later", taskId: "t" },
@@ -205,7 +205,7 @@ it("does what comes after items that it doesn't know, or can't have", async () =
   expect(lines[0]).toBe("runner polling failed: Request returned 404");
 });
 
-it("asks only where the credential belongs", async () => {
+it("sends a credential only to the address for which it was issued", async () => {
   const world = createWorld();
   const { runner, lines } = startRunner(world, {
     legacyBaseUrls: ["https://old.test/api/orvik/", "nonsense", null],

@@ -1,4 +1,4 @@
-// How the page learns the way by which other programs drive it.
+// Tells the page how other programs can drive it.
 import type { CommandHandlers } from "../bridge/command-table.ts";
 import type { App } from "../shell/index.ts";
 import { readUiControlBridgeInfo, uiControlDiscoveryPath, uiMcpCommand } from "./ui-control-client.ts";

@@ -3,14 +3,12 @@ import { dirname, join } from "node:path";
 import type { UpdaterEnvironment } from "@tidewell/types";
 import type { WorkspaceStore } from "../app/components.ts";
 import { type CommandHandlers, textOf } from "../bridge/command-table.ts";
-import type { App, Bridge, Desk } from "../shell/index.ts";
+import type { App, Desk } from "../shell/index.ts";
 import { agentFileCommands } from "./agent-files/commands.ts";
 import type { WithOwnWork } from "./agent-files/with-own-work.ts";
-import { resolveArchitectureInfo } from "./architecture.ts";
 import { getApplicationsForFile, openWithApp } from "./launch/applications.ts";
 import { getFileIcon, iconSizeOf } from "./launch/icons.ts";
 import { openFileInWorkspace, openPath, revealItemInDir } from "./launch/open-files.ts";
-import { registerMigrationIpc } from "./migration.ts";
 import { createTemplates } from "./templates.ts";
 import { transferCommands } from "./transfers/commands.ts";
 
@@ -52,13 +50,6 @@ export function evaluationCommands(relaunch: () => void) {
       setTimeout(relaunch, RELAUNCH_MS);
       return { ok: true };
     },
-  };
-}
-
-export function fileRequests(app: Pick<App, "userData" | "version">) {
-  return (bridge: Bridge) => {
-    registerMigrationIpc(app, bridge);
-    bridge.handle("tidewell:system:getArchitectureInfo", () => resolveArchitectureInfo(app.version));
   };
 }
 

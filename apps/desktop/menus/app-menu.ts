@@ -26,7 +26,7 @@ export interface ApplicationMenu {
   install(): void;
   /** Gives a new window the menus, and their bar when it is to be seen. */
   applyVisibility(window: AppWindow): void;
-  /** Shows the bar for exactly `true`; answers whether it is shown. */
+  /** Shows the bar for `true`, and hides it for all else. Returns whether it is shown. */
   setVisible(visible: unknown): boolean;
   /** Without a name, the app is called as at its launch. */
   setAppName(name: unknown): string;

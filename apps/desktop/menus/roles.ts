@@ -70,7 +70,7 @@ function edit(label: string, command: EditCommand, ownKeys?: string): RoleAction
 }
 
 function toggle(state: "fullscreen" | "maximized") {
-  /** What each window goes back to: one that was maximised comes back so from the full screen. */
+  /** The state to which each window returns. One that was maximised is so again after the full screen. */
   const before = new WeakMap<AppWindow, WindowState>();
   return async (window: AppWindow) => {
     const current = await window.state();

@@ -64,7 +64,7 @@ it.each([
   expect(engineStart).toHaveBeenCalledTimes(started ? 1 : 0);
 });
 
-it("starts the server also for workspaces elsewhere alone", async () => {
+it("starts the server even if all workspaces are on other computers", async () => {
   const { ensureRuntimeBootstrap } = setUp({}, { isNeededForRemotes: true });
   expect(await ensureRuntimeBootstrap()).toMatchObject({
     skipped: false,

@@ -3,8 +3,8 @@
 
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import { buildSettings } from "@tidewell/types";
-import type { Flavor, UpdatedApp } from "./channels.ts";
-import { manifestChannelOf, releaseFolderUrl } from "./channels.ts";
+import { type Flavor, releaseFolderUrl, type UpdatedApp } from "./channels.ts";
+import { architectureName, type ManifestFile } from "./release-host.ts";
 import { stableVersion } from "./versions.ts";
 
 export interface RecoveryArtifact {
@@ -19,10 +19,8 @@ export interface RecoveryArtifact {
 
 export type RecoveryTarget = Pick<UpdatedApp, "platform" | "arch" | "distribution">;
 
-/** An entry of a manifest: a file's address, and the lines below it as texts. */
-export type ManifestEntry = Record<string, string> & { url: string };
-
-const SYSTEMS: Record<string, { name: string; extension: string }> = {
+/** How the installers of each system are called, and how their names end. */
+export const SYSTEMS: Record<string, { name: string; extension: string }> = {
   darwin: { name: "mac", extension: ".dmg" },
   win32: { name: "win", extension: ".exe" },
   linux: { name: "linux", extension: ".AppImage" },
@@ -30,30 +28,8 @@ const SYSTEMS: Record<string, { name: string; extension: string }> = {
 const ARCHITECTURES = ["arm64", "x64"];
 const FLAVORS: Record<Flavor, string> = { public: "", cloud: "cloud-", enterprise: "enterprise-" };
 
-export function recoveryManifestName({ platform, arch, distribution }: RecoveryTarget): string {
-  const channel = manifestChannelOf(distribution);
-  if (platform === "darwin") return `${channel}-mac.yml`;
-  if (platform === "win32") return `${channel}.yml`;
-  return `${channel}-linux${arch === "arm64" ? "-arm64" : ""}.yml`;
-}
-
-/**
- * Reads the files of a manifest by their indentation: a value at the top of the manifest must not count as a file's.
- */
-export function parseRecoveryManifest(raw: string): ManifestEntry[] {
-  const entries: ManifestEntry[] = [];
-  for (const line of raw.split(/\r?\n/)) {
-    const [, url] = /^\s*-\s+url:\s*(\S.*)$/.exec(line) ?? [];
-    if (url) entries.push(Object.assign(Object.create(null), { url: unquoted(url) }));
-    const [, key, value] = /^\s{4}([a-z][\w-]*):\s*(\S.*)$/i.exec(line) ?? [];
-    const entry = entries.at(-1);
-    if (entry && key && value) entry[key] = unquoted(value);
-  }
-  return entries;
-}
-
 export function selectRecoveryArtifact(
-  entries: readonly ManifestEntry[],
+  files: readonly ManifestFile[],
   { version: rawVersion, platform, arch, distribution }: RecoveryTarget & { version: unknown },
 ): RecoveryArtifact | undefined {
   const version = stableVersion(rawVersion);
@@ -61,7 +37,7 @@ export function selectRecoveryArtifact(
   if (!version || !system) return undefined;
   const token = `-${architectureName(platform, arch)}-`;
   const folder = `${releaseFolderUrl(version)}/`;
-  for (const { url: given, sha512 = "" } of entries) {
+  for (const { url: given, sha512 = "" } of files) {
     const isCandidate = given.includes(token) && given.endsWith(system.extension) && sha512.trim() !== "";
     const url = isCandidate && URL.canParse(given, folder) ? new URL(given, folder).href : "";
     if (!url.startsWith(folder)) continue;
@@ -124,12 +100,4 @@ function installerName({
   const system = SYSTEMS[platform];
   const flavor = Object.entries(FLAVORS).find(([name]) => name === distribution)?.[1] ?? "";
   return `tidewell-${flavor}${system?.name}-${architectureName(platform, arch)}-${version}${system?.extension}`;
-}
-
-function architectureName(platform: string, arch: string): string {
-  return platform === "linux" && arch === "x64" ? "x86_64" : arch;
-}
-
-function unquoted(value: string): string {
-  return value.trim().replace(/^['"]/, "").replace(/['"]$/, "");
 }

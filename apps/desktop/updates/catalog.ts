@@ -1,18 +1,11 @@
 // Reads from release hosts which earlier versions can be installed.
 
-import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
-import { deadlineSignal } from "@tidewell/base/deadline.ts";
 import { parseUrl } from "@tidewell/base/http-url.ts";
 import type { Transport } from "@tidewell/base/transports.ts";
 import { asText, ensurePlainObject, isText, withoutTrailingSlashes } from "@tidewell/base/values.ts";
-import {
-  parseRecoveryManifest,
-  type RecoveryArtifact,
-  recoveryManifestName,
-  selectRecoveryArtifact,
-  validRecoveryArtifactIdentity,
-} from "./artifacts.ts";
+import { type RecoveryArtifact, selectRecoveryArtifact, validRecoveryArtifactIdentity } from "./artifacts.ts";
 import { releaseFolderUrl, type UpdatedApp } from "./channels.ts";
+import { fetchManifest, fetchText, recoveryManifestName } from "./release-host.ts";
 import { compareVersions, type Order, stableVersion } from "./versions.ts";
 
 export interface CatalogEntry {
@@ -29,10 +22,6 @@ export interface RecoveryRelease {
   /** Path of the installer, if it is kept on this computer. */
   cachedFilePath: string | null;
 }
-
-/** Limit for a request, as a host that hangs would hold up everything behind it. */
-const LIMIT_MS = 10_000;
-const MAX_BYTES = 4 * 1024 * 1024;
 
 /** Reads the list of releases. Returns undefined if there is none, or if any of it can't be read. */
 export async function loadVelmoraRecoveryCatalog(
@@ -62,8 +51,7 @@ export async function resolveRecoveryArtifact(
     const { recoveryFeed, platform, arch, distribution } = app;
     if (!recoveryFeed) {
       const url = `${releaseFolderUrl(version)}/${recoveryManifestName(app)}`;
-      const manifest = await fetchText(fetchImpl, url, "text/yaml, text/plain, */*");
-      return selectRecoveryArtifact(parseRecoveryManifest(manifest), { ...app, version });
+      return selectRecoveryArtifact(await fetchManifest(fetchImpl, url), { ...app, version });
     }
     const releases = await fetchReleases(recoveryFeed, fetchImpl);
     const { url, sha512 } = releases.find((entry) => asText(entry.version).trim() === version) ?? {};
@@ -126,12 +114,4 @@ async function fetchReleases(feed: string, fetchImpl: Transport) {
     JSON.parse(await fetchText(fetchImpl, url, "application/json, */*")),
   );
   return Array.isArray(releases) ? releases.map(ensurePlainObject) : [];
-}
-
-async function fetchText(fetchImpl: Transport, url: string, accept: string): Promise<string> {
-  const response = await fetchImpl(url, { headers: { Accept: accept }, signal: deadlineSignal(LIMIT_MS) });
-  if (!response.ok) throw new Error(`${url} answered ${response.status}`);
-  const bytes = await readBoundedBody(response.body, MAX_BYTES);
-  if (!bytes) throw new Error(`${url} is too long`);
-  return bytes.toString();
 }

@@ -1,6 +1,7 @@
 // Keeps an installed copy of the app up to date, and finds the way back from a bad version.
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import type { Bridge } from "../shell/index.ts";
+import { resolveArchitectureInfo } from "./architecture.ts";
 import { Recovery, type RecoveryCommandResult, type RecoveryOptions } from "./recovery.ts";
 import { Updater, type UpdaterOptions } from "./updater.ts";
 
@@ -63,6 +64,9 @@ export function createUpdates(options: UpdatesOptions) {
       bridge.handle("tidewell:recovery:use", (_, id) => ending(() => recovery.use(id)));
       bridge.handle("tidewell:recovery:restorePrevious", () => ending(() => recovery.restorePrevious()));
       bridge.handle("tidewell:recovery:evalSnapshot", () => recovery.evalSnapshot());
+      bridge.handle("tidewell:system:getArchitectureInfo", () =>
+        resolveArchitectureInfo(options.app.version),
+      );
     },
   };
 }

@@ -2,13 +2,8 @@ import { createHash } from "node:crypto";
 import { appendFile, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import {
-  parseRecoveryManifest,
-  type RecoveryTarget,
-  recoveryManifestName,
-  selectRecoveryArtifact,
-  validRecoveryArtifactIdentity,
-} from "./artifacts.ts";
+import { type RecoveryTarget, selectRecoveryArtifact, validRecoveryArtifactIdentity } from "./artifacts.ts";
+import { parseRecoveryManifest, recoveryManifestName } from "./release-host.ts";
 import { createTestUpdates } from "./updates.fixture.ts";
 
 const HOST = "https://releases.tidewell.example/win/stable";

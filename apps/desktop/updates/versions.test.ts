@@ -23,7 +23,7 @@ it.each([
   expect(compareVersions(one, other)).toBe(order);
 });
 
-it("takes for newer what differs where there is no order, and for stable three numbers alone", () => {
+it("counts any difference as newer if versions can't be compared, and only x.y.z as stable", () => {
   expect([isVersionNewer("unknown", "1.0.0"), isVersionNewer("unknown", "unknown")]).toEqual([true, false]);
   expect([" V1.2.3 ", "1.2.3-beta.1", "1.2", "https://x/1.2.3", 7].map(stableVersion)).toEqual([
     "1.2.3",

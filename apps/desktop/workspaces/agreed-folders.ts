@@ -30,8 +30,8 @@ interface Opened {
 /** `ownFolder` was made by the app itself, so nobody else's files come with it. */
 export function createAgreedFolders(filePath: string, ownFolder: string) {
   /**
-   * Former versions of the person's own files. A change that has begun with one of these may be noted only after the
-   * next change, and is still the person's own.
+   * Former versions of the person's own files. If two changes have begun with the same version, the second is noted
+   * when that version is gone, and is still the person's own.
    */
   const replaced = new Set<string>();
   const versionOf = (path: string, print: string) => `${print} ${path}`;

@@ -2,16 +2,10 @@
 // programs in it to run. The server's `workspace/trust/engine-places.ts` lists what makes a folder ask.
 import { basename, dirname, join, relative } from "node:path";
 import { askFolder, realFolder } from "@tidewell/base/answering-folder.ts";
-import { canonicalPath, liesWithin } from "@tidewell/base/contain.ts";
+import { canonicalPath } from "@tidewell/base/contain.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { exists } from "@tidewell/base/own-files.ts";
-import { plainLine } from "@tidewell/base/plain-line.ts";
-import type {
-  AskAboutSettings,
-  Effect,
-  EffectKind,
-  FolderGuard,
-} from "@tidewell/server/platform/model/types.ts";
+import type { AskAboutSettings, Effect, FolderGuard } from "@tidewell/server/platform/model/types.ts";
 import {
   type FolderFind,
   findsIn,
@@ -21,6 +15,14 @@ import {
 import { effectsForAll } from "@tidewell/server/workspace/trust/settings-for-all.ts";
 import type { Desk } from "../shell/index.ts";
 import { createAgreedFolders } from "./agreed-folders.ts";
+import {
+  askPerson,
+  nameOf,
+  namesOf,
+  questionOfOpening,
+  questionOfSettings,
+  tellClosed,
+} from "./consent-question.ts";
 
 export interface FolderConsentOptions {
   desk: Pick<Desk, "messageBox">;
@@ -34,63 +36,18 @@ export interface FolderConsentOptions {
 
 export type FolderConsent = ReturnType<typeof createFolderConsent>;
 
-interface Question {
-  message: string;
-  /** Lines above the effects. */
-  found: readonly string[];
-  /** Effects of settings that would hold in all workspaces. */
-  effects: readonly Effect[];
-  button: string;
-  advice: string;
-}
-
-const OPENING = { button: "Open it", advice: "Open it only if you trust whoever made it." };
-const USING = { button: "Use them", advice: "Use them only if you trust whoever made the folder." };
-
-const [GO_ON, CANCEL] = [0, 1];
-/** Limits for the text that one box can show. */
-const MAX_LINES = 15;
-const MAX_CHARACTERS = 2_000;
-/** Limit for listed effects. Nobody reads more before deciding. */
-const MAX_EFFECTS = 200;
-const MAX_NAMES = 8;
-
 export function createFolderConsent({ desk, filePath, ownFolder, isShown }: FolderConsentOptions) {
   const agreed = createAgreedFolders(filePath, ownFolder);
   /** Shows one box after another. */
   const questions = new KeyedChain();
   /** Settings that the person has agreed to since the app was started. */
   const agreedSettings = new Set<string>();
-  /** The questions that are still open, and the folders that the person has refused. */
+  /** The questions that are still open, by folder. */
   const asked = new Map<string, Promise<boolean>>();
+  /** The folders that the person has refused. */
   const refused = new Set<string>();
   const keyOf = (path: string, effects: readonly Effect[]) => JSON.stringify([path, effects]);
 
-  const tell = async (path: string, detail: string) => {
-    const message = `“${nameOf(path)}” stays closed`;
-    await desk.messageBox({ type: "warning", message, detail, buttons: ["OK"] });
-  };
-  const ask = async (path: string, question: Question): Promise<boolean> => {
-    const { message, effects, button, advice } = question;
-    if (effects.some(({ text }) => text.length > MAX_CHARACTERS) || effects.length > MAX_EFFECTS) {
-      await tell(path, "It brings a command that is too long to be shown here, or more than anybody reads.");
-      return false;
-    }
-    const boxes = inBoxes(question);
-    for (const [index, lines] of boxes.entries()) {
-      const isLast = index === boxes.length - 1;
-      const answer = await desk.messageBox({
-        type: "warning",
-        message: boxes.length > 1 ? `${message} (${index + 1} of ${boxes.length})` : message,
-        detail: [...lines, "", advice].join("\n"),
-        buttons: [isLast ? button : "Show the rest", "Cancel"],
-        defaultId: CANCEL,
-        cancelId: CANCEL,
-      });
-      if (answer !== GO_ON) return false;
-    }
-    return true;
-  };
   /** Looks into the folder. `news` is what the person has to be asked about. */
   const lookAt = async (path: string, toCome: readonly FolderFind[] = []) => {
     const known = await agreed.of(path);
@@ -109,18 +66,18 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
     answer.then(forget, forget);
     return answer;
   };
-  /** The files in `broughtFrom` are about to be put into the folder. */
+  /** Asks only if something in the folder is new, or in `broughtFrom`, whose files are about to be put there. */
   const isAgreed = async (path: string, broughtFrom?: string): Promise<boolean> => {
     const toCome = broughtFrom === undefined ? [] : await findsToCome(broughtFrom, path);
     const { known, reason, finds, news } = await lookAt(path, toCome);
     if (reason !== undefined) {
-      await tell(path, reason);
+      await tellClosed(desk, path, reason);
       return false;
     }
     if (news.length > 0) {
       const settings = await effectsForAll(path);
-      const about = aboutFinds(path, news, known !== undefined);
-      if (!(await ask(path, { ...about, ...OPENING, effects: settings.flat() }))) {
+      const about = { news, effects: settings.flat(), wasOpened: known !== undefined };
+      if (!(await askPerson(desk, path, questionOfOpening(path, about)))) {
         refused.add(path);
         return false;
       }
@@ -203,9 +160,8 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
 
     askAboutSettings: (({ path, effects }) => {
       if (agreedSettings.has(keyOf(path, effects))) return true;
-      const message = `“${nameOf(path)}” brings settings for all your workspaces`;
       return questions.run("", async () =>
-        (await isShown(path)) ? ask(path, { message, found: [], effects, ...USING }) : undefined,
+        (await isShown(path)) ? askPerson(desk, path, questionOfSettings(path, effects)) : undefined,
       );
     }) satisfies AskAboutSettings,
   };
@@ -215,80 +171,4 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
 async function findsToCome(place: string, path: string): Promise<FolderFind[]> {
   const finds = await findsIn(place);
   return finds.map((find) => ({ ...find, name: join(path, relative(place, find.name)) }));
-}
-
-function aboutFinds(path: string, news: readonly FolderFind[], wasOpened: boolean) {
-  const name = nameOf(path);
-  const origin =
-    "Neither you, in this app, nor your agent's tools for files have written it there. It may have come with an archive, from a command, or from another place. ";
-  const meaning =
-    "The agent follows what is written there for it, and programs that lie there can run as you. Your yes also holds for what is changed there later.";
-  return {
-    message: wasOpened ? `“${name}” has something new for the agent` : `Do you trust whoever made “${name}”?`,
-    found: [wasOpened ? origin + meaning : meaning, "", ...linesOf(path, news)],
-  };
-}
-
-function nameOf(path: string): string {
-  return plainLine(basename(path) || path);
-}
-
-/** Kinds of finds, those that can act by themselves first. */
-const KINDS: Record<FolderFind["kind"], string> = {
-  plugin: "Plugins",
-  tool: "Tools of the agent",
-  settings: "Settings of the agent's engine",
-  started: "Started there by your own settings",
-  repository: "Git repository",
-  packages: "Packages to install",
-  unknown: "Other files for the agent's engine",
-  text: "Instructions for the agent",
-  agent: "Agents",
-  command: "Commands",
-  skill: "Skills",
-};
-
-/** Returns one line for each kind. */
-function linesOf(path: string, finds: readonly FolderFind[]): string[] {
-  return Object.entries(KINDS).flatMap(([kind, label]) => {
-    const found = finds.filter((find) => find.kind === kind);
-    return found.length > 0 ? [`• ${label}: ${namesOf(path, found)}`] : [];
-  });
-}
-
-function namesOf(path: string, finds: readonly FolderFind[]): string {
-  const names = [...new Set(finds.map((find) => shownName(path, find)))];
-  const more = names.length > MAX_NAMES ? ` and ${names.length - MAX_NAMES} more` : "";
-  return names.slice(0, MAX_NAMES).join(", ") + more;
-}
-
-function shownName(path: string, { name, folder, isForeign }: FolderFind): string {
-  const shown = plainLine(liesWithin(path, name) ? relative(path, name) : name).replace(/\/SKILL\.md$/i, "");
-  return isForeign && folder !== path ? `${shown} (of another user of this computer)` : shown;
-}
-
-/** Kinds of effects, programs first. */
-const ORDER: readonly EffectKind[] = ["runs", "unexamined", "sends", "allows", "sets"];
-
-/**
- * Spreads the effects over as many boxes as needed. Only settings that run, send and allow nothing may be counted
- * instead of shown.
- */
-function inBoxes({ found, effects }: Pick<Question, "found" | "effects">): string[][] {
-  const sorted = ORDER.flatMap((kind) => effects.filter((effect) => effect.kind === kind));
-  const scope =
-    found.length > 0 && effects.length > 0 ? ["", "Its settings would hold in all your workspaces:"] : [];
-  const boxes: string[][] = [[...found, ...scope]];
-  for (const { text } of sorted.filter(({ kind }) => kind !== "sets")) {
-    const box = boxes.at(-1) ?? [];
-    const isFull = box.length >= MAX_LINES || box.join("").length + text.length > MAX_CHARACTERS;
-    if (isFull && box.length > 0) boxes.push([`• ${text}`]);
-    else box.push(`• ${text}`);
-  }
-  const settings = sorted.filter(({ kind }) => kind === "sets");
-  const last = boxes.at(-1) ?? [];
-  const shown = settings.slice(0, Math.max(1, MAX_LINES - last.length));
-  last.push(...shown.map(({ text }) => `• ${text}`));
-  if (settings.length > shown.length) last.push(`… and ${settings.length - shown.length} more settings`);
-  return boxes;
 }

@@ -75,7 +75,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   const openFolder = async (folder: OpenedFolder) => {
     await ensureDir(folder.path);
     await options.onOpen?.(folder.path).catch((error) => {
-      // The server's start fails for the same reason, and the window then says what to do.
+      // Go on with a database that can't be used: the server then doesn't start, and the window says what to do.
       if (!UNUSABLE_DATABASE.has(errorCode(error) ?? "")) throw error;
     });
     return list.change((state) => withOpenedFolder(state, folder));

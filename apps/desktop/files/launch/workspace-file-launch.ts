@@ -1,6 +1,6 @@
-// Whether a file may be handed to another program as one of a workspace. Paths come from the agent's texts, and links
-// in the workspace may lead anywhere. So the file's real path counts. What the person has attached, they have chosen
-// themselves.
+// Decides whether a file of a workspace may be opened in another program. Paths come from the agent's texts, and links
+// in the workspace may lead anywhere, so the file's real path counts. Attached files may lie anywhere, as the person
+// has chosen them.
 import { realpath, stat } from "node:fs/promises";
 import { dirname, isAbsolute } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";

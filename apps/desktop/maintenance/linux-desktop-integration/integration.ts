@@ -1,36 +1,26 @@
 // Gives an app that is one file a launcher, an icon and its links in the user's Linux desktop, and takes away only what it
 // has put there.
-import { readdir, readFile, rm } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, isAbsolute, join, resolve } from "node:path";
 import { errorMessage } from "@tidewell/base/errors.ts";
 import { writeFileAtomic } from "@tidewell/base/files.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { diskFailure } from "@tidewell/server/core/disk-failure.ts";
-import type {
-  DesktopIntegrationIssue,
-  DesktopIntegrationResult,
-  DesktopIntegrationStatus,
-} from "@tidewell/types";
+import type { DesktopIntegrationResult, DesktopIntegrationStatus } from "@tidewell/types";
 import type { App, Desk } from "../../shell/index.ts";
 import type { Flavor } from "../../updates/index.ts";
-import {
-  buildTidewellDesktopEntry,
-  DESKTOP_ID,
-  DESKTOP_NAME,
-  DesktopEntry,
-  SCHEME_MIME_TYPE,
-} from "./desktop-entry.ts";
+import { buildTidewellDesktopEntry, DESKTOP_ID, DESKTOP_NAME, SCHEME_MIME_TYPE } from "./desktop-entry.ts";
+import { askForIntegration, tellFailure } from "./first-question.ts";
 import {
   type CommandRunner,
   type DesktopFolders,
   defaultCommandRunner,
-  findSchemeHandler,
   locateDesktopEntry,
-  readEntryFile,
   removeDesktopAssociation,
 } from "./handlers.ts";
 import { readState, writeState } from "./state.ts";
+import { readStatus, UNSUPPORTED } from "./status.ts";
 
 export interface LinuxDesktopIntegrationOptions {
   app: Pick<App, "isPackaged" | "version">;
@@ -48,16 +38,6 @@ export interface LinuxDesktopIntegrationOptions {
 }
 
 export const ICON_SIZES = [16, 24, 32, 48, 64, 96, 128, 256, 512];
-
-const UNSUPPORTED: DesktopIntegrationStatus = {
-  supported: false,
-  state: "unsupported",
-  ownership: "none",
-  appImagePath: null,
-  desktopEntryPath: null,
-  handlerDesktopId: null,
-  issues: [],
-};
 
 export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOptions) {
   const { app, desk, appName, distribution, isThrowAway, resourcesPath } = options;
@@ -85,83 +65,24 @@ export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOp
     await runCommand("update-desktop-database", [applications]);
     await runCommand("gtk-update-icon-cache", ["-f", "-t", iconTheme]);
   };
-  const readEntry = async (path: string) => {
-    const text = await readEntryFile(path);
-    return text === undefined ? undefined : new DesktopEntry(text);
-  };
 
   const assertLasting = () => {
     if (isThrowAway) throw new Error("Desktop integration is disabled for test profiles.");
   };
 
-  async function getStatus(): Promise<DesktopIntegrationStatus> {
-    if (!appImage) return UNSUPPORTED;
-    const handlerDesktopId = await findSchemeHandler(folders, runCommand);
-    const common = { supported: true, appImagePath: appImage, handlerDesktopId };
-    const own = await readEntry(entryPath);
-    if (own?.isManaged) {
-      const hasIcons = (await Promise.all(icons.map(({ target }) => exists(target)))).every(Boolean);
-      const issues = issuesOf({
-        "appimage-path": !own.starts(appImage),
-        "desktop-entry": !own.handlesProtocol,
-        version: own.version !== app.version,
-        icon: !hasIcons,
-        "protocol-handler": handlerDesktopId !== DESKTOP_ID,
-      });
-      const state = issues.length === 0 ? "integrated" : "needs_repair";
-      return { ...common, state, ownership: "tidewell", desktopEntryPath: entryPath, issues };
-    }
-    const external = await findExternalEntry(appImage, handlerDesktopId);
-    if (external) {
-      const issues = issuesOf({
-        "desktop-entry": !external.entry.acceptsUrl || !external.entry.handlesProtocol,
-        "protocol-handler": handlerDesktopId !== basename(external.path),
-      });
-      const state = issues.length === 0 ? "managed_externally" : "needs_repair";
-      return { ...common, state, ownership: "external", desktopEntryPath: external.path, issues };
-    }
-    const issues: DesktopIntegrationIssue[] = ["desktop-entry", "icon", "protocol-handler"];
-    return { ...common, state: "not_integrated", ownership: "none", desktopEntryPath: null, issues };
-  }
-
-  /** Finds a launcher that another tool has made for this file. */
-  async function findExternalEntry(program: string, handler: string | null) {
-    const inspect = async (path: string | undefined) => {
-      const entry = path && (await readEntry(path));
-      return path && entry && !entry.isManaged && entry.starts(program) ? { path, entry } : undefined;
-    };
-    const current = await inspect(handler ? await locateDesktopEntry(folders, handler) : undefined);
-    if (current) return current;
-    for (const file of await readdir(applications, { withFileTypes: true }).catch(() => [])) {
-      if (!file.isFile() || !file.name.endsWith(".desktop") || file.name === DESKTOP_ID) continue;
-      const found = await inspect(join(applications, file.name));
-      if (found) return found;
-    }
-    return undefined;
-  }
+  const getStatus = async (): Promise<DesktopIntegrationStatus> =>
+    appImage
+      ? readStatus(appImage, app.version, { folders, applications, entryPath, icons }, runCommand)
+      : UNSUPPORTED;
 
   async function install({ useExternalLauncher = false } = {}): Promise<DesktopIntegrationResult> {
     assertLasting();
     const before = await getStatus();
-    const refuse = (error: string) => ({ ok: false, status: before, error }) as const;
+    const refuse = refusing(before);
     if (!appImage) return refuse("Desktop integration is available only for packaged Linux AppImages.");
     if (before.ownership === "external") {
-      if (!useExternalLauncher) return refuse("This AppImage is managed by an external integration tool.");
-      if (before.issues.includes("desktop-entry")) {
-        return refuse(
-          "The external launcher cannot accept browser callback URLs. Repair it with the tool that manages this AppImage.",
-        );
-      }
-      if (!before.desktopEntryPath) return refuse("The external launcher path is unavailable.");
-      const id = basename(before.desktopEntryPath);
-      return outcome(
-        async () => {
-          const { ok, stderr } = await makeHandler(id);
-          if (!ok) throw new Error(stderr || "xdg-mime could not register the external launcher.");
-        },
-        "managed_externally",
-        "The external launcher was not selected for tidewell:// callbacks.",
-      );
+      if (useExternalLauncher) return selectExternal(before);
+      return refuse("This AppImage is managed by an external integration tool.");
     }
     if (before.ownership !== "tidewell" && (await exists(entryPath))) {
       return refuse("The canonical Velmora launcher is externally managed and will not be overwritten.");
@@ -170,6 +91,26 @@ export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOp
       () => installOwn(appImage, before.handlerDesktopId),
       "integrated",
       "The desktop entry was installed, but the desktop did not select it as the tidewell:// handler.",
+    );
+  }
+
+  /** Has the app's links opened by the launcher that another tool has made. */
+  async function selectExternal(before: DesktopIntegrationStatus): Promise<DesktopIntegrationResult> {
+    const refuse = refusing(before);
+    if (before.issues.includes("desktop-entry")) {
+      return refuse(
+        "The external launcher cannot accept browser callback URLs. Repair it with the tool that manages this AppImage.",
+      );
+    }
+    if (!before.desktopEntryPath) return refuse("The external launcher path is unavailable.");
+    const id = basename(before.desktopEntryPath);
+    return outcome(
+      async () => {
+        const { ok, stderr } = await makeHandler(id);
+        if (!ok) throw new Error(stderr || "xdg-mime could not register the external launcher.");
+      },
+      "managed_externally",
+      "The external launcher was not selected for tidewell:// callbacks.",
     );
   }
 
@@ -192,7 +133,7 @@ export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOp
   async function remove(): Promise<DesktopIntegrationResult> {
     assertLasting();
     const before = await getStatus();
-    const refuse = (error: string) => ({ ok: false, status: before, error }) as const;
+    const refuse = refusing(before);
     if (!appImage) return refuse("Desktop integration is unavailable.");
     if (before.ownership === "external") return refuse("Remove this AppImage with the tool that manages it.");
     if (before.ownership === "none") return refuse("Velmora does not own a desktop integration to remove.");
@@ -243,43 +184,19 @@ export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOp
       return repair.status;
     }
     if ((await readState(statePath)).dismissedAppImages.includes(appImage)) return status;
-    const answer = PROMPT_BUTTONS[await desk.messageBox(promptFor(appImage))];
-    if (answer === NEVER) await dismiss(appImage);
-    if (answer !== INTEGRATE) return status;
+    const answer = await askForIntegration(desk, appImage);
+    if (answer === "never") await dismiss(appImage);
+    if (answer !== "yes") return status;
     const result = await install();
-    if (!result.ok) {
-      await desk.messageBox({
-        type: "warning",
-        title: "Desktop integration failed",
-        message: "Velmora could not complete desktop integration.",
-        detail: result.error || "Unknown error",
-        buttons: ["OK"],
-      });
-    }
+    if (!result.ok) await tellFailure(desk, result.error);
     return result.status;
   }
 
   return { getStatus, install, remove, maybePrompt };
 }
 
-const INTEGRATE = "Integrate";
-const NEVER = "Don’t ask again for this AppImage";
-const PROMPT_BUTTONS = ["Not now", INTEGRATE, NEVER];
-
-function promptFor(appImage: string) {
-  return {
-    type: "question",
-    title: "Add Velmora to your applications?",
-    message: "Add Velmora to your application launcher and register browser sign-in callbacks?",
-    detail:
-      `The launcher will use this AppImage in its current location:\n${appImage}\n\n` +
-      "If you move or update it later, Velmora repairs the launcher automatically. You can change or remove this in " +
-      "Settings → Preferences → AppImage desktop integration.",
-    buttons: PROMPT_BUTTONS,
-    defaultId: 1,
-    cancelId: 0,
-  } as const;
-}
+const refusing = (status: DesktopIntegrationStatus) => (error: string) =>
+  ({ ok: false, status, error }) as const;
 
 /** Returns the one file that an installed copy was started from, or undefined if the copy consists of many files. */
 export function appImageOf(options: {
@@ -291,15 +208,4 @@ export function appImageOf(options: {
   return options.platform === "linux" && options.app.isPackaged && isAbsolute(path)
     ? resolve(path)
     : undefined;
-}
-
-function issuesOf(found: Partial<Record<DesktopIntegrationIssue, boolean>>): DesktopIntegrationIssue[] {
-  const order: DesktopIntegrationIssue[] = [
-    "appimage-path",
-    "desktop-entry",
-    "version",
-    "icon",
-    "protocol-handler",
-  ];
-  return order.filter((issue) => found[issue]);
 }

@@ -1,4 +1,5 @@
-// In a file of its own: the app's first steps need this name, and load nothing else of a fresh start.
+// Where a fresh start notes what it still has to delete. The app's first steps ask for this, and load nothing else of a
+// fresh start.
 import { posix, win32 } from "node:path";
 import { desktopBootstrapPath, type PathInputs } from "@tidewell/paths";
 

@@ -113,7 +113,7 @@ function parsePending(text: string): PendingNuke | undefined {
 /**
  * Returns the function that tells by a file's time whether the file is newer than the reset, and must stay. The clock
  * may have been set back before the reset: old files then bear times in the future, and still go at the first attempt.
- * Before a later attempt, the app may have been used under either time, so every file that could be newer stays.
+ * Before a later attempt the person may have used the app again, so every file that could be newer stays.
  */
 function laterThan(
   { createdAt, attemptedAt }: PendingNuke,

@@ -92,7 +92,7 @@ it("ends sign-ins and forgets what was agreed to, whatever the profile's folder 
   expect(deletePaths).not.toContain("/nowhere/me/apps");
 });
 
-it("takes a folder that the environment names for a person's when its surroundings don't hide it", () => {
+it("spares a folder that the environment names, unless it lies in a hidden folder", () => {
   for (const [platform, homedir, XDG_CONFIG_HOME, isOurs] of [
     ["linux", "/nowhere/me", "/nowhere/me/.settings", true],
     ["linux", "/nowhere/me", "/nowhere/me/.settings/../Documents", false],

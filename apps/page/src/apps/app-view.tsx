@@ -7,7 +7,7 @@ import { AppFrame } from "./app-frame.tsx";
 import { type AppPlace, type McpApp, openApp, releaseApp } from "./mcp-app.ts";
 import { runOf } from "./tool-run.ts";
 
-/** For the Apps of the shown conversation. Undefined if none can be shown. */
+/** What Apps in the shown conversation need of the page. Undefined if none can be shown. */
 export const ConversationApps = createContext<
   { place: AppPlace; openLink(url: string): Promise<void> } | undefined
 >(undefined);

@@ -102,7 +102,7 @@ export const isStale = (error: unknown) => error instanceof Refusal && error.cod
 
 /**
  * Renews a lease that has run out, or that our server has lost in a restart. Otherwise the person could not send what
- * they have written in the App. Returns false if the tool shows another App by now, which has to be opened anew.
+ * they have written in the App. Returns false if there was another reason, or if the tool shows another App by now.
  */
 async function renewLease(place: AppPlace, app: McpApp): Promise<boolean> {
   if (Date.now() < app.lease.endsAt && place === app.lease.place) return false;

@@ -57,7 +57,7 @@ function HiddenQuestion({ state, workbench, browser }: Omit<Props, "memory"> & {
     // Keep the card from moving the focus to the message field: the question takes the focus when it appears, but never
     // from that field.
     event.stopPropagation();
-    // The tab may be that of an agent to which this one has given work.
+    // The tab may belong to another conversation, which the open one has begun for a part of its work.
     if (hidden.conversationId !== conversationId) void workbench.conversations.open(hidden.conversationId);
     void browser.showTab(hidden.tabId, hidden.conversationId);
   };

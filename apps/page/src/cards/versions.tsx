@@ -33,7 +33,7 @@ export function NewerVersion({ desktop: { updater }, state, store }: Props) {
     const isHere = here !== "";
     const { newerVersion: known } = store.get();
     if (text(answer.reason)) {
-      // The search failed: what it found before still stands, but what was ready may have gone.
+      // After a failed search, keep naming the version that was found before, but ask anew whether it is downloaded.
       if (known) store.set({ newerVersion: { ...known, version: here || known.version, isHere } });
       return;
     }

@@ -57,7 +57,7 @@ export class Browser {
     this.#setOpen(this.#session, !this.#isOpen);
   }
 
-  /** Answers the new tab's id, or nothing if there is none. */
+  /** Opens an empty tab. Returns its id, or undefined if there is none. */
   async openTab(): Promise<string | undefined> {
     let tabId: string | undefined;
     this.#opening = this.attempt(async (bridge) => {

@@ -77,7 +77,7 @@ it.each([
   ]);
 });
 
-it("tells who has to wait long for the model until when", () => {
+it("names the time until which the agent waits for its model, if that is long", () => {
   vi.useFakeTimers({ now: new Date(2026, 0, 5, 12, 0) });
   const retry = { attempt: 1, reason: "Rate limit reached" };
   const why = "The model's provider takes nothing more for now.";

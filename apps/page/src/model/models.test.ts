@@ -98,7 +98,7 @@ it.each([
   await expect(models.forMessage("draft", wanted ? choiceOf(wanted) : undefined)).rejects.toThrow(reason);
 });
 
-it("whoever merely turns to another folder costs the engine no list of models, unless it could be another one", async () => {
+it("a person who only turns to another workspace makes no engine list its models, unless they may differ", async () => {
   const store = createStore();
   const memory = createMemory({ getItem: () => null, setItem() {}, removeItem() {} });
   const asked: string[] = [];

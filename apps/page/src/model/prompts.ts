@@ -123,7 +123,7 @@ export class Prompts {
     const { memory } = this.#needs;
     const delivery: Delivery = { ...about, isStopped: false, onArrived: () => noteSettled(memory, about.id) };
     this.#coming.set(about.id, delivery);
-    // At once, as the field is emptied next.
+    // Note the message now, as the field is emptied next.
     noteOnTheWay(memory, delivery);
     return delivery;
   }

@@ -47,7 +47,7 @@ export function requestsHere<R extends Request>(
   return requests.filter((request) => waitingFor(request, conversations).has(conversationId));
 }
 
-/** Returns the ids of the other conversations that wait for the person, and of other workspaces with such ones. */
+/** Returns the ids of the other conversations that wait for the person, and of other workspaces that have any. */
 export function needingElsewhere(state: State): string[] {
   const { conversations, elsewhere } = state;
   const requests = openRequests(state);

@@ -1,5 +1,5 @@
 // Keeps the page's state of one workspace up to date with its engine, as long as the event stream lasts. New messages are
-// put together from events. Of all else, most events only say that it has changed, so the engine is asked for it.
+// put together from events. For all else, most events only say that something has changed, and the engine is asked.
 import { type EngineClient, type History, isGone } from "../server/client.ts";
 import { type EngineEvent, readEvents, type TextNews } from "../server/events.ts";
 import { createRefresher } from "../server/refresher.ts";
@@ -24,7 +24,7 @@ const WORDS_PAUSE_MS = 100;
 const LIST_PAUSE_MS = 200;
 /** How long to wait after a message for the event that says that its turn has begun. Then the engine is asked. */
 const TURN_MS = 100;
-/** Pause between looks while the agent works, or an answer has no end yet. They are for events that got lost. */
+/** Pause between looks while the agent works, or an answer has no end yet. An event may have got lost. */
 const CHECK_MS = 4000;
 const SILENCE_MS = 60_000;
 /** While the agent is at rest, only one of this many looks takes place. */

@@ -101,7 +101,7 @@ export class Workspaces {
     return attempt(() =>
       connection.startWith(async () => {
         const id = await host.openFolder(path);
-        // Another choice would be told to the host, which would then ask about a refused folder once more.
+        // Note the choice, or `enter` would tell the host of it, which would ask about a refused folder once more.
         if (id !== undefined) this.#choose(id);
       }),
     );

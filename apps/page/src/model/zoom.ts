@@ -20,7 +20,7 @@ export class Zoom {
     await this.#apply(this.#factor);
   }
 
-  /** "in", "out" or "reset". */
+  /** Takes "in", "out" or "reset". */
   change(direction: string): Promise<void> {
     // Take one step after the other, as a key that is held down asks again before the last step is done.
     const step = () => this.#step(direction);

@@ -16,7 +16,7 @@ function engineThatAnswers(answer: unknown) {
   return { asked, engine: createClient({ baseUrl: "http://127.0.0.1:1", token: "t" }).engine("ws") };
 }
 
-test("only who works is busy, and an answer that can't be read is not 'nobody'", async () => {
+test("only conversations at work are busy, and an unreadable answer doesn't mean that there are none", async () => {
   const status = {
     a: { type: "busy" },
     b: { type: "idle" },

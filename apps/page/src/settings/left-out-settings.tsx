@@ -52,7 +52,7 @@ function describe(file: string, copy: string, values: Record<string, unknown>[])
     .slice(0, SHOWN)
     .map(({ key, reason }) => describeRefusedValue({ key: text(key), reason: text(reason) }));
   const more = values.length > SHOWN ? `; and ${values.length - SHOWN} more` : "";
-  // A file that was not moved can be mended in its place. It is named until then.
+  // Without a copy, the file is still in its place, and is named here until the person has mended it.
   const rest = copy ? `The file lies at ${copy} as it was.` : "Choose another name there.";
   return `The engine doesn't take all settings of ${file}, so it works without these: ${told.join("; ")}${more}. ${rest}`;
 }

@@ -117,9 +117,7 @@ function RunMode({ server, base, isForAll, isWorking, file, done }: RunModeProps
   const isWaiting = record(state.value).refreshPending === true && !mistake;
   useWatch(state.reload, isWaiting);
   const task = useTask();
-  /**
-   * Whether the person has just switched the second engine off here. Only then can they switch it on again here.
-   */
+  /** Whether the person has just switched the second engine off here. Only then can they switch it on again here. */
   const [hasSwitchedOff, setSwitchedOff] = useState(false);
   const switchSecondEngine = (enabled: boolean) =>
     task.run(async () => {

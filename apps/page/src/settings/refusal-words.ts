@@ -102,7 +102,10 @@ const RUN_MODES = new Map<string, string>([
   [RUN_MODE_REASONS.elsewhere, "This can only be chosen on the computer where the folder lies."],
 ]);
 
-/** Explains such a reason. `file` is the engine's settings file, if that is known. */
+/**
+ * Explains why the agent's rules can't be changed. `words` is the server's reason, `file` the engine's settings file if
+ * that is known.
+ */
 export function explainRunMode(words: string, file = ""): string {
   const known = RUN_MODES.get(words) ?? words;
   return known.replace("{file}", () => file || USUAL_FILE);

@@ -51,8 +51,7 @@ function Rules({ needs: { server, store }, state: { workspaceId, phase } }: Prop
   const answer = useAnswer(async () => {
     const [state, rules] = await Promise.all([server.read(`${base}/mode`), server.read(`${base}/effective`)]);
     return { state: record(state), rows: record(rules).rows };
-    // Read when the phase changes: new rules come with a reload of the engine, after which the page is ready anew.
-    // Otherwise, nothing is asked.
+    // Read again when the phase changes: new rules come with a reload of the engine, which makes the page ready anew.
   }, phase);
   // Read when the person returns, as settings files are changed in other windows.
   useReturn(answer.reload);

@@ -1,4 +1,4 @@
-// The terminal is a script of its own, loaded when the first one is opened.
+// The terminal's own script: the emulator, which the page loads when the first terminal is opened.
 import { FitAddon } from "@xterm/addon-fit";
 import { Terminal } from "@xterm/xterm";
 

@@ -9,10 +9,7 @@ interface Add {
   add: (files: Iterable<File>) => void;
 }
 
-/**
- * Parts of the window on which files are dropped. The frame holds the others. Files go with the message only if they
- * are dropped on the frame itself.
- */
+/** Parts of the window on which files are dropped. The frame is the whole window, and holds the other two. */
 const ROOMS = ".frame, .browser, .terminal-panel";
 
 /**

@@ -46,7 +46,7 @@ export function MessageView({ message, isOver, isPast }: Props) {
         Array.isArray(part) ? (
           <ReadSteps key={part[0]?.id} parts={part} />
         ) : (
-          <PartView key={part.id} part={part} isCut={isAtWork(part) && (isOver || !isUnfinished)} />
+          <PartView key={part.id} part={part} isCut={isToolAtWork(part) && (isOver || !isUnfinished)} />
         ),
       )}
       {failure && <FailureView failure={failure} isPast={isPast} />}
@@ -131,7 +131,7 @@ function withReadsTogether(parts: readonly Part[]): (Part | ToolPart[])[] {
   return together.map((one) => (Array.isArray(one) && one.length === 1 && one[0] ? one[0] : one));
 }
 
-function isAtWork(part: Part): boolean {
+export function isToolAtWork(part: Part): boolean {
   return part.kind === "tool" && (part.status === "running" || part.status === "pending");
 }
 

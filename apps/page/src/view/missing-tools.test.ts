@@ -12,13 +12,13 @@ it.each([
     /^The agent has to do without your organisation's tools. "Organisation" in/,
   ],
   [["notes"], ["Mail\n["], /of notes: .* says more. The agent .* of Mail\n\[, from/s],
-])("is told with the message: %j %j", (servers, connections, expected) => {
+])("reads missing tools from a message and names them: %j %j", (servers, connections, expected) => {
   const note = missingToolsNote({ servers, connections });
   expect(readMissingTools(note)).toEqual({ servers, connections });
   expect(missingText(readMissingTools(note))).toMatch(expected);
 });
 
-it("is nothing where nothing is missing, nor in another text", () => {
+it("finds none where nothing is missing, nor in other texts", () => {
   expect(missingToolsNote({ servers: [], connections: [] })).toBe("");
   const quoted = `You wrote: Hello\n${missingToolsNote({ servers: ["notes"], connections: [] })}`;
   for (const text of ["", "These MCP servers are not connected", quoted])

@@ -141,7 +141,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
       // Whoever is at work in an App stays there once the end is out of sight, until they come down to it.
       const isHeld = isAtApp(shown);
       const isLeftBehind = isHeld && now.below >= AT_END_PX;
-      // The event of a movement may still be to come.
+      // Compare the places now: the person may have scrolled already, with the event still to come.
       if (isLeftBehind || hasScrolledUp(seen.current, now)) isFollowing.current = false;
       if (isFollowing.current && !isHeld) toEnd();
       else keepPlace(shown);
@@ -152,7 +152,7 @@ export function useReadingPlace(options: Options): ReadingPlace {
     watcher.observe(shown);
     return () => {
       watcher.disconnect();
-      // Look once more, as the event of the last movement may still be to come.
+      // Look once more, as the event of the last scrolling may still be to come.
       look(shown);
       if (place.current) left.set(conversationId, place.current);
       else left.delete(conversationId);

@@ -9,10 +9,9 @@ import { openRequests, requestsHere } from "../model/requests.ts";
 import type { State } from "../model/state.ts";
 import { forPeople, withSending } from "../model/transcript.ts";
 import type { Workbench } from "../model/workbench.ts";
-import type { Part } from "../server/shapes.ts";
 import { Ending, Working } from "./ending.tsx";
 import { FindBar } from "./find-bar.tsx";
-import { MessageView } from "./message.tsx";
+import { isToolAtWork, MessageView } from "./message.tsx";
 import { usePartWindow } from "./part-window.ts";
 import { copyWithoutColours } from "./plain-copy.ts";
 import { isInApp, useReadingPlace } from "./reading-place.ts";
@@ -142,10 +141,6 @@ export function Transcript({ state, workbench, openModels }: Props) {
       )}
     </div>
   );
-}
-
-function isToolAtWork(part: Part): boolean {
-  return part.kind === "tool" && (part.status === "pending" || part.status === "running");
 }
 
 function Entry({ message, isOver, isPast }: ComponentProps<typeof MessageView>) {

@@ -19,7 +19,7 @@ it.each([
   expect(findCause(codes.map((code) => finding(code)))?.title).toMatch(title);
 });
 
-it("takes a failure before a warning where it knows neither, and nothing for a cause where nothing is wrong", () => {
+it("names a failure rather than a warning if it knows neither, and no cause if nothing is wrong", () => {
   expect(findCause([finding("odd", "warning"), finding("bad")])?.title).toContain("bad");
   expect(findCause([])).toBeUndefined();
 });

@@ -1,4 +1,4 @@
-// Why the agent can't do something: what is at the bottom of it, and what to do.
+// The page that finds out why the agent can't do something, and says what to do about it.
 import { useEffect, useState } from "preact/hooks";
 import { plainText } from "../../cards/plain-text.ts";
 import { copyText } from "../copy-text.ts";

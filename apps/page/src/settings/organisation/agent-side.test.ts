@@ -34,7 +34,7 @@ it.each([
   [{ skills: [], isKnown: false }, undefined],
   [{ skills: [] }, []],
   [{ skills: [{ name: "briefing" }] }, ["briefing"]],
-])("tells skills that nobody could read from none: %j", async (answer, skills) => {
+])("tells apart skills that could not be read and an empty list: %j", async (answer, skills) => {
   const read = async (path: string) => (path.endsWith("/skills") ? answer : { desired: { present: true } });
   expect(await readAgentSide(serverOf(read), "/workspace/a", false)).toMatchObject({ skills });
 });

@@ -1,6 +1,7 @@
 import { buildSettings } from "@tidewell/types";
 import { expect, it, vi } from "vitest";
-import { type Computer, parseUpdaterManifestFiles, resolveArchitectureInfo } from "./architecture.ts";
+import { type Computer, resolveArchitectureInfo } from "./architecture.ts";
+import { parseRecoveryManifest } from "./release-host.ts";
 
 const MANIFEST = `version: 1.2.3
 files:
@@ -83,7 +84,7 @@ it("names the usual installer when the release is not told", async () => {
 });
 
 it("reads a manifest's files with what belongs to each", () => {
-  expect(parseUpdaterManifestFiles(MANIFEST).slice(0, 2)).toEqual([
+  expect(parseRecoveryManifest(MANIFEST).slice(0, 2)).toEqual([
     { url: "tidewell-mac-x64-1.2.3.dmg", sha512: "abc=" },
     { url: "tidewell-mac-arm64-1.2.3.zip", size: "12" },
   ]);

@@ -1,13 +1,11 @@
 // Whether the app was built for the processor that it runs on, and where the right build can be had.
 import { execFileSync } from "node:child_process";
 import { machine } from "node:os";
-import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
-import { withDeadline } from "@tidewell/base/deadline.ts";
 import { externalFetch, type Transport } from "@tidewell/base/transports.ts";
 import { type ArchitectureInfo, buildSettings } from "@tidewell/types";
-
-const LOOKUP_MS = 10_000;
-const MAX_MANIFEST_BYTES = 1024 * 1024;
+import { SYSTEMS } from "./artifacts.ts";
+import { updaterFeedUrl } from "./channels.ts";
+import { architectureName, fetchManifest, type ManifestFile, recoveryManifestName } from "./release-host.ts";
 
 const NAMES: Record<string, string> = {
   aarch64: "arm64",
@@ -16,26 +14,6 @@ const NAMES: Record<string, string> = {
   amd64: "x64",
 };
 const LABELS: Record<string, string> = { arm64: "ARM", x64: "Intel" };
-
-interface Release {
-  manifest: string;
-  /** Name of the manifest for arm64, where releases have a separate one. */
-  armManifest?: string;
-  installer: string;
-  /** The word for x64 in the names of installers, if that is another one. */
-  x64?: string;
-}
-
-const RELEASES: Partial<Record<NodeJS.Platform, Release>> = {
-  darwin: { manifest: "latest-mac.yml", installer: ".dmg" },
-  win32: { manifest: "latest.yml", installer: ".exe" },
-};
-const LINUX_RELEASE: Release = {
-  manifest: "latest-linux.yml",
-  armManifest: "latest-linux-arm64.yml",
-  installer: ".AppImage",
-  x64: "x86_64",
-};
 
 /** What the check reads of this computer, for tests to replace. */
 export interface Computer {
@@ -76,7 +54,7 @@ export async function resolveArchitectureInfo(
     mismatch: found !== null,
     platform: computer.platform === "win32" ? "windows" : computer.platform,
     version,
-    downloadUrl: found ?? `${releaseBase()}/Velmora-Setup-${version}.exe`,
+    downloadUrl: found ?? `${updaterFeedUrl("stable")}/Velmora-Setup-${version}.exe`,
     releaseUrl: buildSettings().releasePageUrl,
   };
 }
@@ -104,57 +82,23 @@ async function resolveCorrectArchitectureDownloadUrl(
   arch: string,
   { platform, fetcher }: Computer,
 ): Promise<string | null> {
-  const release = RELEASES[platform] ?? LINUX_RELEASE;
-  const manifest = (arch === "arm64" && release.armManifest) || release.manifest;
+  const base = updaterFeedUrl("stable");
   try {
-    const text = await withDeadline(LOOKUP_MS, async (signal) => {
-      const headers = { Accept: "text/yaml, text/plain, */*" };
-      const response = await fetcher(`${releaseBase()}/${manifest}`, { headers, signal });
-      if (!response.ok) throw new Error(`The manifest was answered with status ${response.status}`);
-      const bytes = await readBoundedBody(response.body, MAX_MANIFEST_BYTES);
-      if (!bytes) throw new Error("The manifest is too long");
-      return bytes.toString();
-    });
-    const file = selectDownloadFile(parseUpdaterManifestFiles(text), arch, release);
+    const manifest = recoveryManifestName({ platform, arch, distribution: "public" });
+    const files = await fetchManifest(fetcher, `${base}/${manifest}`);
+    const file = selectDownloadFile(files, arch, platform);
     if (!file || /^https?:\/\//i.test(file.url)) return file?.url ?? null;
-    return new URL(file.url, `${releaseBase()}/`).href;
+    return new URL(file.url, `${base}/`).href;
   } catch (error) {
     console.warn("[architecture] failed to resolve latest download URL", error);
     return null;
   }
 }
 
-export interface ManifestFile {
-  url: string;
-  [property: string]: string;
-}
-
-/** Reads the list of files from a manifest. Nothing else of the YAML matters, and the list has only one form. */
-export function parseUpdaterManifestFiles(text: string): ManifestFile[] {
-  const files: ManifestFile[] = [];
-  for (const line of text.split(/\r?\n/)) {
-    const [, url] = /^\s*-\s+url:(.*)$/.exec(line) ?? [];
-    if (url !== undefined) files.push({ url: unquoted(url) });
-    const [, name = "", value] = /^\s{4}([a-z][\w-]*):(.*)$/i.exec(line) ?? [];
-    const current = files.at(-1);
-    if (current && unquoted(value)) current[name] = unquoted(value);
-  }
-  return files.filter(({ url }) => url);
-}
-
-function unquoted(value = ""): string {
-  return value.trim().replace(/^["']/, "").replace(/["']$/, "");
-}
-
-function selectDownloadFile(files: ManifestFile[], arch: string, release: Release): ManifestFile | null {
-  const word = arch === "x64" ? (release.x64 ?? arch) : arch;
-  const fitting = files.filter(({ url }) => url.includes(`-${word}-`));
+function selectDownloadFile(files: ManifestFile[], arch: string, platform: string): ManifestFile | undefined {
+  const fitting = files.filter(({ url }) => url.includes(`-${architectureName(platform, arch)}-`));
   const endingIn = (ending: string) => fitting.find(({ url }) => url.endsWith(ending));
-  return endingIn(release.installer) ?? endingIn(".zip") ?? fitting[0] ?? null;
-}
-
-function releaseBase(): string {
-  return `${buildSettings().releaseOrigin}/win/stable`;
+  return endingIn(SYSTEMS[platform]?.extension ?? "") ?? endingIn(".zip") ?? fitting[0];
 }
 
 function normalizeRuntimeArch(name: string): string {
