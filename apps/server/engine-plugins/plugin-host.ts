@@ -1,9 +1,13 @@
-// Translates between the engine and its plugins. Only this file knows how the two speak to each other. The engine calls
-// the hooks that it knows and ignores the others. If a plugin fails, the engine still starts and its turns go on.
-
+// Translates between the engine and its plugins. The engine calls the hooks that it knows and ignores the others. If a
+// plugin fails, the engine still starts and its turns go on. What plugins can ask of the engine stands in
+// `engine-context.ts`, and how it calls their tools in `plugin-tools.ts`.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { asText, ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/values.ts";
-import * as z from "zod";
+import { contextOf, type EngineContext } from "./engine-context.ts";
+import { type PluginTool, toolHook, withinLimit } from "./plugin-tools.ts";
+
+export type { EngineContext, ModelAbilities } from "./engine-context.ts";
+export { defineTool, MAX_ANSWER_BYTES, type PluginTool, type ToolCall } from "./plugin-tools.ts";
 
 export interface EnginePlugin {
   tools?: Record<string, PluginTool>;
@@ -49,65 +53,10 @@ export interface EnginePlugin {
   configure?(config: JsonRecord): readonly string[] | undefined;
 }
 
-export interface EngineContext {
-  /** The workspace's folder. */
-  directory: string;
-  /** The top of its repository, or the root of the file system if the engine finds none. */
-  worktree: string;
-  abilitiesOf(model: unknown): Promise<ModelAbilities>;
-  /** Has the engine store a part in place of the one with the same id. */
-  replaceStored(part: JsonRecord): Promise<void>;
-  /** Reads a path of the engine. Returns undefined when the engine refuses. */
-  read(path: string): Promise<unknown>;
-  /** Sends a request without a body, which changes something. */
-  change(method: "post" | "delete", path: string): Promise<void>;
-}
-
-/** What a model takes. Images and an ordinary length when the engine doesn't say. */
-export interface ModelAbilities {
-  canSeeImages: boolean;
-  /** Greatest length of a request in tokens. Above it the engine sums up the conversation. */
-  maxTokens: number;
-}
-
 export interface CommandCall {
   name: string;
   /** The text behind the command's name. */
   words: string;
-}
-
-export interface PluginTool {
-  description: string;
-  args: z.ZodRawShape;
-  run(args: unknown, call: ToolCall): Promise<string | ToolAnswer>;
-}
-
-export interface ToolCall {
-  sessionID: string;
-  /** The agent's name. */
-  agent: string;
-  /** Fires when the turn is stopped. */
-  signal: AbortSignal;
-  /** The folder from which permissions name files: the top of the repository, or of the disk if there is none. */
-  root: string;
-  /** Waits for permission. Throws if a rule or the person forbids it, or the turn is stopped. */
-  ask(request: PermissionRequest): Promise<void>;
-}
-
-export interface ToolAnswer {
-  title: string;
-  output: string;
-  /** Stored with the step, for clients. */
-  metadata: JsonRecord;
-}
-
-export interface PermissionRequest {
-  permission: string;
-  patterns: string[];
-  /** What "always" allows from then on. */
-  always: string[];
-  /** What the person decides on. */
-  metadata: JsonRecord;
 }
 
 export interface FinishedCall {
@@ -122,19 +71,9 @@ export interface PromptMessage {
   parts: JsonRecord[];
 }
 
-/**
- * The engine cuts answers above 50 KB, and keeps whole lines only. Of a long JSON text, which is a single line, nothing
- * would remain.
- */
-export const MAX_ANSWER_BYTES = 48_000;
 /** The beginning of the engine's prompt for a title. Nothing else tells this request from a turn. */
 const TITLE_PROMPT = "You are a title generator";
 const GUIDANCE_MS = 4000;
-const CAPABILITIES_MS = 2000;
-/** Length of a conversation that nearly all models take. */
-const USUAL_TOKENS = 128_000;
-/** The most that the engine keeps free for an answer. */
-const MAX_ANSWER_TOKENS = 32_000;
 
 /** Makes the default export of a plugin's file, which must be the file's only export. */
 export function definePlugin(
@@ -148,88 +87,6 @@ export function definePlugin(
       return {};
     }
   };
-}
-
-/**
- * Types a tool's arguments by their schema, and rejects arguments that don't fit. The engine doesn't show the model a
- * schema's limits: name them in the description.
- */
-export function defineTool<Shape extends z.ZodRawShape>(tool: {
-  description: string;
-  args: Shape;
-  run(args: z.output<z.ZodObject<Shape>>, call: ToolCall): Promise<string | ToolAnswer>;
-}): PluginTool {
-  const schema = z.object(tool.args);
-  return {
-    ...tool,
-    async run(args, call) {
-      const { data, error } = schema.safeParse(args);
-      if (error) throw new Error(`The tool was called with invalid arguments:\n${z.prettifyError(error)}`);
-      return tool.run(data, call);
-    },
-  };
-}
-
-function contextOf({ directory, worktree, client }: JsonRecord): EngineContext {
-  /** Plugins start anew with each change of the settings, so what a model can do stays the same. */
-  const abilities = new Map<string, ModelAbilities>();
-  return {
-    directory: asText(directory),
-    worktree: asText(worktree),
-    async abilitiesOf(model) {
-      const { providerID, modelID } = ensurePlainObject(model);
-      const name = `${providerID}/${modelID}`;
-      const remembered = abilities.get(name);
-      if (remembered) return remembered;
-      const listed = await withDeadline(CAPABILITIES_MS, () => listProviders(client)).catch(() => []);
-      const provider = listed.find(({ id }) => id === providerID);
-      const known = ensurePlainObject(ensurePlainObject(provider?.models)[asText(modelID)]);
-      const found = {
-        canSeeImages: ensurePlainObject(ensurePlainObject(known.capabilities).input).image !== false,
-        maxTokens: maxTokensOf(ensurePlainObject(known.limit)),
-      };
-      if (known.limit) abilities.set(name, found);
-      return found;
-    },
-    async read(path) {
-      const http = httpOf(client);
-      return typeof http.get === "function"
-        ? ensurePlainObject(await http.get({ url: path })).data
-        : undefined;
-    },
-    async change(method, url) {
-      const send = httpOf(client)[method];
-      if (typeof send === "function") await send({ url });
-    },
-    async replaceStored(part) {
-      const http = httpOf(client);
-      if (typeof http.patch !== "function") return;
-      const { sessionID, messageID, id } = part;
-      const url = `/session/${sessionID}/message/${messageID}/part/${id}`;
-      const headers = { "Content-Type": "application/json" };
-      await http.patch({ url, headers, body: part });
-    },
-  };
-}
-
-function maxTokensOf({ context, input, output }: JsonRecord): number {
-  if (typeof input === "number" && input > 0) return input;
-  const whole = typeof context === "number" && context > 0 ? context : USUAL_TOKENS;
-  const answer = typeof output === "number" ? Math.min(output, MAX_ANSWER_TOKENS) : 0;
-  return Math.max(whole - answer, whole / 2);
-}
-
-/** Gives access to routes for which the client has no method. */
-function httpOf(client: unknown): JsonRecord {
-  return ensurePlainObject(ensurePlainObject(client)._client);
-}
-
-async function listProviders(client: unknown): Promise<JsonRecord[]> {
-  const config = ensurePlainObject(ensurePlainObject(client).config);
-  if (typeof config.providers !== "function") return [];
-  const { data } = ensurePlainObject(await config.providers());
-  const { providers } = ensurePlainObject(data);
-  return Array.isArray(providers) ? providers.filter(isRecord) : [];
 }
 
 function hooksOf(plugin: EnginePlugin): JsonRecord {
@@ -371,47 +228,10 @@ function toolHider(hiddenTools: () => Promise<string[]>): (message: unknown) => 
   };
 }
 
-function toolHook({ description, args, run }: PluginTool): JsonRecord {
-  return {
-    description,
-    args,
-    async execute(given: unknown, call: EngineCall) {
-      const { sessionID, agent = "", abort: signal, worktree: root = "/" } = call;
-      const ask = (request: PermissionRequest) => untilStopped(signal, call.ask?.(request));
-      const answer = await run(given, { sessionID, agent, signal, root, ask });
-      return typeof answer === "string" ? withinLimit(answer) : answer;
-    },
-  };
-}
-
-interface EngineCall {
-  sessionID: string;
-  agent?: string;
-  abort: AbortSignal;
-  worktree?: string;
-  ask?(request: PermissionRequest): Promise<void>;
-}
-
-/** The engine leaves a question open when its turn is stopped, and a later yes would still act. */
-async function untilStopped(signal: AbortSignal, answer: Promise<void> | undefined): Promise<void> {
-  signal.throwIfAborted();
-  const left = new AbortController();
-  const stopped = new Promise<never>((_resolve, reject) => {
-    signal.addEventListener("abort", () => reject(signal.reason), { once: true, signal: left.signal });
-  });
-  await Promise.race([answer, stopped]).finally(() => left.abort());
-}
-
 /** Joins the text of an MCP tool's answer, which is a list of parts. */
 function answerOf({ content }: JsonRecord): string {
   const parts: unknown[] = Array.isArray(content) ? content : [];
   return parts.map((part) => asText(ensurePlainObject(part).text)).join("\n");
-}
-
-function withinLimit(answer: string): string {
-  if (Buffer.byteLength(answer) <= MAX_ANSWER_BYTES) return answer;
-  const { read } = new TextEncoder().encodeInto(answer, new Uint8Array(MAX_ANSWER_BYTES));
-  return `${answer.slice(0, read)}\n… (cut off: the answer is too long)`;
 }
 
 /** Runs a plugin's hook, and ignores its failure, so that the turn goes on. */

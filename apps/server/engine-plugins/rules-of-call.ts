@@ -1,10 +1,11 @@
-// Asks the engine for the rules that hold for an agent in a conversation. What a person has always allowed isn't in them.
+// Asks the engine for the rules of permission that hold for an agent in a conversation. What the person has allowed
+// with "always" isn't among them.
 import { asText, ensurePlainObject, isRecord } from "@tidewell/base/values.ts";
 import { isPermissionAction, type PermissionRule } from "../platform/model/permissions.ts";
 import { newestMessage } from "./ground-rules/endless-turns.ts";
 import type { EngineContext } from "./plugin-host.ts";
 
-/** Returns them in the engine's order. The last one that matches decides. */
+/** Returns the rules in the engine's order. The last one that matches decides. */
 export async function rulesOfCall(
   engine: EngineContext,
   agent: unknown,

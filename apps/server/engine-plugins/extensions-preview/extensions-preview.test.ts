@@ -106,7 +106,7 @@ test("the app hears in which folder the agent asks", async () => {
   expect(calls.at(-1)).toMatchObject({ path: "/command", body: { folder } });
 });
 
-test("an announcement that leads elsewhere gets no token", async () => {
+test("the token goes to no other address than this computer's own", async () => {
   const file = join(await temporaryFolder(), "control.json");
   // A host name is refused, even if it leads to this computer.
   const baseUrl = (await startListening(() => ({}))).replace("127.0.0.1", "localhost");
@@ -291,7 +291,7 @@ test("what the agent may not read unasked, it doesn't send unasked", async () =>
   expect(actionCalls()).toHaveLength(2);
 });
 
-test("a whole result is stored only for an App, only up to a size, and nothing that its server would store", async () => {
+test("a tool's whole result is stored only for an App and up to a size, and never what its server has put beside it", async () => {
   await withServer(() => ({ showing: ["shop_chart"], hidden: [] }));
   const { trigger } = await startPlugin(plugin);
   const stored = async (tool: string, text: string) => {

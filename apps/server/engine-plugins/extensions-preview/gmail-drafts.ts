@@ -5,7 +5,7 @@ import { RefusedError } from "../local-service.ts";
 import type { EngineContext, FinishedCall } from "../plugin-host.ts";
 import { callAction } from "./call-action.ts";
 import { readDraft } from "./draft-arguments.ts";
-import { ifFree } from "./sent-files.ts";
+import { ifReadableUnasked } from "./sent-files.ts";
 
 const UPLOADS = "tidewell-cloud-uploads";
 export const DRAFT_ACTION = "gmail_create_draft_with_attachments";
@@ -64,7 +64,7 @@ export class GmailDrafts {
     const { error, created } = ensurePlainObject(parseJsonOrNothing(answer));
     const wanted = readDraft(args);
     if (error !== "file_input_requires_host" || created !== false || !wanted) return undefined;
-    const draft = await ifFree(wanted, sessionID, this.#engine);
+    const draft = await ifReadableUnasked(wanted, sessionID, this.#engine);
     if (!draft) {
       throw new Error(
         `No draft was made: the user must be asked about its files first. The tool ${UPLOADS}_${DRAFT_ACTION} does so.`,

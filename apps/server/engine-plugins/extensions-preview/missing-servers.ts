@@ -10,7 +10,7 @@ const MOST_CONVERSATIONS = 1000;
 
 export class MissingServers {
   readonly #directory: string;
-  /** By conversation. */
+  /** The last note of each conversation. */
   readonly #lastNotes = new Map<string, string>();
 
   constructor(directory: string) {

@@ -30,7 +30,7 @@ export async function askForFiles(args: JsonRecord, call: ToolCall, directory: s
  * Works like `askForFiles` where nobody can be asked. Returns undefined unless the agent may read all these files
  * without a question.
  */
-export async function ifFree(
+export async function ifReadableUnasked(
   args: JsonRecord,
   sessionId: string,
   engine: EngineContext,

@@ -77,7 +77,7 @@ export class CommandTexts {
     };
     const files = await this.#filesNamedBy(words, template);
 
-    // Leave out files that the engine has attached because of a name that isn't the author's.
+    // Leave out the files and agents that the engine has added because of a name that isn't the author's.
     const kept = parts.filter((part) => !isFoundInText(part) || isAuthors(`@${part.filename ?? part.name}`));
     parts.splice(0, parts.length, ...kept);
     for (const part of parts) {

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { refuseEndlessFile } from "./endless-files.ts";
 
-test("no tool reads a device, nor beside one in a place of instructions", async () => {
+test("no tool reads a device, or a file with a device in the place of its instructions", async () => {
   const folder = await temporaryFolder();
   const read = (filePath: string, tool = "read") => refuseEndlessFile(tool, { filePath }, folder);
   await mkdir(join(folder, "off/deep"), { recursive: true });

@@ -15,7 +15,7 @@ const SEARCHING = new Set(["grep", "glob"]);
 /** Names of the files in a patch. Some models change files by patches alone. */
 const PATCHED = /^\*\*\* \w+ File: (.+)$/gm;
 
-/** Throws if the tool would read such a file. The message tells the agent what to do instead. */
+/** Throws if the tool would read a file without an end. The message tells the agent what to do instead. */
 export async function refuseEndlessFile(tool: string, args: JsonRecord, folder: string): Promise<void> {
   if (SEARCHING.has(tool)) await assertSearchesEnd(resolve(folder, asText(args.path)), true);
   const paths = namedFiles(tool, args).map((name) => resolve(folder, name));

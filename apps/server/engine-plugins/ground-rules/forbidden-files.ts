@@ -85,9 +85,9 @@ export function bansOnFiles(
 interface RuleAboutFiles extends Pick<PermissionRule, "pattern" | "action"> {
   /** The folder where the pattern begins. */
   from: string;
-  /** The pattern as the engine reads it. */
+  /** The pattern taken at its word, for a whole path. */
   whole: string;
-  /** The pattern as people mean it. */
+  /** What the pattern says to people: see `patternMeantBy`. */
   meant: string;
 }
 
@@ -102,7 +102,7 @@ function rulesAboutFiles(
   agent: string,
 ): RuleAboutFiles[][] {
   const own = [...readOwnEngineSettings(), ...agentsIn(globalOpencodeConfigDir())];
-  // Treat the person's own settings as if they lay in the opened folder, where people have their patterns begin.
+  // Treat the person's own settings as if they lay in the opened folder, as their patterns are meant for every folder.
   const ofPerson = own.map((settings) => ({
     path: join(folder.directory, ".opencode/opencode.json"),
     settings,

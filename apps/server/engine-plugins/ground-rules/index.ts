@@ -21,7 +21,7 @@ import { giveRealPaths } from "./linked-paths.ts";
 import { hideLongNames } from "./long-names.ts";
 import { MarkShell } from "./mark-shell.ts";
 import { keepOrganisationLimits, serverSettings } from "./organisation-limits.ts";
-import { setHeldRules } from "./permission-rules.ts";
+import { keepStricterRules } from "./permission-rules.ts";
 import { publishOnlyByChoice } from "./published-conversations.ts";
 import { keepServersApart } from "./servers-of-folder.ts";
 import { refuseSilentDrive } from "./silent-drives.ts";
@@ -87,7 +87,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
         keepNamesUsable(config);
         switchOffFreeProvider(config);
         publishOnlyByChoice(config);
-        setHeldRules(config, engine);
+        keepStricterRules(config, engine);
         hideLongNames(config);
         decideSkillsEarly(config);
         keepSomebodyToAnswer(config);

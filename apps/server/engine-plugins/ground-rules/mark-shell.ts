@@ -29,16 +29,14 @@ fi
 printf '!\`%s\`' "$2"
 `;
 
-/** These end at once without a word. They are the login shells of accounts that nobody is to log in to. */
+/** Programs that end at once without a word. They are the login shells of accounts that nobody is to log in to. */
 const NO_SHELLS = ["nologin", "false", "true"];
 
 const NO_PLACE =
   "No command can run: neither the home folder nor a temporary one allows programs. " +
   "Start the app with TMPDIR naming a folder that does.";
 
-/**
- * This process's own folder for the program. It is made if no program may run beside the settings, as in some homes.
- */
+/** This process's own folder for the program, if no program may run beside the settings, as in some homes. */
 let spareFolder: string | undefined;
 
 /** Tells why the agent can run no command, or returns undefined if it can. `settings` is the engine's settings file. */

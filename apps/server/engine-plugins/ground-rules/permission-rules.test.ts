@@ -4,7 +4,7 @@ import { ensurePlainObject } from "@tidewell/base/values.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../../tests/support/server.ts";
 import { rulesFromPermissionConfig, winningRule } from "../../workspace/permissions/effective-permissions.ts";
-import { setHeldRules } from "./permission-rules.ts";
+import { keepStricterRules } from "./permission-rules.ts";
 
 test.each([
   [
@@ -24,7 +24,7 @@ test.each([
   onTestFinished(() => void vi.unstubAllEnvs());
   // The engine has put the added folder behind all other rules, or in their place.
   const config = { permission: { external_directory: { ...ensurePlainObject(own), "/data/*": "allow" } } };
-  setHeldRules(config, { directory: home, worktree: "/" });
+  keepStricterRules(config, { directory: home, worktree: "/" });
   const rules = rulesFromPermissionConfig(config.permission);
   const outcomes = Object.keys(holds).map((folder) => [
     folder,

@@ -1,5 +1,5 @@
-// Has the stricter rule hold wherever the person and a folder say different things. In the engine, a folder's rules come
-// after the person's own, and undo them.
+// Has the stricter rule hold wherever the person and a folder say different things. In the engine, a folder's rules
+// come after the person's own, and undo them.
 import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 import { globalOpencodeConfigDir, resolveWorkspaceOpencodeConfigPath } from "@tidewell/paths";
 import { readOwnEngineSettings } from "../../engine/configuration/own-settings.ts";
@@ -20,7 +20,7 @@ import {
 import { type EngineFolder, settingsOfFolder } from "./folder-settings.ts";
 import { serverSettings } from "./organisation-limits.ts";
 
-export function setHeldRules(config: JsonRecord, folder: EngineFolder): void {
+export function keepStricterRules(config: JsonRecord, folder: EngineFolder): void {
   const agents = ensurePlainObject(config.agent);
   const held = heldRules(partiesIn(config, folder), Object.keys(agents));
   if (!held) return;

@@ -12,7 +12,7 @@ import { namedFiles } from "./endless-files.ts";
 /** Long enough for a large disk that has to start first. */
 const LIMIT_MS = 30_000;
 
-/** Throws if the tool would look at such a drive. */
+/** Throws if the tool would look at a drive that doesn't answer. */
 export async function refuseSilentDrive(tool: string, args: JsonRecord, folder: string): Promise<void> {
   const names = [...namedFiles(tool, args), asText(args.path), asText(args.workdir)].filter(Boolean);
   for (const name of names) await requireAnswer(resolve(folder, fromHome(name)));
@@ -23,7 +23,7 @@ export async function requireAnswer(path: string): Promise<void> {
   throw new Error(`The drive with ${path} doesn't answer. Go on without it, and tell the user.`);
 }
 
-/** Returns such drives below a folder. */
+/** Returns the drives below a folder that don't answer. */
 export async function silentDrivesIn(folder: string): Promise<string[]> {
   const drives = [...mountPoints()].filter((drive) => drive !== folder && liesWithin(folder, drive));
   const answers = await Promise.all(drives.map(isSilent));

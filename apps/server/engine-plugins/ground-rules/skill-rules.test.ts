@@ -19,7 +19,7 @@ it("repeats the engine's default for agents that have no other rule for skills",
 });
 
 it.each([{ "*": "ask" }, { skill: { "inner-*": "deny" } }, { "sk*": "deny" }, "ask"])(
-  "leaves it to %j",
+  "adds nothing where the settings have a rule for skills themselves: %j",
   (permission) => {
     const config = { permission, agent: { tidewell: {} } };
     decideSkillsEarly(config);

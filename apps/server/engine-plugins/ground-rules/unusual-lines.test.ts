@@ -60,7 +60,7 @@ test.each([
   expect(lines.filter((line) => !isMarked(line))).toEqual([]);
 });
 
-test("a long line is soon told", () => {
+test("a long line is judged quickly", () => {
   // The processor's time, as a busy machine may take far longer.
   const before = process.cpuUsage();
   for (const part of ["ls ", 'ls "', "a|", " ", "a", '"a$(', "> ", "a;\n", "cd a;", "a=", "$'", "[ ", "$("])

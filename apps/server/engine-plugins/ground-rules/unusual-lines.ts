@@ -50,7 +50,7 @@ export function markUnusualLine(args: JsonRecord): void {
 
 /** Whether the engine surely finds a command in the line, or the line does nothing. */
 function isUsual(line: string): boolean {
-  // Whoever has allowed a marked line has allowed all commands that begin with its mark.
+  // A line with the mark of another one is unusual, too: the person may have allowed all that begins with that mark.
   return !line.includes(MARK_START) && USUAL.test(line.replace(QUOTED, signFor));
 }
 

@@ -31,10 +31,23 @@ export const SHARES: Record<Origin, { characters: number; images: number }> = {
 };
 
 export const GONE = "The file was changed or deleted since.";
+/** Stands for a PDF of which nothing was read while it was there. */
 const NOTHING_LEFT: DerivedPdf = {
-  ...{ scope: "", sha256: "", filename: "", bytes: 0, pageCount: 0, textPages: 0, text: "", loadError: GONE },
-  ...{ pdfPath: null, directory: null, textPath: null, pagesWithoutText: [], renderedPages: [] },
-  ...{ textBudgetExhausted: false, renderBudgetExhausted: false },
+  scope: "",
+  sha256: "",
+  filename: "",
+  bytes: 0,
+  pageCount: 0,
+  textPages: 0,
+  text: "",
+  loadError: GONE,
+  pdfPath: null,
+  directory: null,
+  textPath: null,
+  pagesWithoutText: [],
+  renderedPages: [],
+  textBudgetExhausted: false,
+  renderBudgetExhausted: false,
 };
 
 export interface PdfFile {

@@ -37,18 +37,18 @@ test("a request has no more images than providers take, and the newest ones", as
   ]);
 });
 
-test("nor more than the model has room for", async () => {
+test("a request has no more images than the model has room for", async () => {
   expect((await namesLeft(60_000, many(10), many(5, 10), many(20, 15))).names).toEqual(
     Array.from({ length: 20 }, (_, index) => index + 15),
   );
 });
 
-test("nor more megabytes", async () => {
+test("a request has no more megabytes of images than providers take", async () => {
   const photographs = ["0", "1", "2", "3"].map((name) => image(name, 7_000_000));
   expect((await namesLeft(LONG, photographs, [{ type: "text" }])).names).toEqual([1, 2, 3]);
 });
 
-test("older ones go in lots, so that the beginning stays the same for a while", async () => {
+test("many older images are left out at once, so that the beginning of requests then stays the same for a while", async () => {
   const firstAfter = async (steps: number) => {
     const later = many(steps, 70).map((one) => [one]);
     return (await namesLeft(LONG, many(70), ...later)).names[0];

@@ -13,7 +13,7 @@ const RESOURCE = "Reading MCP resource: ";
 
 export async function correctReadings(parts: JsonRecord[], folder: string): Promise<void> {
   for (const part of [...parts]) {
-    // What follows are the words of an MCP server, which could announce any file.
+    // Stop at an attached resource. Behind it are the words of an MCP server, which could announce any file.
     if (part.synthetic === true && asText(part.text).startsWith(RESOURCE)) return;
     await correctReading(part, parts, folder);
   }

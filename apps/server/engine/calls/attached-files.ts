@@ -1,5 +1,5 @@
-// Where the files of a person's message lie. The engine keeps most files in the message itself, and their path only in
-// a sentence of its own that stands before them.
+// Finds out where the files of a person's message lie. The engine keeps most files in the message itself, and their
+// path only in a sentence of its own that stands before them.
 import { isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
@@ -11,7 +11,7 @@ export function announcedPath(part: JsonRecord | undefined): string | undefined 
   return path && isAbsolute(path) ? path : undefined;
 }
 
-/** The path of a file part that still has its address. Doesn't parse an address that holds the file itself, and is long. */
+/** The path of a file part that still has its address. One that holds the file itself is long, and not parsed. */
 export function linkedPath({ type, url }: JsonRecord): string | undefined {
   const address = asText(url);
   try {

@@ -1,4 +1,5 @@
-// The server's own calls to an engine, of either generation: address, login, folder, time limit, size limit.
+// Makes the server's own calls to an engine, of either generation: with its address and login, for a folder, and within
+// limits of time and size.
 
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { withDeadline } from "@tidewell/base/deadline.ts";

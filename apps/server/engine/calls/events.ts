@@ -1,4 +1,4 @@
-// The engine's own stream of events from all folders, for readers inside the server.
+// Reads an engine's stream of events from all folders, for code inside the server.
 import { sleep } from "@tidewell/base/deadline.ts";
 import { BoundedSseFrameBuffer, parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
 import type { Transport } from "@tidewell/base/transports.ts";

@@ -98,7 +98,7 @@ it("looks once for a new conversation and its first message, and again after wha
   expect(look).toHaveBeenCalledOnce();
 });
 
-it("takes a folder for loaded by nothing but an answer for which the engine needs it", async () => {
+it("counts a folder as loaded only after an answer for which the engine needs the folder", async () => {
   const { ask } = setUp();
   const refused = vi.fn(async () => Response.json({}, { status: 400 }));
   await ask("GET", "/doc", "/a");
@@ -134,7 +134,7 @@ it("ends no instance while a program may be starting there", async () => {
   expect(send).toHaveBeenCalledOnce();
 });
 
-it("sends nothing about a closed folder, nor what names none and so is about the engine's own", async () => {
+it("sends nothing about a closed folder, also if a request names none and so means the engine's own", async () => {
   const { ask, send } = setUp();
   look.mockImplementation(async (folder) => {
     throw new ClosedFolderError("It is closed", folder);
@@ -148,7 +148,7 @@ it("sends nothing about a closed folder, nor what names none and so is about the
   expect(send).toHaveBeenCalledTimes(2);
 });
 
-it("sends nothing that would have the engine load a closed folder for the sake of its session", async () => {
+it("sends nothing about a session whose own folder is closed", async () => {
   const { ask, send, list } = setUp();
   look.mockImplementation(async (folder) => {
     if (folder === "/b") throw new ClosedFolderError("It is closed", folder);

@@ -1,13 +1,12 @@
 // An engine loads what lies in a folder, programs included, with the first request about that folder. So every request
 // to an engine passes this gate, whoever sends it. The first one about a folder waits until the folder was examined.
 import { realFolder } from "@tidewell/base/answering-folder.ts";
-import { MAX_TIMER_MS, withDeadline } from "@tidewell/base/deadline.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
-import { instanceDisposal } from "../process/instance-disposal.ts";
-import { doesOwnRecovery, type EngineHeaders, scopeWorkspaceOpencodeRequest } from "./headers.ts";
-import { type EngineRequestFacts, makesSession, readEngineRequest } from "./path.ts";
+import { doesOwnRecovery, type EngineHeaders, folderIn } from "./headers.ts";
+import { type EngineFolders, loadedWithRules } from "./instance-rules.ts";
+import { type EngineRequestFacts, makesSession } from "./path.ts";
 import { programsStarted, sendStart, startsProgram } from "./program-starts.ts";
 import type { EngineRequest } from "./request.ts";
 import { folderOfSession, type SendToEngine } from "./session-folder.ts";
@@ -41,23 +40,15 @@ export interface GuardedOptions {
   isSecond?: boolean;
 }
 
-interface GuardedEngine extends GuardedOptions {
-  config: ServerConfig;
-  /** Folders that the engine has loaded. By itself, it doesn't read them again. */
-  loaded: Set<string>;
+interface GuardedEngine extends GuardedOptions, EngineFolders {
   /** The loaded folders in which a turn has begun. */
   withTurn: Set<string>;
   /** When folders were examined for a new session. Its first message, which follows at once, needs no second look. */
   examinedAt: Map<string, number>;
   /** The folders of sessions, by the session's id. Only those that were checked. */
   sessions: Map<string, string>;
+  /** The examinations under way, by folder. */
   examinations: Map<string, Promise<void>>;
-  /** The first loading of folders, with our rules. Only of the server's own engines of the first generation. */
-  loading: Map<string, Promise<boolean>>;
-  /** Folders that the engine keeps loading without our rules. No turn begins there. */
-  withoutRules: Set<string>;
-  /** Counts the requests by which the engine may have dropped a folder. */
-  drops: number;
 }
 
 /** An answer from these routes proves that the engine has loaded the folder. */
@@ -185,52 +176,22 @@ async function sendWhenReady(
 
 const WITHOUT_RULES =
   "The engine has loaded this folder without your rules of permission. Try again in a minute, or restart the app.";
-/** How often an engine may build an instance without our rules. It has never needed more than two. */
-const BUILDS = 5;
 
 /**
- * Has the engine load the folder. A message fails unless the rules of permission hold there. While the MCP servers of the
- * instance before are still ending, the engine builds the next one without what our plugins add to the settings, and
- * would keep it. Requests that come at the same time share this, so only their own limits end their wait: a folder's
- * programs may take minutes to start.
+ * Has the engine load the folder with our rules of permission. A message fails unless they hold there. Returns
+ * undefined if there is nothing to load.
  */
 function loadWithRules(
   engine: GuardedEngine,
   folder: string,
-  { url, facts, headers, signal, timeoutMs = MAX_TIMER_MS }: EngineRequest,
+  request: EngineRequest,
   send: SendToEngine,
 ): Promise<void> | undefined {
   const { rulesMark } = engine;
-  const isForTurn = facts.turn !== undefined || makesSession(facts);
+  const isForTurn = request.facts.turn !== undefined || makesSession(request.facts);
   if (!rulesMark || engine.loaded.has(folder) || (!isForTurn && engine.withoutRules.has(folder)))
     return undefined;
-  const ask = (method: string, path: string) => {
-    const login = new Map([...headers].filter(([name]) => name === "authorization"));
-    const scoped = scopeWorkspaceOpencodeRequest(login, "", folder);
-    const target = new URL(`${path}${scoped.search}`, url).href;
-    return send({ url: target, facts: readEngineRequest(method, path), headers: scoped.headers });
-  };
-  const build = async () => {
-    for (let builds = 0; builds < BUILDS; ) {
-      await instanceDisposal(engine.config, folder);
-      const { drops } = engine;
-      const agents = await ask("GET", "/agent");
-      const text = await agents.text();
-      if (engine.drops !== drops) continue;
-      // The request itself will get the reason.
-      if (!agents.ok) return true;
-      if (text.includes(rulesMark)) return !!engine.loaded.add(folder);
-      builds += 1;
-      await (await ask("POST", "/instance/dispose")).text();
-    }
-    engine.withoutRules.add(folder);
-    return false;
-  };
-  const loading = engine.loading.get(folder) ?? build().finally(() => engine.loading.delete(folder));
-  engine.loading.set(folder, loading);
-  // Nobody hears of a failure if the signal has fired already.
-  loading.catch(() => {});
-  return withDeadline(timeoutMs, () => loading, { signal }).then((hasRules) => {
+  return loadedWithRules(engine, rulesMark, folder, request, send).then((hasRules) => {
     if (!hasRules && isForTurn) throw new ClosedFolderError(WITHOUT_RULES, folder);
   });
 }
@@ -327,23 +288,9 @@ async function drop(
 }
 
 /** Returns the folder that the request is about, or undefined if it is about the whole engine. */
-function folderOf(request: EngineRequest, { startedIn }: GuardedEngine): string | undefined {
-  const named = request.headers.get("x-opencode-directory");
-  if (named !== undefined) return decoded(named);
-  const { searchParams } = new URL(request.url);
-  const folder = searchParams.get("location[directory]") ?? searchParams.get("directory");
-  if (folder !== null) return folder;
-  return /^\/(?:global|auth)(?:\/|$)/.test(request.facts.plain) ? undefined : startedIn;
-}
-
-/** Decodes a folder from a header, which holds the name escaped if it isn't plain ASCII. */
-function decoded(folder: string): string {
-  if (!folder.includes("%")) return folder;
-  try {
-    return decodeURIComponent(folder);
-  } catch {
-    return folder;
-  }
+function folderOf({ url, headers, facts }: EngineRequest, { startedIn }: GuardedEngine): string | undefined {
+  const named = folderIn(headers, url);
+  return named ?? (/^\/(?:global|auth)(?:\/|$)/.test(facts.plain) ? undefined : startedIn);
 }
 
 function originOf(url: string): string {

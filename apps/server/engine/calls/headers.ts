@@ -1,6 +1,6 @@
-// Which headers travel to an engine, and how a request is pinned to one workspace's folder.
+// Chooses the headers that travel to an engine, and has a request name one workspace's folder.
 import { HOP_BY_HOP_HEADERS } from "../../platform/http/http.ts";
-import { isMisreadByEngine } from "../../platform/model/engine-directory.ts";
+import { asEngineReads, isMisreadByEngine } from "../../platform/model/engine-directory.ts";
 import { buildEngineAuthProbeHeader } from "../process/registry.ts";
 
 /** The names are in lower case. */
@@ -78,7 +78,7 @@ function namedFolder(directory: string) {
   return { directory, header: buildOpencodeDirectoryHeader(named), parameter };
 }
 
-/** Below "/api", `location[directory]` wins over `directory` and the header; `workspace` names a place of the engine. */
+/** Below "/api", `location[directory]` wins over `directory` and the header; `workspace` is a place of the engine. */
 export function namesFolder(parameter: string): boolean {
   return /^(?:directory|location|workspace)(?:$|\[)/.test(parameter);
 }
@@ -86,4 +86,12 @@ export function namesFolder(parameter: string): boolean {
 /** Headers carry ASCII only. */
 export function buildOpencodeDirectoryHeader(directory: string): string {
   return /^[\x00-\x7f]*$/.test(directory) ? directory : encodeURIComponent(directory);
+}
+
+/** Returns the folder that a request to an engine names, if any. */
+export function folderIn(headers: EngineHeaders, url: string): string | undefined {
+  const named = headers.get(DIRECTORY_HEADER);
+  if (named !== undefined) return asEngineReads(named);
+  const { searchParams } = new URL(url);
+  return searchParams.get("location[directory]") ?? searchParams.get("directory") ?? undefined;
 }

@@ -1,5 +1,6 @@
-// The requests that an engine has announced and nobody has answered yet. The engine can't always list them: while a
-// tool waits whose call left out an optional argument, such as a search, "/permission" answers 400.
+// Remembers the permission requests and questions that an engine has announced and nobody has answered yet. The engine
+// can't always list them: while a tool waits whose call left out an optional argument, such as a search, "/permission"
+// answers 400.
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";

@@ -1,5 +1,5 @@
-// An engine keeps an instance for each folder that it was asked about, and builds it first, which takes seconds and
-// memory. So a look for running turns or waiting requests leaves out all folders without an instance.
+// Remembers for which folders an engine has an instance. It builds one for each folder that it is asked about, which
+// takes seconds and memory. So a look for running turns or waiting requests leaves out all folders without an instance.
 
 /** The folders with an instance, by the engine's address. */
 const instances = new Map<string, Set<string>>();

@@ -3,12 +3,12 @@ import { readEngineRequest } from "./path.ts";
 
 test.each([
   ["/opencode/session/a/message/", { text: "/session/a/message", sessionId: "a", rest: ["message"] }],
-  ["/session/a", { sessionId: "a", rest: [], isScoped: false, isAmbiguous: false }],
+  ["/session/a", { sessionId: "a", rest: [], isApi: false, isAmbiguous: false }],
   ["/opencode/session/status", { sessionId: undefined, rest: ["session", "status"] }],
   ["/opencode", { text: "/", sessionId: undefined }],
   ["/opencode/%73ession//a%20b/command", { text: "/%73ession//a%20b/command", sessionId: "a b" }],
   ["/opencode/session/%E0%A4%A/message", { sessionId: "%E0%A4%A", rest: ["message"] }],
-  ["/opencode2/api/session/ses_1/prompt", { isScoped: true, sessionId: "ses_1", rest: ["prompt"] }],
+  ["/opencode2/api/session/ses_1/prompt", { isApi: true, sessionId: "ses_1", rest: ["prompt"] }],
   ["/opencode2/api/experimental/session/a/x", { isExperimental: true, sessionId: "a", rest: ["x"] }],
   ["/opencode/session/a/%2E%2E%2Fb", { isAmbiguous: true }],
   ["/opencode/session/a%2Fb", { isAmbiguous: true }],

@@ -1,4 +1,4 @@
-// What a request asks of an engine, told from its method and path. Access depends on it, so a request is read once and
+// Reads from a request's method and path what it asks of an engine. Access depends on it, so a request is read once and
 // the outcome handed on: a client's request where it enters a mount, a call of the server itself where it is made.
 
 import { posix } from "node:path";
@@ -21,7 +21,7 @@ export interface EngineRequestFacts {
    */
   plain: string;
   /** Whether the path lies below "/api". */
-  isScoped: boolean;
+  isApi: boolean;
   /** Whether the path lies below "/api/experimental". The names of routes mean the same there as elsewhere. */
   isExperimental: boolean;
   sessionId: string | undefined;
@@ -53,9 +53,9 @@ export function readEngineRequest(receivedMethod: string, path: string): EngineR
   const isRead = method === "GET" || method === "HEAD";
   const text = withoutTrailingSlashes(path.trim().replace(MOUNT, "")) || "/";
   const plain = plainPath(text);
-  const isScoped = /^\/api(?:\/|$)/.test(plain);
+  const isApi = /^\/api(?:\/|$)/.test(plain);
   const isExperimental = /^\/api\/experimental(?:\/|$)/.test(plain);
-  const names = plain.split("/").slice(1 + Number(isScoped) + Number(isExperimental));
+  const names = plain.split("/").slice(1 + Number(isApi) + Number(isExperimental));
   const id = names[0] === "session" ? names[1] || undefined : undefined;
   const literalId = plain === text ? id : literalSessionId(text);
   const isAmbiguous = literalId !== undefined && literalId !== id;
@@ -63,7 +63,7 @@ export function readEngineRequest(receivedMethod: string, path: string): EngineR
   const sessionId = id === "status" ? undefined : id;
   const rest = sessionId === undefined ? names : names.slice(2);
   const turn = requestedTurn(method, sessionId, rest);
-  return { method, isRead, path, text, plain, isScoped, isExperimental, sessionId, rest, isAmbiguous, turn };
+  return { method, isRead, path, text, plain, isApi, isExperimental, sessionId, rest, isAmbiguous, turn };
 }
 
 export function makesSession({ method, rest }: EngineRequestFacts): boolean {

@@ -1,5 +1,5 @@
-// An engine ends the programs of an instance with it, but not those of MCP servers that are only starting: once they have
-// connected, they run on beside their successors. So the end of an instance waits for them.
+// Has the end of an instance wait for MCP servers that are only starting. The engine ends an instance's other programs
+// with it, but these would run on beside their successors once they have connected.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { ensurePlainObject, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import type { EngineRequest } from "./request.ts";

@@ -72,7 +72,7 @@ test("what an engine sends without being asked is no answer to the next request"
   expect(connections).toHaveLength(2);
 });
 
-test("what a burst has left behind does not stay open", async () => {
+test("connections that many requests at once have needed are closed afterwards", async () => {
   answer = (socket) => socket.write(ANSWER.replace("\r\n", "\r\nKeep-Alive: timeout=3\r\n"));
   await Promise.all(Array.from({ length: 100 }, () => ask()));
   await Promise.all(connections.map((socket) => socket.closed || once(socket, "close")));
@@ -91,7 +91,7 @@ test.each([
   expect([connections.length, requests.length]).toEqual([3, 4]);
 });
 
-test("a lost connection is no reason to ask again for a write, once there was an answer, or when it was new", async () => {
+test("after a lost connection, nothing is sent again if it is a write, was being answered, or had a new connection", async () => {
   const asked = async (request: Partial<EngineRequest> = {}) => {
     await expect(ask(request)).rejects.toThrow();
     return requests.length;
@@ -112,7 +112,7 @@ test("a lost connection is no reason to ask again for a write, once there was an
   expect(await asked()).toBe(5);
 });
 
-test("nobody at the other end", async () => {
+test("a request fails when no engine listens", async () => {
   await new Promise((closed) => engine.close(closed));
   await expect(ask()).rejects.toMatchObject({ code: "ECONNREFUSED" });
 });

@@ -1,5 +1,5 @@
-// One request to an engine, on this computer or behind another server. The answer passes through without web streams
-// and without copies: everything that a client reads comes this way.
+// Sends one request to an engine, on this computer or behind another server. The answer passes through without web
+// streams and without copies: everything that a client reads comes this way.
 import { Readable } from "node:stream";
 import { errorCode } from "@tidewell/base/errors.ts";
 import { LOOPBACK_HOSTS } from "@tidewell/base/http-url.ts";

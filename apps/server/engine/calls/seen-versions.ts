@@ -9,6 +9,7 @@ import { ensurePlainObject, type JsonRecord } from "@tidewell/base/values.ts";
 /** The first and the last line that the agent got, and the number of all. */
 export type SeenLines = readonly [first: number, last: number, all: number];
 
+/** Says that the agent got every line, however many there are. */
 export const WHOLE: SeenLines = [1, 1, 1];
 
 /** As much as the agent gets of a file at once. */

@@ -26,7 +26,7 @@ test.each([
   expect(wordsAsSent(fill(template, inert))).toBe(text);
 });
 
-test("what brings no words goes to the engine as the client wrote it", () => {
+test("a command without words goes to the engine as the client wrote it", () => {
   const bodies = ['{"arguments":""}', "[]", "{", "{}"];
   for (const body of bodies.map((text) => Buffer.from(text))) expect(withInertWords(body)).toBe(body);
   expect(withInertWords(undefined)).toBeUndefined();

@@ -1,5 +1,5 @@
-// An engine of the first generation acts in a session's own folder, whichever one a request names, and loads that folder
-// first. Only its lists tell where a session belongs without loading anything.
+// Finds out to which folder a session belongs. An engine of the first generation acts in the session's own folder,
+// whichever one a request names, and loads that folder first. Only its lists tell the folder without loading anything.
 import { isRecord, isText, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { readEngineRequest } from "./path.ts";
 import type { EngineRequest } from "./request.ts";

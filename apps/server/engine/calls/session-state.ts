@@ -1,4 +1,4 @@
-// Who is at work, by an engine's list of states.
+// Reads from an engine's list of states which sessions are at work.
 import { isRecord, isText } from "@tidewell/base/values.ts";
 import { type EngineAddress, type EngineCall, readEngineJson } from "./call.ts";
 
@@ -10,8 +10,8 @@ export async function workingSessions(address: EngineAddress, call: EngineCall):
 }
 
 /**
- * Returns the ids of the sessions at work. Any state but "idle" counts as work, as engines get new ones. Returns undefined
- * if the answer has another form.
+ * Returns the ids of the sessions at work. Any state but "idle" counts as work, as engines get new ones. Returns
+ * undefined if the answer has another form.
  */
 export function busySessions(answer: unknown): string[] | undefined {
   if (!isRecord(answer)) return undefined;

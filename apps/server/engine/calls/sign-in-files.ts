@@ -11,7 +11,7 @@ import { opencodeDataDirs } from "@tidewell/paths";
 type SignInFile = "auth.json" | "mcp-auth.json";
 
 const MAX_FILE_BYTES = 4 * 1024 * 1024;
-/** The room that a file may need for one more sign-in. Every sign-in is shorter than this. */
+/** No sign-in adds more than this to a file. */
 const ADDITION_BYTES = 64 * 1024;
 
 /** Returns the sign-ins, by the name of the provider or server. */

@@ -1,5 +1,5 @@
-// The engine keeps the requests of a turn that has ended: they hold the workspace busy, and a yes would still be carried
-// out. Only a refusal takes them away.
+// Refuses permission requests and questions of turns that have ended. The engine keeps them, so the workspace would
+// count as busy, and a yes would still be carried out.
 import { isRecord } from "@tidewell/base/values.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import { ACTIVITY_PROBE, callEngine, type EngineAddress, type EngineCall } from "./call.ts";

@@ -1,11 +1,12 @@
-// The engine accepts a prompt before the prompt's turn begins. A stop that comes in between finds nothing to end. So the
-// stop is kept here until the turn has begun, and the next prompt waits until then, as the stop isn't meant for it. The
-// engine also calls such a session idle, though disposing of the instance would lose the turn.
+// Remembers prompts whose turn hasn't begun. The engine accepts a prompt before its turn begins, and a stop that comes
+// in between finds nothing to end. So the stop is kept here until the turn has begun, and the next prompt waits until
+// then, as the stop isn't meant for it. In between, the engine also calls the session idle, though the turn would be
+// lost if the instance were disposed of.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { perConfigState } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 
-/** Nobody waits longer for a turn to begin, or for a stopped turn to end. */
+/** The longest wait for a turn to begin, or for a stopped turn to end. */
 const LONGEST_START_MS = 30_000;
 /**
  * How long a stop is kept for a turn that hasn't begun. With photographs, the engine may need more than a minute to
@@ -112,8 +113,8 @@ export function noteStop(config: ServerConfig, sessionId: string, cameAt = perfo
 }
 
 /**
- * Resolves when the last prompt has begun its turn, or was stopped and won't. The next prompt waits for this: the engine
- * could store the two in either order, and a stop could not tell them apart.
+ * Resolves when the last prompt has begun its turn, or was stopped and won't. The next prompt waits for this: the
+ * engine could store the two in either order, and a stop could not tell them apart.
  */
 export async function lastPromptSettled(config: ServerConfig, sessionId: string): Promise<void> {
   const { starting, running } = current(config);

@@ -27,7 +27,7 @@ const TURN_ROUTES = new Map<string, TurnRoute>([
   ["compact", {}],
 ]);
 
-/** Undefined for a request that begins no turn. `rest` follows the session's id in the path. */
+/** Returns undefined for a request that begins no turn. `rest` follows the session's id in the path. */
 export function requestedTurn(
   method: string,
   sessionId: string | undefined,

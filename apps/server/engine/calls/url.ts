@@ -1,4 +1,4 @@
-// The engine's address for a request that came below a mount.
+// Makes the engine's address for a request that came below a mount.
 import { withoutMount } from "./path.ts";
 
 /** Nearly every request goes to the same engine as the one before. */

@@ -111,7 +111,7 @@ export function requireAcceptedText(text: string, folder: string): void {
 
 /**
  * Values that the engine has refused although they fit the schema. The schema is that of the engine with which TideWell
- * was built, and a newer one may refuse more.
+ * was built, and another one may refuse more.
  */
 const knownRefusals: { keys: string[]; text: string | undefined }[] = [];
 

@@ -22,7 +22,7 @@ const MUCH_FOR_ENGINE = 2 * 2 ** 30;
 const FIRST_TO_END = "500";
 const TOTAL = totalmem();
 
-/** Returns the function that ends the guard. */
+/** Watches an engine with all that it has started. Returns the function that ends the watch. */
 export function guardMemory(engine: number, memory = readMemory): () => void {
   if (process.platform !== "linux") return () => {};
   writeFile(`/proc/${engine}/oom_score_adj`, FIRST_TO_END).catch(() => {});
@@ -53,7 +53,7 @@ function end({ pid, bytes }: Held): void {
     const held = (bytes / 2 ** 30).toFixed(1);
     console.warn(`[engine] program ${pid} was ended: it held ${held} GB of memory`);
   } catch {
-    // It has ended by itself.
+    // Ignore a program that has ended by itself.
   }
 }
 

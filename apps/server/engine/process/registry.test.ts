@@ -53,7 +53,7 @@ const OTHER_SERVER = `
     await sleep(1);
   }`;
 
-it("loses no engine of another server either", async () => {
+it("loses no record that another server writes at the same time", async () => {
   const program = await buildProgram(OTHER_SERVER, import.meta.dirname, folder);
   const args = [program, config.configPath ?? "", JSON.stringify(testRecord({}))];
   const other = spawn(process.execPath, args, { stdio: ["ignore", "pipe", "inherit"] });

@@ -1,5 +1,5 @@
-// Reads whose answer is spread over the live engines while one of them drains: session states, and the
-// permissions and questions that wait for a reply.
+// Answers reads whose answer is spread over several engines while an old one finishes its work: the states of sessions,
+// and the permission requests and questions that wait for a reply.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { jsonResponse } from "../../platform/http/http.ts";
@@ -92,6 +92,7 @@ async function read(input: FanOutInput, connection: EngineConnection): Promise<E
   }
 }
 
+/** Lists the announced requests if the engine can't list them itself. Returns undefined for any other refusal. */
 async function listAnnounced(
   input: FanOutInput,
   connection: EngineConnection,

@@ -1,4 +1,4 @@
-// The server's own calls to a workspace's engine.
+// Makes clients for the server's own calls to a workspace's engine.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import type { Transport } from "@tidewell/base/transports.ts";

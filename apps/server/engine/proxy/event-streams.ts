@@ -1,4 +1,4 @@
-// One event stream for a client, whatever number of engines is live behind it.
+// Gives a client one event stream, however many engines are live behind it.
 import { Readable } from "node:stream";
 import { MAX_TIMER_MS, withDeadline } from "@tidewell/base/deadline.ts";
 import { envNumber } from "@tidewell/base/env.ts";

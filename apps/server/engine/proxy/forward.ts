@@ -30,7 +30,7 @@ import { isHosted, resolveWorkspaceOpencodeConnection } from "./connection.ts";
 import { noteEngineUse } from "./engine-use.ts";
 import { proxyEngineEventStreams } from "./event-streams.ts";
 import { assertNotManaged, engineRequestBody, storesMessageOnly } from "./gate.ts";
-import { sendChanging } from "./instance-changes.ts";
+import { sendWithInstanceChange } from "./instance-changes.ts";
 import { instanceKeeper } from "./instance-keeper.ts";
 import {
   assertAboutOneFolder,
@@ -43,7 +43,7 @@ import { engineAggregateKind, isEngineEventPath, isSessionCommand } from "./requ
 import { sendToEngine } from "./send.ts";
 import { acceptSessionCommand } from "./session-command.ts";
 import { folderList, listsSessions, ownSessions } from "./session-list.ts";
-import { lastTurnEnded, sendEndingTurns } from "./turn-ending.ts";
+import { lastTurnEnded, sendWithTurnEnding } from "./turn-ending.ts";
 
 /** A client's request that has been admitted. */
 export interface ProxyInput {
@@ -248,8 +248,8 @@ async function sendWrite(
       return acceptSessionCommand({ ...forward, target, url, body, beforeSending, onAnswered: onOver });
     }
     const content = { body, signal: recoverySignal, beforeSending };
-    const send = () => sendChanging(forward, () => relay(forward, content));
-    const response = await sendEndingTurns(forward, send, { signal: recoverySignal, cameAt });
+    const send = () => sendWithInstanceChange(forward, () => relay(forward, content));
+    const response = await sendWithTurnEnding(forward, send, { signal: recoverySignal, cameAt });
     // The engine has accepted the prompt. For the pool the request goes on until the turn has begun.
     if (promptedSession !== undefined && response.status === 204 && target && workspace) {
       void turnBegun(config, promptedSession, directory).then(onAnswered);

@@ -1,4 +1,4 @@
-// What is checked before anything reaches an engine, of either generation.
+// Checks requests before they reach an engine, of either generation.
 import { ApiError } from "@tidewell/base/errors.ts";
 import { isJson } from "@tidewell/base/json-check.ts";
 import { isRecord, parseJsonOrNothing } from "@tidewell/base/values.ts";

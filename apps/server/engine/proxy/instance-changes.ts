@@ -18,7 +18,7 @@ interface Write {
 const DISPOSAL_MS = 30_000;
 
 /** Sends the request, and does what its change to the instance calls for. */
-export async function sendChanging(write: Write, send: () => Promise<Response>): Promise<Response> {
+export async function sendWithInstanceChange(write: Write, send: () => Promise<Response>): Promise<Response> {
   const { config, workspace } = write;
   const { plain, rest, method } = write.facts;
   if (!workspace || !isLocal(workspace)) return send();

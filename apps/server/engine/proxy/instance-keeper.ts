@@ -16,7 +16,7 @@ export interface InstanceKeeper {
 
 const keepers = perConfig<InstanceKeeper>();
 
-/** Undefined where no server runs. */
+/** Returns undefined where no server runs. */
 export function instanceKeeper(config: ServerConfig): InstanceKeeper | undefined {
   return keepers.get(config);
 }

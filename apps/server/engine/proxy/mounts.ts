@@ -1,4 +1,5 @@
-// The engine mounts of the first generation: who may pass, to which workspace, and what a failure looks like.
+// Serves the engine mounts of the first generation: decides who may pass, to which workspace, and what a failure looks
+// like.
 
 import { ApiError } from "@tidewell/base/errors.ts";
 import { nonBlank } from "@tidewell/base/values.ts";

@@ -1,5 +1,6 @@
-// Requests for a workspace on another computer. Some refusals of the other server concern this server, not its client,
-// and get other words here. A cut connection gives no sign, so the other server is asked now and then if it is there.
+// Sends requests for a workspace on another computer. Some refusals of the other server concern this server, not its
+// client, and get other words here. A cut connection gives no sign, so the other server is asked now and then if it is
+// there.
 import { setMaxListeners } from "node:events";
 import { readBoundedBody } from "@tidewell/base/bounded-body.ts";
 import { deadlineSignal } from "@tidewell/base/deadline.ts";
@@ -143,7 +144,8 @@ function linkTo(config: ServerConfig, origin: string): Link {
 }
 
 function newController(): AbortController {
-  const end = new AbortController();
-  setMaxListeners(Number.POSITIVE_INFINITY, end.signal);
-  return end;
+  const controller = new AbortController();
+  // Allow any number of listeners, as every request to the other server adds one.
+  setMaxListeners(Number.POSITIVE_INFINITY, controller.signal);
+  return controller;
 }

@@ -1,5 +1,5 @@
-// One engine serves all folders, also those that are no workspace. Some of its routes ignore the folder that a request
-// names, so what they tell is limited to that folder here.
+// Keeps what a client gets from the engine to its workspace's folder. One engine serves all folders, also those that
+// are no workspace, and some of its routes ignore the folder that a request names.
 import { Readable } from "node:stream";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { BoundedSseFrameBuffer, parseSsePayload } from "@tidewell/base/sse-frame-buffer.ts";
@@ -8,7 +8,7 @@ import { DirectResponse } from "../../platform/http/direct-response.ts";
 import { type EngineRequestFacts, makesSession } from "../calls/path.ts";
 import { chunksOf } from "../calls/request.ts";
 
-/** These routes always tell of all folders. */
+/** Routes that tell of all folders, whichever one a request names. */
 const ABOUT_ALL_FOLDERS = new Set(["/project", "/sync/history", "/api/permission/saved"]);
 
 /** Unlike "/event", these streams carry the events of all folders. */
@@ -24,11 +24,11 @@ export function ownFolderSearch({ plain }: EngineRequestFacts, search: string, d
   if (plain !== "/api/session") return search;
   const query = new URLSearchParams(search);
   const cursor = query.get("cursor");
-  if (cursor !== null) query.set("cursor", placedCursor(cursor, directory));
+  if (cursor !== null) query.set("cursor", withFolderInCursor(cursor, directory));
   return `?${query}`;
 }
 
-function placedCursor(cursor: string, directory: string): string {
+function withFolderInCursor(cursor: string, directory: string): string {
   const fields = ensurePlainObject(parseJsonOrNothing(Buffer.from(cursor, "base64url").toString()));
   return Buffer.from(JSON.stringify({ ...fields, directory })).toString("base64url");
 }
@@ -37,7 +37,7 @@ function placedCursor(cursor: string, directory: string): string {
  * Whether the request makes a session below "/api". There, engines take the new session's folder from the body alone.
  */
 export function takesFolderFromBody(facts: EngineRequestFacts): boolean {
-  return facts.isScoped && makesSession(facts);
+  return facts.isApi && makesSession(facts);
 }
 
 export function withFolderInBody(body: Uint8Array | undefined, directory: string): Uint8Array {

@@ -10,8 +10,8 @@ export function isEngineEventPath({ plain }: EngineRequestFacts): boolean {
 }
 
 /** A command below "/api" is passed on as it is. */
-export function isSessionCommand({ method, isScoped, sessionId, rest }: EngineRequestFacts): boolean {
-  return method === "POST" && !isScoped && sessionId !== undefined && rest.join("/") === "command";
+export function isSessionCommand({ method, isApi, sessionId, rest }: EngineRequestFacts): boolean {
+  return method === "POST" && !isApi && sessionId !== undefined && rest.join("/") === "command";
 }
 
 export type EngineAggregateKind = "status" | "pending";

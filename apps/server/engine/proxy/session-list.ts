@@ -1,5 +1,5 @@
-// The list of a folder's conversations. The engine's "/session" lists by project, which a repository's first commit
-// decides: after a new `git init` all earlier conversations would be missing. Another list of its goes by folder.
+// Lists a folder's conversations. The engine's "/session" lists by project, which a repository's first commit decides:
+// after a new `git init` all earlier conversations would be missing. Another one of its lists goes by folder.
 import { readlink } from "node:fs/promises";
 import { dirname, relative, resolve } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
@@ -21,14 +21,15 @@ export function listsSessions({ method, plain }: EngineRequestFacts): boolean {
 }
 
 /**
- * Moved folders without a conversation under their former path. They never get one, as new conversations are stored
- * under the real path. So they are spared the list of all folders, which takes seconds with thousands of conversations.
+ * Workspaces that are named by a link, but have no conversation under another path than their real one. They never get
+ * one, as new conversations are stored under the real path. So the list of all folders isn't read for them, which takes
+ * seconds with thousands of conversations.
  */
-const unmoved = perConfigState(() => new Set<string>());
+const withoutFormerPath = perConfigState(() => new Set<string>());
 
 /**
- * Returns the path and the query for the engine. Conversations of a folder that was moved, with a link left in its place,
- * bear the former path. Only the list of all folders has them.
+ * Returns the path and the query for the engine. Conversations of a folder that was moved, with a link left in its
+ * place, bear the former path. Only the list of all folders has them.
  */
 export function folderList(
   config: ServerConfig,
@@ -37,7 +38,7 @@ export function folderList(
 ): { path: string; search: string } {
   const query = new URLSearchParams(search);
   query.set("archived", "true");
-  if (mayHaveMoved(config, workspace)) {
+  if (mayHaveFormerPath(config, workspace)) {
     query.delete("directory");
     query.set("limit", ALL);
   }
@@ -56,11 +57,11 @@ export async function ownSessions(
   if (!Array.isArray(answer)) return jsonResponse(answer);
   const listed = answer.filter(isRecord).map(withoutProject);
   if (workspace.namedPath === undefined) return jsonResponse(listed);
-  const former = mayHaveMoved(config, workspace) ? await formerPlaces(workspace) : [];
+  const former = mayHaveFormerPath(config, workspace) ? await formerPlaces(workspace) : [];
   const own = listed.filter(({ directory }) => directory === ownFolder || former.includes(String(directory)));
   const isWhole = former.length > 0 && [...url.searchParams.keys()].every((name) => name === "limit");
   if (isWhole && own.every(({ directory }) => directory === ownFolder))
-    unmoved(config).add(placeOf(workspace));
+    withoutFormerPath(config).add(placeOf(workspace));
   return jsonResponse(own.slice(0, Number(url.searchParams.get("limit") ?? LIMIT)));
 }
 
@@ -68,8 +69,8 @@ function withoutProject({ project: _, ...session }: JsonRecord): JsonRecord {
   return session;
 }
 
-function mayHaveMoved(config: ServerConfig, workspace: WorkspaceInfo): boolean {
-  return workspace.namedPath !== undefined && !unmoved(config).has(placeOf(workspace));
+function mayHaveFormerPath(config: ServerConfig, workspace: WorkspaceInfo): boolean {
+  return workspace.namedPath !== undefined && !withoutFormerPath(config).has(placeOf(workspace));
 }
 
 function placeOf({ path, namedPath }: WorkspaceInfo): string {

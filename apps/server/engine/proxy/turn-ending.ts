@@ -1,5 +1,5 @@
-// Clears up after a stop or a deletion. By itself the engine goes on working in a session that it has deleted, and keeps
-// the permission requests and questions of a turn that it has stopped.
+// Clears up after a stop or a deletion. By itself the engine goes on working in a session that it has deleted, and
+// keeps the permission requests and questions of a turn that it has stopped.
 import { withDeadline } from "@tidewell/base/deadline.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { ensurePlainObject } from "@tidewell/base/values.ts";
@@ -51,7 +51,7 @@ export async function lastTurnEnded(config: ServerConfig, sessionId: string): Pr
  * Sends a request, and clears up if it stops or deletes a session. A failure of the clearing up is ignored, as people
  * must be able to delete a broken conversation.
  */
-export async function sendEndingTurns(
+export async function sendWithTurnEnding(
   { config, workspace, pool, facts }: Write,
   send: () => Promise<Response>,
   { signal, cameAt }: EndingOptions = {},

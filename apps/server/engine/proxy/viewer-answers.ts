@@ -1,5 +1,5 @@
-// The engine shows its whole configuration, with every provider's key, to every reader. Clients that can't change
-// anything get the configuration without the credentials.
+// Takes the credentials out of answers for clients that can't change anything. The engine shows its whole
+// configuration, with every provider's key, to every reader.
 
 import { parseJsonOrNothing } from "@tidewell/base/values.ts";
 import { withoutQuotedSettings } from "@tidewell/types/refused-settings.ts";

@@ -1,5 +1,5 @@
-// The only requests that viewers may send to an engine, of either generation. On other routes an engine also reads out
-// files with credentials, and some parameters widen a list to all folders.
+// Lists the only requests that viewers may send to an engine, of either generation. On other routes an engine also
+// reads out files with credentials, and some parameters widen a list to all folders.
 import { namesFolder } from "../calls/headers.ts";
 import type { EngineRequestFacts } from "../calls/path.ts";
 

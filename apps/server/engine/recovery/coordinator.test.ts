@@ -41,7 +41,7 @@ const fillDisk = () =>
     }
   });
 
-test("remembers what is answered before it is done; of all else the client sees how it ends", async () => {
+test("journals only requests that are answered before the work is done, as clients see how all others end", async () => {
   const { write } = await startRecovery(config, engine);
   const later = ["prompt_async", "prompt", "command"];
   for (const route of [...later, "message", "shell", "init", "summarize"]) await write(route, route);

@@ -27,10 +27,10 @@ const OF_SESSION = new Map<string, SessionWrite["kind"]>([
  */
 export function parseSessionWrite(
   engine: EngineKind,
-  { method, isScoped, isExperimental, sessionId, rest, turn }: EngineRequestFacts,
+  { method, isApi, isExperimental, sessionId, rest, turn }: EngineRequestFacts,
 ): SessionWrite | undefined {
   if (!WRITES.has(method)) return undefined;
-  if (sessionId === undefined || isExperimental || isScoped !== (engine === "v2")) return undefined;
+  if (sessionId === undefined || isExperimental || isApi !== (engine === "v2")) return undefined;
   if (turn?.isResumed) return { sessionId, kind: "prompt" };
   const [action, ...more] = rest;
   const isStop = method === "POST" && STOPS[engine].includes(rest.join("/"));

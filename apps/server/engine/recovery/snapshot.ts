@@ -97,8 +97,15 @@ export function endOfTurn({ userId }: TaskRecoveryRecord, newest: unknown): Reco
   if (!isRecord(info) || info.parentID !== userId || info.finish !== "stop") return undefined;
   if (info.error || !isCompleted(info)) return undefined;
   return {
-    ...{ user: { id: userId }, userId, userAt: undefined },
-    ...{ active: false, activeCount: 0, blocked: false, asks: false, terminal: true, unfinished: false },
+    user: { id: userId },
+    userId,
+    userAt: undefined,
+    active: false,
+    activeCount: 0,
+    blocked: false,
+    asks: false,
+    terminal: true,
+    unfinished: false,
   };
 }
 

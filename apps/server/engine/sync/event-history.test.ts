@@ -36,7 +36,7 @@ it.each([
   expect(found).toEqual(left.map((event) => expect.arrayContaining(event)));
 });
 
-it("leaves a part of very many for later, as deleting takes room at first", async () => {
+it("deletes only a part of very many events at once, as deleting first takes room itself", async () => {
   const file = join(testHome().folder, "opencode.db");
   const many = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 100000)";
   const fill = `${many} INSERT INTO event SELECT i, 'ses_ours', i, '${PART}', '{}' FROM n`;
@@ -47,7 +47,7 @@ it("leaves a part of very many for later, as deleting takes room at first", asyn
   expect(Number(left)).toBeLessThan(100_000);
 });
 
-it("makes no file", async () => {
+it("doesn't make the engine's file where it is missing", async () => {
   const { folder } = testHome();
   await hearEvent(join(folder, "opencode.db"), "ses_ours");
   expect(readdirSync(folder)).toEqual([]);

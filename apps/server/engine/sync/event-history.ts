@@ -14,7 +14,7 @@ const MOST_ROUNDS = 20;
 /** Ids become part of the SQL text. */
 const SESSION_ID = /^ses_\w+$/;
 
-/** Deletes these events of all conversations in which the followed engine works, and of no others. */
+/** Deletes the stored events of all conversations in which the followed engine works, and of no others. */
 export function forgetEvents(signal: AbortSignal): EventReader[] {
   const sessions = new Set<string>();
   const deleteSome = eventDeletion();
@@ -31,7 +31,7 @@ export function forgetEvents(signal: AbortSignal): EventReader[] {
         if (!deleteSome(sessions)) return sessions.clear();
       }
     } catch {
-      // The file is locked, or another version's. The next event leads to another try.
+      // Ignore a failure: the file is locked, or another version's. The next event leads to another try.
     } finally {
       isAtWork = false;
     }

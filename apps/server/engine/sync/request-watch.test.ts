@@ -132,7 +132,7 @@ test("a message behind a running turn begins one of its own only if it is stored
   expect(starting()).toBe(0);
 });
 
-test("a message that comes while such a turn is being ended waits for that end", async () => {
+test("a message that comes while a stopped turn is being ended waits for that end", async () => {
   const { engine, emit, writes, post } = await start();
   await post("s/prompt_async");
   await post("s/abort");

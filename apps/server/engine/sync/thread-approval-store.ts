@@ -9,7 +9,7 @@ export interface ThreadApprovalGrant {
   permission: string;
   /** In the engine's wildcard form. */
   patterns: string[];
-  /** What no pattern covers. A star in it stands only for itself. */
+  /** Texts that no pattern covers. A star in them stands only for itself. */
   texts?: string[];
 }
 

@@ -73,7 +73,7 @@ export async function requireEngineCanName(folder: string): Promise<void> {
 }
 
 /** Decodes the name as the engine does. If it can't be decoded, as "100% sure", the engine leaves it unchanged. */
-function asEngineReads(directory: string): string {
+export function asEngineReads(directory: string): string {
   if (!directory.includes("%")) return directory;
   try {
     return decodeURIComponent(directory);

@@ -3,8 +3,8 @@ import type { ServerConfig } from "../../../platform/model/types.ts";
 import { enginePoolForConfig } from "./for-config.ts";
 
 /**
- * Whether to wait. A server with its own engine never has to: running sessions stay on the old engine. An engine that
- * another program started can only be reloaded in place, which ends everything that runs in that folder.
+ * Whether the reload has to wait. A server with its own engine never has to: running sessions stay on the old engine.
+ * An engine that another program started can only be reloaded in place, which ends everything that runs in that folder.
  */
 export async function shouldDeferInPlaceEngineReload<Target>(
   config: ServerConfig,

@@ -29,7 +29,7 @@ async function save(file: string, text: string): Promise<void> {
 
 const fakeTimers = () => vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
 
-it("takes a new process for other values in the global file, whoever writes them, and none for the same", async () => {
+it("starts a new process when a value in the global file changes, whoever writes it, and not for the same values", async () => {
   const file = join(await temporaryFolder(), "opencode.jsonc");
   const { pool, engines, serves, reloads } = await start({}, [file]);
   await writeFile(file, '// Mine\n{ "$schema": "written by the engine" }');
@@ -44,7 +44,7 @@ it("takes a new process for other values in the global file, whoever writes them
   expect([engines.length, reloads]).toEqual([3, []]);
 });
 
-it("lets no turn begin with a key that has changed, nor on a process that may have read a change taken back", async () => {
+it("lets no turn begin with an old key, nor on a process that may have read a change that was undone since", async () => {
   const { pool, variables, serves, workspace } = await start();
   variables.SOME_API_KEY = "two";
   expect(await pool.isCurrentIn(workspace("/a"))).toBe(false);

@@ -52,7 +52,7 @@ test("a server that takes long to start is started once, and its outcome is kept
 });
 
 test.each([200, 503])(
-  "one that is corrected works at once, and after the start that hung has ended with %i",
+  "a server whose entry is corrected works at once, and after the start that hung has ended with %i",
   async (end) => {
     vi.stubEnv("TIDEWELL_MCP_SYNC_RETRY_DELAY_MS", "0");
     onTestFinished(() => void vi.unstubAllEnvs());
@@ -70,7 +70,7 @@ test.each([200, 503])(
   },
 );
 
-test("one that is switched off meanwhile ends switched off", async () => {
+test("a server that is switched off while it starts ends switched off", async () => {
   const { pass, sync, connect, status, setEntries } = await starting();
   await pass(18_000);
   const off = { ...SLOW, enabled: false };
@@ -80,15 +80,18 @@ test("one that is switched off meanwhile ends switched off", async () => {
   await until(() => status(off) === "disabled");
 });
 
-test.each([0, 18_000])("one that is removed after %i ms is disconnected once it has started", async (ms) => {
-  const { pass, connect, setEntries, engine } = await starting();
-  await pass(ms);
-  await setEntries({});
-  const disconnects = () => engine.seen("/mcp/slow/disconnect").length;
-  expect(disconnects()).toBe(0);
-  connect();
-  await until(() => disconnects() === 1);
-});
+test.each([0, 18_000])(
+  "a server that is removed after %i ms is disconnected once it has started",
+  async (ms) => {
+    const { pass, connect, setEntries, engine } = await starting();
+    await pass(ms);
+    await setEntries({});
+    const disconnects = () => engine.seen("/mcp/slow/disconnect").length;
+    expect(disconnects()).toBe(0);
+    connect();
+    await until(() => disconnects() === 1);
+  },
+);
 
 test("an engine that tells no status while a server of its files starts is asked until it does", async () => {
   const { config, workspace, engine, state, setEntries } = await startMcpTestServer();
