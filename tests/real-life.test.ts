@@ -114,6 +114,7 @@ it("what the agent opens for the person outlives its command's time limit, a sto
   // Like a desktop's: it returns at once, and the editor holds whatever output it has got.
   const open = '#!/bin/sh\n[ -e "$1" ] || exit 2\ntail -f "$1" &\n';
   await writeFile(join(programs, "xdg-open"), open, { mode: 0o755 });
+  await writeFile(join(programs, "soffice"), "#!/bin/sh\n", { mode: 0o755 });
   const program = await startProgram({
     env: { ...env, PATH: `${programs}:${env.PATH}`, DISPLAY: ":0", TIDEWELL_APPROVAL_MODE: "auto" },
   });
@@ -135,6 +136,7 @@ it("what the agent opens for the person outlives its command's time limit, a sto
   };
 
   expect(await say(program, "/run xdg-open missing")).toContain("nothing was opened (exit status 2)");
+  expect(await say(program, "/run soffice --convert-to docx a.rtf")).toContain("soffice: nothing was made");
   const limited = await begin("limited", 10_000);
   const stopped = await begin("stopped");
   await program.call("POST", `${sessions}/${stopped.id}/abort`);

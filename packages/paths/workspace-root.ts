@@ -6,7 +6,7 @@ import { type PathInputs, type PathPlatform, pathHost } from "./host.ts";
  * person who deletes it in a shell would lose their home.
  */
 export function fromHome(path: string, inputs?: PathInputs): string {
-  return path.replace(/^(?:~|\$HOME|\$\{HOME\})(?=$|[\\/])/, () => pathHost(inputs).home);
+  return path.replace(/^(?:~|\$HOME)(?=$|[\\/])/, () => pathHost(inputs).home);
 }
 
 /** Returns the normalised path without a separator at its end, or an empty text if the input is blank. */

@@ -23,12 +23,12 @@ const guidanceFor = (directory: string) => `## What the app can do
 ## The user's files
 
 - Of files that the user attaches from elsewhere you get copies in \`${workspaceConversationFilesDir(directory)}\`. Leave them as they are: save what you make of one as a new file in the workspace's folder, where the user looks for it. From then on, work in that file, as the user may have changed it: never save over it from the copy.
-- Another file may have the name that you give one: move with \`mv -n\`, copy with \`cp -n\`, and see that all went.${canOpenPrograms ? OPENING : ""}
+- Where you move or copy a file, another one may have its name: use \`mv -n\` and \`cp -n\`, and see that all went.${canOpenPrograms ? OPENING : ""}
 
 ## Your commands
 
 - What is to run on, such as a server, needs \`>server.log 2>&1 &\` behind it: otherwise your command lasts until its time limit, and the server ends with it.
-- Nobody can type into what you run: put \`GIT_EDITOR=true\` in front of \`git rebase --continue\`, and of whatever else would open an editor.`;
+- Nobody can type into what you run: give all answers beforehand, as in \`GIT_EDITOR=true git rebase --continue\`.`;
 
 export default definePlugin(async (engine) => {
   // Make the folder now, as the workspace's MCP servers need it before the agent uses its first tool. If this fails,

@@ -1,17 +1,22 @@
 // Gives the programs that the engine starts another environment than its own. A command that had the engine's login could
 // answer the questions that are meant for the person. The npm settings for the engine's own installs are not the
 // person's. And what a command opens for the person must not end with it.
-import { delimiter } from "node:path";
+import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { JsonRecord } from "@tidewell/base/values.ts";
 import { ownNpmSettings } from "../../engine/process/network-environment.ts";
 import { temporaryFolderOfCommands } from "../../engine/process/temporary-folder.ts";
 import { findProgram } from "./mark-shell.ts";
 
-/** The folder of programs that take the place of the system's. The build copies it beside the plugin. */
+/** The folders of programs that take the place of the system's. The build copies them beside the plugin. */
 const PROGRAMS = fileURLToPath(new URL("programs", import.meta.url));
-/** Programs that the `xdg-open` in that folder calls. */
+/** Programs that the `xdg-open` there calls. */
 const FOR_OPENING = ["xdg-open", "setsid", "timeout"];
+/**
+ * Whether LibreOffice is there, which would write over documents that the person has changed. Otherwise nothing may take
+ * its place, as the agent looks for it. Found out once: a folder on the search path may hang.
+ */
+const HAS_OFFICE = ["soffice", "libreoffice"].some(findProgram) && findProgram("sha256sum") !== undefined;
 const LOGIN = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD"];
 
 /**
@@ -20,7 +25,8 @@ const LOGIN = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD"];
  */
 export function commandEnvironment(): JsonRecord {
   const login = Object.fromEntries(LOGIN.map((name) => [name, ""]));
-  return { ...ownNpmSettings(), ...temporaryFolderOfCommands(process.env), ...login };
+  const path = HAS_OFFICE && !PROGRAMS.includes(delimiter) ? { PATH: before("converting") } : {};
+  return { ...ownNpmSettings(), ...temporaryFolderOfCommands(process.env), ...login, ...path };
 }
 
 /**
@@ -45,9 +51,14 @@ export function hideLogin(): void {
  * it may print the file, for the agent to read. Returns whether the agent can open something.
  */
 export function keepOpenedPrograms(): boolean {
-  const { DISPLAY, WAYLAND_DISPLAY, PATH } = process.env;
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
   if (!DISPLAY && !WAYLAND_DISPLAY) return false;
-  if (PROGRAMS.includes(delimiter) || !FOR_OPENING.every((name) => findProgram(name))) return false;
-  process.env.PATH = PROGRAMS + delimiter + PATH;
+  if (PROGRAMS.includes(delimiter) || !FOR_OPENING.every(findProgram)) return false;
+  process.env.PATH = before("opening");
   return true;
+}
+
+/** Returns the search path with a folder of our programs before all others. */
+function before(name: string): string {
+  return join(PROGRAMS, name) + delimiter + process.env.PATH;
 }

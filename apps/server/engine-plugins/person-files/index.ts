@@ -14,7 +14,6 @@ import { letToolWriteSchema } from "../ground-rules/settings-as-written.ts";
 import type { EngineContext, EnginePlugin } from "../plugin-host.ts";
 import { changeTools } from "./change-tools.ts";
 import { refuseLargeChange, refuseLinks, refuseOtherEncoding, refuseUnread } from "./engine-tools.ts";
-import { markMadeDocuments, refuseChangedDocument } from "./made-documents.ts";
 import { binaryRefusalOf, linesShown, showText, withRealLetters } from "./real-letters.ts";
 import { searchProgram } from "./search-program.ts";
 import { searchTools } from "./search-tools.ts";
@@ -48,7 +47,6 @@ export function personFiles(engine: EngineContext): Hooks {
       );
     },
     async beforeTool(tool, args, sessionID) {
-      if (tool === "bash") await refuseChangedDocument(args, directory);
       if (changesAreOurs || !Object.hasOwn(changing, tool)) return;
       await refuseLinks(tool, args, directory);
       await refuseUnread(tool, args, directory, (path) => seen.requireKnown(sessionID, path));
@@ -61,8 +59,6 @@ export function personFiles(engine: EngineContext): Hooks {
       if (tool === "read") {
         Object.assign(answer, await withRealLetters(answer, path, args));
         answer.metadata = await withNote(answer.metadata, path);
-      } else if (tool === "bash") {
-        await markMadeDocuments(answer, args, directory);
       } else if (Object.hasOwn(changing, tool) && !changesAreOurs) {
         const versions: JsonRecord = {};
         for (const name of namedFiles(tool, args)) {

@@ -6,49 +6,31 @@ const write = (text: string, old = LEASE) => refuseUnmeantText(old, text);
 const NOTHING = "nothing was changed";
 
 test.each([
-  "… rest unchanged …",
-  "… (Rest unverändert) …",
-  "            // ... existing code ...",
-  "<!-- ... the rest of the page ... -->",
-  "# … restlicher Code …",
-  "[The rest of the text stays the same]",
-  "*[Der Rest des Vertrags bleibt unverändert.]*",
-])("a file keeps the text for which a new one only has %s", (standIn) => {
-  expect(() => write(`Paragraph 1\r\n${standIn}\r\nParagraph 60`)).toThrow(NOTHING);
-  expect(() => write(`${LEASE.slice(0, -100)}\n${standIn}`)).toThrow(NOTHING);
-  write(`${LEASE}${standIn}\n`);
-  write(`${standIn}\nShorter\n`, `${standIn}\n${LEASE}`);
-});
-
-test.each([
   ...["…", "...", "[...]", "(…)", "// ...", "<!-- ... -->", "...;...;...", "| ... | ... |", "……"],
-  ...[
-    "...rest unchanged...",
-    "[... paragraphs 2 to 59 ...]",
-    "... (suite inchangée)",
-    "… reszta bez zmian …",
-  ],
+  ...["… rest unchanged …", "...rest unchanged...", "# ...existing code...", "/* … */"],
+  ...["[... paragraphs 2 to 59 ...]", "... (suite inchangée)", "… reszta bez zmian …"],
   ...["……（其余条款保持不变）……", "// ... 残りのコードは変更なし", "... остальное без изменений"],
 ])("in a much shorter text, dots stand for the rest in any language: %s", (standIn) => {
-  expect(() => write(`Paragraph 1a\n\n${standIn}\n`)).toThrow(NOTHING);
+  for (const first of ["Paragraph 1", "Something new"])
+    expect(() => write(`${first}\r\n\r\n${standIn}\r\nParagraph 60`)).toThrow(NOTHING);
   write(`${LEASE.slice(0, -100)}\n${standIn}`);
+  write(`${standIn}\nShorter\n`, `${standIn}\n${LEASE}`);
 });
 
 test.each([
   "{ label, ...rest }",
   "  ...rest,",
   "  ...(existing as Row),",
-  "...rest = 1",
-  "  [changed, unchanged],",
-  "The remaining provisions of the lease remain unchanged.",
-  "# The rest stays the same",
-  "[The rest of this page is intentionally left blank.]",
-  "[Rest der Seite frei]",
-  "[[Existing customers]]",
+  "  ...(",
+  "  ...[",
+  "def rent(self) -> int: ...",
+  "And then the night …",
   "[…] the rest of the rent […]",
+  "1. Rent ........ 3",
   "........................",
-  "- [ ] Rent unchanged",
-])("a shorter text may have the line %s", (line) => write(line));
+  "………………………, den ………………",
+  "[The rest of this page is intentionally left blank.]",
+])("a much shorter text may have the line %s", (line) => write(`Paragraph 1\n${line}\n`));
 
 test("a file gets neither an empty text nor the numbers that reading shows", () => {
   const letter = "Dear Ada,\n\nThe rent is due.\n";

@@ -1,38 +1,46 @@
-// Keeps a file's text from being replaced by a few words or signs such as "... existing code ...". Models write them in
-// their answers for what stays as it is, and sometimes when they write a whole file, too. Some write nothing at all, or
-// the numbers that they have read before the lines.
+// Keeps a file's text from being replaced by what a model can't mean: by nothing, by its lines with the numbers that the
+// agent has read before them, or by dots for all that stays as it is, as in "... existing code ...".
 
-/** Lines such as "// ... existing code ...", "… Rest unverändert …" and "[The rest of the text stays the same]". */
-const REMARK =
-  /^\W{0,9}(?:(?:\.{3} |…) ?\(?(?:\w{2,3} )?(?:rest[eo]?|(?:restlich|übrig|bestehend)\w+|remaining|existing) \w|\[[^\],]* (?:unchanged|unverändert|same|gleich)\W*$)/i;
-
-/** Lines of mere dots and signs, such as "[...]" and "…;…;…", but none to sign on. */
-const DOTS = /^(?!.*\.{5})[^\p{L}\p{N}]*(?:\.{3}|…)[^\p{L}\p{N}]*$/u;
-
-/** Lines in any language that begin with dots, such as "……（其余不变）……". In code, a name follows on them at once. */
-const BEGUN_WITH_DOTS = /^[^\p{L}\p{N}]*(?:\.{3}|…+)(?:[ （]|\p{L}.*(?:\.{3}|…)[^\p{L}\p{N}]*$)/u;
+/**
+ * Matches a line that has only dots and other signs, or begins with dots, in any language. In code, a name or a bracket
+ * follows on dots at once. Longer rows of dots are there to be signed on.
+ */
+const DOTS =
+  /^(?!.*(?:\.{5}|…{3}))[^\p{L}\p{N}]*(?:\.{3}|…)(?:\s|[^\p{L}\p{N}[({]*$|[^\])].*(?:\.{3}|…)[^\p{L}\p{N}]*$)/u;
 
 /** Throws if the agent can't mean its text in place of the file's, which it knows. */
 export function refuseUnmeantText(old: string, text: string): void {
-  const refuse = (reason: string) => {
-    throw new Error(`${reason} If you mean it so, write the file with a command.`);
-  };
-  if (!text.trim() && old.trim())
-    refuse("An empty text would take the place of the file's: nothing was changed.");
-  if (isNumbered(text) && old.trim() && !isNumbered(old))
-    refuse("The numbers before the lines aren't in the file: nothing was changed. Leave them out.");
-  if (text.length >= old.length) return;
-  // Whoever has written most of the text has hardly left out the rest.
-  const signs = text.length < old.length / 2 ? [REMARK, DOTS, BEGUN_WITH_DOTS] : [REMARK];
-  const lines = text.split("\n").map((line) => line.trim());
-  const standIn = lines.find((line) => signs.some((sign) => sign.test(line)) && !old.includes(line));
-  if (standIn)
-    refuse(
-      `"${standIn}" would take the place of the text that it stands for: nothing was changed. Change only a part, or write the whole text.`,
-    );
+  const reason = old.trim() && (ofNothing(text) || ofNumbers(text, old) || ofDots(text, old));
+  if (reason) throw new Error(`${reason} If you mean it so, write the file with a command.`);
 }
 
-/** Whether all lines have numbers before them, as the tool that reads files shows them. */
+function ofNothing(text: string): string {
+  return text.trim() ? "" : "An empty text would take the place of the file's: nothing was changed.";
+}
+
+function ofNumbers(text: string, old: string): string {
+  return isNumbered(text) && !isNumbered(old)
+    ? "The numbers before the lines aren't in the file: nothing was changed. Leave them out."
+    : "";
+}
+
 function isNumbered(text: string): boolean {
-  return text.startsWith("1: ") && text.split("\n").every((line) => /^(?:\d+:|\s*$)/.test(line));
+  return text
+    .trimEnd()
+    .split("\n")
+    .every((line, index) => line.startsWith(`${index + 1}:`));
+}
+
+function ofDots(text: string, old: string): string {
+  // Whoever has written most of the text has hardly left out the rest.
+  if (text.length > old.length * 0.75) return "";
+  const known = new Set(linesOf(old));
+  const dots = linesOf(text).find((line) => DOTS.test(line) && !known.has(line));
+  return dots
+    ? `"${dots}" would take the place of the text that it stands for: nothing was changed. Change only a part, or write the whole text.`
+    : "";
+}
+
+function linesOf(text: string): string[] {
+  return text.split("\n").map((line) => line.trim());
 }

@@ -3,7 +3,7 @@ import { envText } from "@tidewell/base/env.ts";
 
 /** LibreOffice takes a table for one in an encoding of Windows, unless it is told: 76 means UTF-8. */
 export const WITHOUT_GENERATOR =
-  "Without a document generator, write RTF or CSV. If LibreOffice is installed, convert that: `soffice --headless --convert-to docx letter.rtf`, `soffice --headless --infilter=CSV:59,34,76 --convert-to xlsx table.csv` (59 for semicolons, 44 for commas). If it isn't, leave the RTF or CSV, and say so. To change a document later, convert it back first, as the user may have changed it, and give the new one another name.";
+  "Without a document generator, write RTF or CSV. If LibreOffice is installed, convert that: `soffice --headless --convert-to docx letter.rtf`, `soffice --headless --infilter=CSV:59,34,76 --convert-to xlsx table.csv` (59 for semicolons, 44 for commas). If it isn't, leave the RTF or CSV, and say so. If the user may have changed a document since you made it, convert it back into another folder (`--outdir`), go on from that text, and give the new one another name.";
 
 /** Returns a section of the prompt that ends with a blank line. */
 export function environmentGuide(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string {
