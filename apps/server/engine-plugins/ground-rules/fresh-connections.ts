@@ -3,6 +3,7 @@
 
 export function useFreshConnections(): void {
   const { fetch } = globalThis;
+  // Some callers pass a whole request in place of the options. A copy of its fields would have neither method nor text.
   const fresh: typeof fetch = (input, init) =>
     fetch(input, init instanceof Request ? init : { ...init, keepalive: false });
   globalThis.fetch = Object.assign(fresh, fetch);

@@ -55,7 +55,7 @@ export function groundRules(engine: EngineContext): EnginePlugin & Required<Pick
     async beforeModel(messages, isSummary) {
       await restoreLines(messages, engine);
       await files.beforeModel(messages, isSummary);
-      await turns.beforeModel(messages);
+      await turns.beforeModel(messages, isSummary);
       await fillEmptySummary(messages, engine);
     },
     onIdle: (sessionId) => turns.onIdle(sessionId),
