@@ -160,6 +160,7 @@ test.each([
     // An input method still puts the next words together when the engine is there.
     await page.command("Input.imeSetComposition", { text: "And then", selectionStart: 8, selectionEnd: 8 });
     await waits();
+    await paste(page);
     await page.evaluate("globalThis.isAway = false");
     await isReady(page);
     await page.type("And then");
@@ -167,7 +168,7 @@ test.each([
     expect(await page.evaluate(`document.querySelector(".prompt").textContent`)).toBe(
       "    if late:\n        hurry()\nIs this right?",
     );
-    expect(await message(page)).toBe("And then");
+    expect([await message(page), await files(page)]).toEqual(["And then", ["plan.txt"]]);
   },
 );
 
@@ -215,6 +216,21 @@ test("a refused first message comes back above what was written since, and leave
   expect(await files(page)).toEqual(["plan.txt"]);
   const { body } = await program.call("GET", `/workspace/${program.ids[0]}/opencode/session`);
   expect(body).toEqual([]);
+});
+
+test("a refused second message comes back into the conversation that has begun meanwhile", async () => {
+  const { page } = await openServedPage();
+  await hold(page, "/prompt_async");
+  await ask(page, "First");
+  await until(() => page.evaluate("globalThis.isHeld"));
+  await page.evaluate("void (globalThis.releaseFirst = release)");
+  await hold(page, "/prompt_async", "No room");
+  await ask(page, "Second");
+  await page.type("Third");
+  await page.evaluate("releaseFirst()");
+  await shows(page, "You wrote: First");
+  await page.evaluate("release()");
+  await until("both are there", async () => (await message(page)) === "Second\n\nThird");
 });
 
 test("a message that was on its way when the app was killed is in its draft again", async () => {

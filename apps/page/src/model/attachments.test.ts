@@ -94,6 +94,7 @@ test("a file of the workspace is attached itself, and one from elsewhere as a co
 
   const copy = { url: "file:///copies/b.txt" };
   expect(await put("/home/me/docs too/b.txt")).toMatchObject(copy);
+  expect(await inbox.put(new File([], "/data/docs/pasted.png"), false)).toMatchObject(copy);
   store.set({ workspaces: [{ ...workspace, isRemote: true }] });
   expect(await put("/data/docs/b.txt")).toMatchObject(copy);
 });

@@ -22,8 +22,8 @@ export class Attachments {
     return this.#store.get().attachments;
   }
 
-  add(draft: string, files: Iterable<File>): void {
-    for (const file of files) void this.#bring(draft, file);
+  add(draft: string, files: Iterable<File>, areOnDisk?: boolean): void {
+    for (const file of files) void this.#bring(draft, file, areOnDisk);
   }
 
   remove(gone: readonly Attachment[]): void {
@@ -50,10 +50,10 @@ export class Attachments {
     this.#set(this.#all.map((one) => (one.draft === from ? { ...one, draft: to } : one)));
   }
 
-  async #bring(draft: string, file: File): Promise<void> {
+  async #bring(draft: string, file: File, isOnDisk?: boolean): Promise<void> {
     const coming: Attachment = { id: Math.random().toString(36), draft, name: file.name };
     this.#set([...this.#all, coming]);
-    const arrived = await this.#inbox.put(file);
+    const arrived = await this.#inbox.put(file, isOnDisk);
     if (!arrived) return this.remove([coming]);
     // Take the file out again if the person has discarded it on its way.
     if (!this.#all.some(({ id }) => id === coming.id)) return this.#inbox.takeOut(arrived);

@@ -13,12 +13,18 @@ import type { Store } from "./state.ts";
 const LOOK_AGAIN_MS = 100;
 
 export interface Inbox {
-  /** Stores a file. If that fails, tells the person and returns undefined. */
-  put(file: File): Promise<AttachedFile | undefined>;
+  /**
+   * Stores a file. If that fails, tells the person and returns undefined. `isOnDisk` is false for a file that lies nowhere
+   * yet, such as a pasted picture.
+   */
+  put(file: File, isOnDisk?: boolean): Promise<AttachedFile | undefined>;
   takeOut(file: AttachedFile): void;
 }
 
-/** `pathOf` tells where a chosen file lies on this computer, if it does. */
+/**
+ * `pathOf` tells where a chosen file lies on this computer, if it does. The page stands still while it is asked, and loses
+ * the keys that are pressed meanwhile.
+ */
 export function createInbox(
   store: Store,
   connection: Pick<Connection, "client">,
@@ -26,17 +32,18 @@ export function createInbox(
   pathOf: (file: File) => string = () => "",
 ): Inbox {
   return {
-    async put(file) {
+    async put(file, isOnDisk = true) {
       let attached: AttachedFile | undefined;
       await attempt(async () => {
         const { workspaceId, workspaces } = store.get();
         const workspace = workspaces.find(({ id }) => id === workspaceId);
+        const place = isOnDisk ? pathOf(file) : "";
+        const own = workspace && placeIn(workspace, place);
         // Wait for the server, as the message waits for its files.
         while (!connection.client) await pause(LOOK_AGAIN_MS);
         const { client } = connection;
-        const own = workspace && placeIn(workspace, pathOf(file));
         const bring = async () => {
-          if (!own) return client.upload(workspaceId, file, pathOf(file));
+          if (!own) return client.upload(workspaceId, file, place);
           await requireReadable(file);
           return own;
         };

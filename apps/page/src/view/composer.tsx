@@ -45,6 +45,9 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   const { attachments } = workbench;
   const [draft, setDraft] = useState(() => memory.recall(draftName));
   const field = useRef<HTMLTextAreaElement>(null);
+  /** Where a message goes back that wasn't taken. Its conversation may have begun since it was sent. */
+  const latestDraft = useRef(draftName);
+  latestDraft.current = draftName;
   useLayoutEffect(() => {
     // Take the focus only if nothing has it. The field also changes by itself, when somebody else deletes the
     // conversation, and by then the person may be elsewhere.
@@ -61,14 +64,14 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     memory.keep(draftName, text);
   };
   const files = state.attachments.filter((one) => one.draft === draftName);
-  const add = (added: Iterable<File>) => attachments.add(draftName, added);
+  const add = (added: Iterable<File>, areOnDisk?: boolean) => attachments.add(draftName, added, areOnDisk);
   useDrop(add);
   const isEmpty = !draft.trim() && files.length === 0;
   const isArriving = files.some(({ file }) => !file);
   // Wait also while the connection is lost or has failed, as it is tried again by itself.
   const isHeldUp = isArriving || phase.name !== "ready" || signIn === "unchecked";
-  /** The beginning of the draft that waits for its files, or for the engine, and the number of its files. */
-  const [awaited, setAwaited] = useState<{ text: string; fileCount: number }>();
+  /** The beginning of the draft that waits for its files, or for the engine, and the ids of these files. */
+  const [awaited, setAwaited] = useState<{ text: string; fileIds: readonly string[] }>();
   /** Whether an input method is putting letters together. Another text in the field would cut them in half. */
   const [isComposing, setComposing] = useState(false);
   // Before the next key, which would be lost.
@@ -76,7 +79,9 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
     if (awaited === undefined || isHeldUp || isComposing) return;
     setAwaited(undefined);
     // Don't send the message by itself if the upload of a file has failed, or if an earlier one has come back above it.
-    if (files.length === awaited.fileCount && draft.startsWith(awaited.text)) void submit(awaited.text);
+    const own = files.filter(({ id }) => awaited.fileIds.includes(id));
+    if (own.length === awaited.fileIds.length && draft.startsWith(awaited.text))
+      void submit(awaited.text, own);
   }, [awaited, isHeldUp, isComposing]);
   const isAwaiting = awaited !== undefined;
   const isLeftWaiting = useRef(false);
@@ -87,20 +92,20 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
   const wait = () => {
     const text = draft.trim() && `${draft.trimEnd()}\n`;
     write(text);
-    setAwaited({ text, fileCount: files.length });
+    setAwaited({ text, fileIds: files.map(({ id }) => id) });
   };
-  /** Sends the draft, or its beginning. */
-  const submit = async (written = draft) => {
+  /** Sends the draft with its files, or the beginning of both. */
+  const submit = async (written = draft, own = files) => {
     if (isEmpty) return;
     if (isHeldUp) return wait();
     const text = messageIn(written);
-    const prompt = { text, files: files.flatMap(({ file }) => file ?? []) };
+    const prompt = { text, files: own.flatMap(({ file }) => file ?? []) };
     const questions = requestsHere(state.questions, state);
     // Empty the field only now that the message is noted as on its way: the page may end at any moment.
     const sending = workbench.prompts.send(prompt);
     write(draft.slice(written.length));
-    attachments.remove(files);
-    if (!(await sending)) return workbench.prompts.takeBack(draftName, text, files);
+    attachments.remove(own);
+    if (!(await sending)) return workbench.prompts.takeBack(latestDraft.current, text, own);
     // A message also answers open questions. The agent reads it once it no longer waits for them.
     for (const question of questions) void workbench.answers.skipQuestion(question);
   };
@@ -129,7 +134,7 @@ export function Composer({ draftName, state, memory, workbench, openSettings }: 
       : clipboardData.files;
     if (pasted.length === 0) return;
     event.preventDefault();
-    add(pasted);
+    add(pasted, !isLong && [...clipboardData.items].some((item) => item.webkitGetAsEntry() !== null));
   };
   const isWorking = busy.has(conversationId) || sending.some((one) => one.conversationId === conversationId);
   const stop = () => {

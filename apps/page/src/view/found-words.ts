@@ -5,8 +5,8 @@ const [ALL, HERE] = ["found", "found-here"];
 const MARK_AGAIN_MS = 100;
 
 /**
- * Returns a text as a search compares it, with each letter in its place. Turkish has an "i" without a dot and an "I" with
- * one, for which others have no key.
+ * Returns a text as a search compares it. No letter moves, so what is found there stands at the same place on the page:
+ * in lower case alone, "İ" would become two letters. People without a Turkish keyboard find it, and "ı", with "i".
  */
 export const forSearch = (text: string) => text.replace(/[İı]/g, "i").toLowerCase();
 

@@ -53,7 +53,7 @@ test.each([
   expect(runs.every((run) => run.length <= 10_000 && !/\p{Cs}/u.test(run))).toBe(true);
 });
 
-test.each(["[](", "="])("a model that repeats %j without an end doesn't hold up the page", (sign) => {
+test.each(["[](", "=", "_a"])("a model that repeats %j without an end doesn't hold up the page", (sign) => {
   const text = `It costs $5 ${sign.repeat(100_000 / sign.length)}\n`;
   // The processor's time, as a busy machine may take far longer.
   const before = process.cpuUsage();

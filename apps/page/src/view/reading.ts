@@ -1,6 +1,6 @@
 // Reads the agent's text as Markdown, block by block. A long text is never read all at once, nor from its beginning
 // when it goes on.
-import { Lexer, Marked, Parser, type Token, Tokenizer } from "marked";
+import { Lexer, Marked, Parser, type Token } from "marked";
 
 /** Longest text that is read as Markdown. */
 const MAX_LENGTH = 200_000;
@@ -16,17 +16,18 @@ const FORMULA =
   /^(?:\\\([\s\S]+?\\\)|\\\[[\s\S]+?\\\]|\$\$[\s\S]+?\$\$|\$(?!\s)[^$\n\\^_{=]*[\\^_{=][^$\n]*(?<!\s)\$(?!\d))/;
 
 const CJK_LETTERS = String.raw`\p{Script=Han}\p{Script=Hangul}\p{Script=Hiragana}\p{Script=Katakana}`;
-const CJK_SIGNS = String.raw`\u3000-\u303f\uff00-\uffef`;
+const CJK_SIGNS = "\u3000-\u3002\u3008-\u301f！（），：；？［］｛｝～";
 
 /**
- * Matches the text behind an address that stands in a Chinese, Japanese or Korean sentence, where no space ends it.
- * Letters that begin a deeper part of its path still belong to it.
+ * Matches an address up to where a Chinese, Japanese or Korean sentence goes on behind it without a space. Letters that
+ * begin a deeper part of its path still belong to it.
  */
-const BEHIND_ADDRESS = new RegExp(
-  `(?=[\\p{P}\\p{S}\\p{Z}])[${CJK_SIGNS}]|”|(?<=[a-z\\d]|^\\w+://[^/]+/)[${CJK_LETTERS}]`,
+const ADDRESS_BEFORE_CJK = new RegExp(
+  `^(?:https?://|www\\.)[^\\s<]*?(?=[${CJK_SIGNS}”]|(?<=[a-z\\d]|^(?:\\w+://)?[^/]+/)[${CJK_LETTERS}])`,
   "iu",
 );
 
+/** Matches bold words without a star in them. */
 const BOLD = /\*\*(?![\s*])[^*]+(?<!\s)\*\*(?!\*)/y;
 const CJK = new RegExp(`[${CJK_LETTERS}${CJK_SIGNS}]`, "u");
 
@@ -34,11 +35,6 @@ const marked = new Marked({
   gfm: true,
   breaks: true,
   tokenizer: {
-    url(source) {
-      const link = Tokenizer.prototype.url.call(this, source);
-      const end = link?.raw.search(BEHIND_ADDRESS) ?? -1;
-      return end < 0 ? link : Tokenizer.prototype.url.call(this, source.slice(0, end));
-    },
     // Markdown tells by the spaces around signs which stars belong together. Without spaces, it takes the wrong ones for
     // "**注意：**这" or "は**「強調」**です", and makes bold what stands between.
     emStrong(source, masked) {
@@ -63,6 +59,14 @@ const marked = new Marked({
     checkbox: ({ checked }) => (checked ? "☑ " : "☐ "),
   },
   extensions: [
+    {
+      name: "address",
+      level: "inline",
+      tokenizer(text) {
+        const [address] = (!this.lexer.state.inLink && ADDRESS_BEFORE_CJK.exec(text)) || [];
+        return address ? this.lexer.tokenizer.url(address) : undefined;
+      },
+    },
     {
       name: "formula",
       level: "inline",
