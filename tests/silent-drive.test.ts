@@ -55,20 +55,40 @@ describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
     expect(await again.exit).toBe(0);
   });
 
-  test("to which only a folder's agents are linked holds up nobody when it hangs", async () => {
+  test("to which only links among a folder's files for the agent lead holds up nobody when it hangs", async () => {
     const home = await temporaryFolder();
-    const drive = await plugIn(join(home, "drive"), "agents/");
-    await mkdir(join(home, "work/.opencode/mode"), { recursive: true });
-    await symlink(join(home, "drive/agents"), join(home, "work/.opencode/agents"));
-    await writeFile(join(home, "work/.opencode/mode/reader.md"), "---\npermission:\n  edit: deny\n---\n");
-    const env = { TIDEWELL_GLOBAL_ENGINE_CONFIG: "1", TIDEWELL_FOLDER_ANSWER_MS: "2000" };
-    const program = await startProgram({ home, env });
-    const { ids, call } = program;
+    const drive = await plugIn(join(home, "drive"), "office/", "seller.md");
+    const own = join(home, "work/.opencode");
+    for (const folder of ["agent", "modes", "mode", "commands", "skills"])
+      await mkdir(join(own, folder), { recursive: true });
+    await symlink(join(home, "drive/office"), join(own, "agents"));
+    await symlink(join(home, "drive/office"), join(own, "agent/office"));
+    await symlink(join(home, "drive/office"), join(own, "skills/office"));
+    for (const folder of ["modes", "commands"])
+      await symlink(join(home, "drive/seller.md"), join(own, folder, "seller.md"));
+    // The settings of a repository stay there.
+    await mkdir(join(home, "work/.git"));
+    const agent = { seller: { prompt: `{file:${home}/drive/office/seller.txt}` } };
+    await writeFile(join(home, "work/opencode.json"), JSON.stringify({ agent }));
+    await writeFile(join(own, "mode/reader.md"), "---\npermission:\n  edit: deny\n---\n");
+    const program = await startProgram({
+      home,
+      args: ["work", "other"].flatMap((folder) => ["--workspace", join(home, folder)]),
+      env: { TIDEWELL_GLOBAL_ENGINE_CONFIG: "1", TIDEWELL_FOLDER_ANSWER_MS: "2000" },
+    });
+    const [id, other] = program.ids;
     await isAtRest(program);
     await drive.hang();
-    const rules = call("GET", `/workspace/${ids[0]}/permissions/rules`);
-    expect(await call("GET", "/workspaces")).toMatchObject({ status: 200 });
-    expect((await rules).body.items).toMatchObject([{ agent: "reader", permission: "edit" }]);
+    const pages = ["permissions/rules", "permissions/mode", "commands", "skills"];
+    // The server has far fewer threads for files.
+    const requests = Array.from({ length: 20 }, () => pages).flat();
+    const answers = Promise.all(requests.map((page) => program.call("GET", `/workspace/${id}/${page}`)));
+    const isServed = async () => (await program.call("GET", `/workspace/${other}/commands`)).status === 200;
+    expect(await isServed()).toBe(true);
+    const [rules, ...others] = await answers;
+    expect(rules?.body.items).toMatchObject([{ agent: "reader", permission: "edit" }]);
+    expect(new Set(others.map(({ status }) => status))).toEqual(new Set([200]));
+    expect(await isServed()).toBe(true);
     drive.goOn();
   });
 

@@ -5,10 +5,10 @@ import { canonicalPath, realTarget } from "@tidewell/base/contain.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { exists } from "@tidewell/base/own-files.ts";
 import { ifMissing } from "@tidewell/base/read-file.ts";
+import { asStored } from "@tidewell/base/stored-name.ts";
 import { asText, type JsonRecord } from "@tidewell/base/values.ts";
 import * as z from "zod";
 import { placeForResult } from "../../engine/calls/kept-copies.ts";
-import { pathAsThere } from "../ground-rules/spelled-paths.ts";
 import { defineTool, type PluginTool, type ToolCall } from "../plugin-host.ts";
 import { type FileChange, makeChanges, readFileNow, textOf } from "./file-changes.ts";
 import { replaceText, unifyLineEnds, withEndOf } from "./lines.ts";
@@ -53,7 +53,7 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
 
   /** Returns where a file really lies. That is what the person is asked about, and what is changed. */
   async function placeOf(name: string): Promise<string> {
-    return realTarget(await pathAsThere(resolve(folder, name)));
+    return realTarget(await asStored(resolve(folder, name)));
   }
 
   /** Makes the changes, and notes them. */
@@ -213,7 +213,7 @@ export function changeTools(folder: string, seen: SeenFiles): Record<string, Plu
 export async function refuseTakenLinks(patches: readonly FilePatch[], folder: string): Promise<void> {
   const taken = patches.filter(({ kind, movedTo }) => kind !== "Update" || movedTo);
   for (const name of taken.flatMap(({ path, movedTo = path }) => [path, movedTo])) {
-    const path = await pathAsThere(resolve(folder, name));
+    const path = await asStored(resolve(folder, name));
     const found = await lstat(path).catch(ifMissing);
     if (!found?.isSymbolicLink()) continue;
     throw new Error(

@@ -90,8 +90,7 @@ test("files are found by their names in either form, and some of many", async ()
     ...{ [`Büro/${mac}`]: "", ...many },
   });
   expect(await run("glob", { pattern: "*Müller*" })).toBe(`Büro/${mac}\nMüller.txt\nsub/${mac}`);
-  vi.stubEnv("HOME", folder);
-  for (const pattern of ["Büro/*Müller*", "./Büro/*", `${folder}/Büro/*.txt`, "~/Büro/*.txt"])
+  for (const pattern of ["Büro/*Müller*", "./Büro/*", `${folder}/Büro/*.txt`])
     expect(await run("glob", { pattern })).toBe(`Büro/${mac}`);
   expect(await run("glob", { pattern: "{Müller,Meier}*" })).toBe("Müller.txt");
   expect(await run("glob", { pattern: ".github/**/*.yml" })).toBe(".github/workflows/ci.yml");
@@ -99,6 +98,8 @@ test("files are found by their names in either form, and some of many", async ()
   expect(await run("glob", { pattern: "**/[!0-9]*.txt" })).toBe(`Büro/${mac}\nMüller.txt\nsub/${mac}`);
   expect((await run("glob", { pattern: "*.md" })).split("\n")).toHaveLength(102);
   expect(await run("grep", { pattern: "a" })).toMatch(/^Found 100 matches\n[\s\S]*\n\(Results truncated/);
+  vi.stubEnv("HOME", folder);
+  expect(await run("glob", { pattern: "~/Büro/*.txt" })).toBe(`Büro/${mac}`);
 });
 
 test("a search asks about other folders, and ends with its turn", async () => {
@@ -194,36 +195,38 @@ test("a search leaves out what may only be read with a question, until that is n
   ).rejects.toThrow("which files may be read");
 });
 
-test("a search of the whole home leaves out what programs keep there, until that is named", async () => {
-  const names = [".netrc", ".ssh/config", "letter.txt", "shop/.github/ci.yml", "snap/mail/Inbox"];
+test("a search of the whole home leaves out what programs keep there, until the place is named", async () => {
+  const names = [
+    ".netrc",
+    ".ssh/config",
+    "letter.txt",
+    "shop/.env",
+    "shop/.github/ci.yml",
+    "snap/mail/Inbox",
+  ];
   const { run, folder } = await start(Object.fromEntries(names.map((name) => [`a{d}a/${name}`, "Müller"])));
   const home = join(folder, "a{d}a");
   const found = async (path: string, include?: string) =>
     (await run("grep", { pattern: "Müller", path, include })).match(/(?<=^a\{d\}a\/).*(?=:$)/gm);
-  expect(await found(home)).toEqual(names);
+  const open = names.filter((name) => name !== "shop/.env");
+  expect(await found(home)).toEqual(open);
   await symlink(home, join(folder, "link"));
   vi.stubEnv("HOME", join(folder, "link"));
   for (const path of [home, folder]) expect(await found(path)).toEqual(["letter.txt", "shop/.github/ci.yml"]);
-  for (const name of names) expect(await found(join(home, name))).toEqual([name]);
+  for (const name of open) expect(await found(`~/${name}`)).toEqual([name]);
   expect(await found(join(home, ".ssh"))).toEqual([".ssh/config"]);
-  await writeFile(join(home, ".ssh/.netrc"), "Müller");
-  await writeFile(join(home, ".keys.txt"), "Müller");
-  for (const [include, ...files] of [
-    ["{letter.txt,.netrc}", ".netrc", "letter.txt"],
-    ["{*.txt,.netrc}", ".netrc", "letter.txt"],
-    ["*{fig,.txt}", "letter.txt"],
-    ["**/.netrc", ".netrc"],
-    ["{*,.*}", ".keys.txt", ".netrc", "letter.txt", "shop/.github/ci.yml"],
-    ["{.ssh,shop}/**", ".ssh/.netrc", ".ssh/config", "shop/.github/ci.yml"],
-    ["{*,.*}/**", "shop/.github/ci.yml"],
-    ["{.ssh/config,*.txt}", "letter.txt"],
+  const list = async (pattern: string, path = home) =>
+    (await run("glob", { pattern, path })).replaceAll("a{d}a/", "").split("\n\n");
+  const note = `(Left out: what is hidden right in ${basename(home)}, and its folder snap. `;
+  for (const [pattern, files] of [
+    ["**/*", "letter.txt\nshop/.env\nshop/.github/ci.yml"],
+    ["{letter.txt,.netrc}", "letter.txt"],
+    ["**/{package.json,.env}", "shop/.env"],
+    ["{*,.*}/**", "shop/.env\nshop/.github/ci.yml"],
+    [".ssh/*", "No files found"],
   ] as const)
-    expect(await found(home, include), include).toEqual(files);
-  const list = async (pattern: string) =>
-    (await run("glob", { pattern, path: home })).replaceAll("a{d}a/", "");
-  expect(await list("**/*")).toBe("letter.txt\nshop/.github/ci.yml");
-  for (const none of [await list("*.pdf"), await run("grep", { pattern: "Meier", path: home })])
-    expect(none).toContain("No files found. What is hidden right in");
-  expect(await list(".*")).toBe(".keys.txt\n.netrc");
-  expect(await list(".ssh/c*")).toBe(".ssh/config");
+    expect(await list(pattern), pattern).toEqual([files, expect.stringContaining(note)]);
+  expect(await run("grep", { pattern: "Meier", path: home })).toContain(`No files found\n\n${note}`);
+  expect(await list("*", "~/.ssh")).toEqual([".ssh/config"]);
+  expect(await list("~/.ssh/*")).toEqual([".ssh/config"]);
 });

@@ -5,10 +5,10 @@ import { stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { canonicalPath, liesWithin, realTarget } from "@tidewell/base/contain.ts";
+import { asStored } from "@tidewell/base/stored-name.ts";
 import { fromHome } from "@tidewell/paths";
 import * as z from "zod";
 import { requireAnswer, silentDrivesIn } from "../ground-rules/silent-drives.ts";
-import { pathAsThere } from "../ground-rules/spelled-paths.ts";
 import { defineTool, type EngineContext, type PluginTool, type ToolCall } from "../plugin-host.ts";
 import { askForFolders } from "./file-changes.ts";
 import { searchLimits } from "./search-limits.ts";
@@ -30,9 +30,9 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
   const folder = engine.directory;
   /** Returns the folder to search, and what to search there. */
   async function placeOf(call: ToolCall, path = "", below = ""): Promise<{ cwd: string; target: string }> {
-    const named = resolve(folder, path, below);
+    const named = resolve(folder, fromHome(path), below);
     await requireAnswer(named);
-    const place = await realTarget(await pathAsThere(named));
+    const place = await realTarget(await asStored(named));
     const isFile = (await stat(place)).isFile();
     const cwd = isFile ? dirname(place) : place;
     await askForFolders(call, folder, new Map([[cwd, place]]));
@@ -61,7 +61,7 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
           await call.ask({ permission: "read", patterns, always: ["*"], metadata: {} });
         }
         await ask(call, "grep", pattern, { ...(path && { path }), ...(include && { include }) });
-        const passedOver = await placesPassedOver(place, include);
+        const passedOver = await placesPassedOver(place);
         const names = [...globs(include), ...passedOver.globs];
         const matches = await findText(bothForms(pattern), {
           ...{ cwd, target, names, signal: call.signal, least: MAX_RESULTS + 1 },
@@ -78,7 +78,7 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
         );
         return {
           title: pattern,
-          output: (shown.length > 0 ? output : passedOver.ifNone) + passedOver.note,
+          output: (shown.length > 0 ? output : "No files found") + passedOver.note,
           metadata: { matches: shown.length, truncated },
         };
       },
@@ -92,7 +92,7 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
         const [, start, names = pattern] = PATH_AND_NAMES.exec(fromHome(pattern)) ?? [];
         const { cwd } = await placeOf(call, path, start);
         await ask(call, "glob", pattern, { ...(path && { path }) });
-        const passedOver = await placesPassedOver(cwd, names);
+        const passedOver = await placesPassedOver(cwd);
         const hidden = namesHidden(names) ? ["--hidden"] : [];
         const args = ["--files", "--null", ...hidden, ...globs(names), ...passedOver.globs];
         const limits = await searchLimits(engine, call, {
@@ -112,7 +112,7 @@ export function searchTools(engine: EngineContext): Record<string, PluginTool> {
         });
         const files = found.slice(0, MAX_RESULTS).map((file) => join(cwd, letters(file)));
         const truncated = found.length > MAX_RESULTS;
-        const output = [...files.sort(), ...(truncated ? ["", CUT] : [])].join("\n") || passedOver.ifNone;
+        const output = [...files.sort(), ...(truncated ? ["", CUT] : [])].join("\n") || "No files found";
         return {
           title: relative(call.root, cwd),
           output: output + passedOver.note,
@@ -129,47 +129,28 @@ const namesHidden = (pattern: string) => /(?:^|\/)(?:\{(?:[^}]*,)?)?\.[^./]/.tes
 interface PassedOver {
   /** Arguments that must stand behind all others, as the last one that fits wins. */
   globs: string[];
-  /** What the agent is told if nothing is found. */
-  ifNone: string;
-  /** What it is told in any case. */
+  /** Tells the agent what was left out, and how it gets there. */
   note: string;
 }
 
-async function placesPassedOver(searched: string, names = ""): Promise<PassedOver> {
+async function placesPassedOver(searched: string): Promise<PassedOver> {
   const drives = await silentDrivesIn(searched);
-  const leftOut = drives.map((drive) => `!/${relative(literally(searched), literally(drive))}`);
+  const places = drives.map(literally);
+  const notes = drives.length > 0 ? [`Left out, as the drive doesn't answer: ${drives.join(", ")}`] : [];
   const home = await canonicalPath(homedir());
-  const isOfHome = liesWithin(searched, home);
-  const named = hiddenNames(names);
-  if (isOfHome) {
+  if (liesWithin(searched, home)) {
     // Leave out the hidden entries of the home folder itself, and Ubuntu's "snap": programs keep mails, passwords and
-    // settings there. People who open their whole home mean their documents, and the model's provider gets what is found.
-    const top = join("/", relative(literally(searched), literally(home)), "/");
-    const ofPrograms = `!${top}{.*,snap}`;
-    // Without a slash behind it, a name means a file.
-    const areFolders = named.some((name) => name.endsWith("/"));
-    leftOut.unshift(
-      ofPrograms,
-      ...named.map((name) => top + name),
-      ...(areFolders ? [] : [`${ofPrograms}/`]),
+    // settings there. People who open their whole home mean their documents, and the model's provider gets what is
+    // found. So no pattern leads there, only the name of the place.
+    places.push(join(literally(home), "{.*,snap}"));
+    notes.push(
+      `Left out: what is hidden right in ${home}, and its folder snap. If the user means something there, read it, or give it as path`,
     );
   }
   return {
-    globs: leftOut.map((glob) => `--glob=${glob}`),
-    ifNone: `No files found${isOfHome ? `. What ${named.length > 0 ? "else " : ""}is hidden right in ${home} was left out, and so was its folder snap` : ""}`,
-    note: drives.length > 0 ? `\n\n(Left out, as the drive doesn't answer: ${drives.join(", ")})` : "",
+    globs: places.map((place) => `--glob=!/${relative(literally(searched), place)}`),
+    note: notes.map((note) => `\n\n(${note})`).join(""),
   };
-}
-
-/**
- * Returns what a pattern names that is hidden right in the searched folder: files, as ".env" in "{*.json,.env}", or
- * folders, as ".github/" in ".github/*.yml".
- */
-function hiddenNames(pattern: string): string[] {
-  const [, list = "", rest = "", slash = ""] =
-    /^(?:\*\*)?\/?(?:\{([^{}/]*)\})?((?:[^{}/]|\{[^{}/]*\})*)(\/|$)/.exec(pattern) ?? [];
-  const isNamed = slash ? /^\.\w/ : /^\.[^.]/;
-  return list.split(",").flatMap((start) => (isNamed.test(start + rest) ? start + rest + slash : []));
 }
 
 const literally = (path: string) => path.replace(/[*?[\]{}\\]/g, "\\$&");

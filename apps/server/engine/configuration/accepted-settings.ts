@@ -2,12 +2,14 @@
 // single wrong value, the engine refuses the whole file, and with it every workspace that uses the file.
 import { accessSync, constants, statSync } from "node:fs";
 import { homedir } from "node:os";
-import { isAbsolute, join, resolve } from "node:path";
+import { dirname, isAbsolute, join, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { ApiError } from "@tidewell/base/errors.ts";
 import { editJsoncPath, parseJsonc } from "@tidewell/base/jsonc-text.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
 import { isRecord, type JsonRecord } from "@tidewell/base/values.ts";
+import { fromHome } from "@tidewell/paths";
 import { describeRefusedValue, type RefusedValue } from "@tidewell/types/refused-settings.ts";
 import { RESERVED_REASON, reservedEntries } from "./reserved-names.ts";
 import { type Mistake, mistakesIn } from "./settings-schema.ts";
@@ -139,6 +141,16 @@ function knownMistakesIn(settings: JsonRecord): Mistake[] {
  * such file.
  */
 export const FILE_REFERENCE = /\{file:([^}]+)\}/g;
+
+/**
+ * Whether the drives answer on which the files lie that a text names. The check of settings looks at these files at once,
+ * so all other work would wait for a drive that hangs.
+ */
+export async function filesAnswer(text: string, folder: string): Promise<boolean> {
+  const files = [...text.matchAll(FILE_REFERENCE)].map(([, path = ""]) => resolve(folder, fromHome(path)));
+  const answers = await Promise.all(files.map((file) => askFolder(dirname(file))));
+  return answers.every(({ isSilent }) => !isSilent);
+}
 
 /**
  * Matches references with and without their end. If the end is missing, the engine takes everything up to the next "}"

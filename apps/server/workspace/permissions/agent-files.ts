@@ -1,7 +1,6 @@
 // Reads agents that have files of their own: the person's for all folders, and those that a folder brings.
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
-import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
 import { readTextAtOnce } from "@tidewell/base/own-files.ts";
@@ -24,12 +23,14 @@ export function agentsIn(place: string): JsonRecord[] {
   );
 }
 
-/** Returns each of these agents with its file. Leaves out folders whose drive doesn't answer, and those without an end. */
+/**
+ * Returns each of these agents with its file. Leaves out folders that the engine never comes through, such as one with a
+ * link to a drive that doesn't answer.
+ */
 export async function agentFilesIn(place: string): Promise<SettingsFile[]> {
   const found = await Promise.all(
     FOLDERS.map(async (folder) => {
-      const { realPath } = await askFolder(join(place, folder));
-      const paths = realPath ? await agentFilesBelow(place, folder).catch(() => []) : [];
+      const paths = await agentFilesBelow(place, folder).catch(() => []);
       return paths.map((path) => ({ path: join(place, path), name: path.slice(folder.length + 1) }));
     }),
   );

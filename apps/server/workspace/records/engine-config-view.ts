@@ -8,7 +8,7 @@ import { projectLevels } from "@tidewell/base/repository.ts";
 import { isRecord, type JsonRecord, mergeConfigObjects } from "@tidewell/base/values.ts";
 import { globalEngineConfigEnabled } from "@tidewell/paths";
 import { conflictIn, type RefusedSettings } from "@tidewell/types/refused-settings.ts";
-import { acceptedText } from "../../engine/configuration/accepted-settings.ts";
+import { acceptedText, filesAnswer } from "../../engine/configuration/accepted-settings.ts";
 import type { ServerConfig, WorkspaceInfo } from "../../platform/model/types.ts";
 import { readEffectiveRuntimeOpencodeConfig } from "../../platform/store/engine-config.ts";
 import { mergeOpencodeConfigs } from "../../platform/store/engine-config-merge.ts";
@@ -65,7 +65,7 @@ export async function findRefusedSettings(workspaceRoot: string): Promise<Refuse
 export async function refusedSettingsIn(files: readonly string[]): Promise<RefusedSettings | undefined> {
   for (const file of files) {
     const { content } = await readRawOpencodeConfig(file);
-    if (!content?.trim()) continue;
+    if (!content?.trim() || !(await filesAnswer(content, dirname(file)))) continue;
     if (!isRecord(parseJsonc(content).value)) return { file, place: conflictIn(content), keys: [] };
     const { refused } = acceptedText(content, dirname(file));
     if (refused.length > 0) return { file, place: refused.map(({ key }) => key).join(", "), keys: [] };

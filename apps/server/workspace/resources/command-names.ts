@@ -2,6 +2,7 @@
 // keeps one of them. The files are read, and the engine isn't asked: it neither tells where a command comes from, nor
 // knows of files written since it read them.
 import { join } from "node:path";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { errorCode, errorMessage } from "@tidewell/base/errors.ts";
 import { parseFrontmatter } from "@tidewell/base/front-matter.ts";
@@ -74,7 +75,8 @@ export async function commandsIn(place: string, within?: string): Promise<Comman
 async function commandsBelow(folder: string, within: string | undefined): Promise<CommandFile[]> {
   const { found } = await walkFolder(folder, { withLinks: true }).catch(() => ({ found: [] }));
   const files = found.filter(({ kind, path }) => kind === "file" && path.endsWith(".md"));
-  const commands = await mapWithConcurrency(files, FILES_AT_A_TIME, async ({ path }) => {
+  const commands = await mapWithConcurrency(files, FILES_AT_A_TIME, async ({ path, isLink }) => {
+    if (isLink && (await askFolder(join(folder, path))).isSilent) return [];
     const read = await readCommand(join(folder, path), within);
     // The name comes from the front matter, else from the path.
     return read.map((file) => ({ ...file, name: nonBlank(file.data.name) ?? path.slice(0, -".md".length) }));

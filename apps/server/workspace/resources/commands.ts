@@ -125,8 +125,10 @@ export async function deleteCommand(workspaceRoot: string, name: string): Promis
  */
 export async function repairCommands(workspaceRoot: string): Promise<boolean> {
   const folder = projectCommandsDir(workspaceRoot);
-  const names = (await readdir(folder).catch(ifMissing)) ?? [];
-  const paths = names.filter((name) => name.endsWith(".md")).map((name) => join(folder, name));
+  const entries = (await readdir(folder, { withFileTypes: true }).catch(ifMissing)) ?? [];
+  // Nothing is repaired through a link, which may lead to a drive that hangs.
+  const files = entries.filter((entry) => entry.isFile() && entry.name.endsWith(".md"));
+  const paths = files.map(({ name }) => join(folder, name));
   const changes = await mapWithConcurrency(paths, FILES_AT_A_TIME, async (path) => {
     const found = await stat(path).catch(() => undefined);
     return [path, found?.ctimeMs ?? 0] as const;

@@ -3,6 +3,7 @@ import type { Dirent } from "node:fs";
 import { readdir, realpath, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve, sep } from "node:path";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
 import { canonicalPath, liesWithin, resolveWithinRoot, writtenPath } from "@tidewell/base/contain.ts";
 import { ApiError, errorMessage } from "@tidewell/base/errors.ts";
@@ -112,9 +113,11 @@ async function listDomain(folder: string, place: SkillPlace): Promise<SkillItem[
  */
 async function subfolders(directory: string): Promise<string[]> {
   const entries = await readdir(directory, { withFileTypes: true }).catch((): Dirent[] => []);
-  const areFolders = await mapWithConcurrency(entries, SKILLS_AT_A_TIME, async (entry) =>
-    entry.isSymbolicLink() ? exists(join(directory, entry.name, sep)) : entry.isDirectory(),
-  );
+  const areFolders = await mapWithConcurrency(entries, SKILLS_AT_A_TIME, async (entry) => {
+    const path = join(directory, entry.name);
+    if (!entry.isSymbolicLink()) return entry.isDirectory();
+    return !(await askFolder(path)).isSilent && exists(join(path, sep));
+  });
   return entries.filter((_, index) => areFolders[index]).map((entry) => entry.name);
 }
 

@@ -1,10 +1,13 @@
 // Lists the files that the engine reads in a folder. Links are followed, as the engine does.
 import { type Dirent, type Stats, statSync } from "node:fs";
-import { readdir, stat } from "node:fs/promises";
+import { readdir, readlink, stat } from "node:fs/promises";
 import { devNull } from "node:os";
-import { dirname, join } from "node:path";
-import { canonicalPath, parentsOf } from "@tidewell/base/contain.ts";
+import { dirname, join, resolve } from "node:path";
+import { askFolder } from "@tidewell/base/answering-folder.ts";
+import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
+import { canonicalPath, innermostHolding, MAX_LINKS, parentsOf } from "@tidewell/base/contain.ts";
 import { errorCode } from "@tidewell/base/errors.ts";
+import { mountPoints } from "@tidewell/base/mount-points.ts";
 import { plainLine } from "@tidewell/base/plain-line.ts";
 import {
   ENGINE_PLACES,
@@ -21,12 +24,13 @@ export class NeverToOpen extends Error {}
 /** Far longer than any text that a model can read. */
 export const MAX_TEXT_BYTES = 10 * 1024 * 1024;
 const CODE: readonly FindKind[] = ["plugin", "tool"];
-/** Limited, as a link can lead to a whole disk. */
-const MAX_FOLDERS = 100_000;
-/** How many links the system follows in one path. */
-const MAX_LINKS = 40;
-/** How often the engine may look into folders again because of links. It needs a minute for a part of this. */
-const MAX_LOOKS = 1_000_000;
+/**
+ * How many folders the engine may look into for one kind of file. For so many it needs about half a minute, in which all
+ * workspaces wait for it. After a whole minute it counts as hung, and is ended.
+ */
+const MAX_LOOKS = 200_000;
+/** More at a time would have their answers arrive in one heap, for which all other work waits. */
+const FOLDERS_AT_A_TIME = 16;
 /** Files that say what searches leave out. They may lie in any folder. */
 export const IGNORES = [".gitignore", ".ignore"];
 /** Files that the engine or its install reads in any case. */
@@ -82,6 +86,12 @@ export async function agentFilesBelow(root: string, name: string): Promise<strin
   return (await filesBelow(root, name, place, true)).map(({ path }) => path);
 }
 
+interface Subfolder {
+  path: string;
+  real: string;
+  isLink: boolean;
+}
+
 async function filesBelow(
   root: string,
   start: string,
@@ -90,60 +100,65 @@ async function filesBelow(
 ): Promise<EngineFile[]> {
   const { kind, files = /^/, isDeep = false } = place;
   const found: EngineFile[] = [];
-  /** The real folders seen so far, as links may lead in a circle, with those in each. */
-  const seen = new Map<string, Subfolder[]>();
-  const look = async (path: string, real: string): Promise<void> => {
-    if (seen.has(real)) return;
-    if (seen.size === MAX_FOLDERS) throw holdsTooMuch(join(root, start));
-    seen.set(real, []);
+  const drives = [...mountPoints()];
+  /** The folders in each real folder. Each is read only once, as many links can lead there. */
+  const inside = new Map<string, Subfolder[]>();
+  const look = async ({ path, real }: Subfolder): Promise<void> => {
+    if (inside.has(real)) return;
+    const folders: Subfolder[] = [];
+    inside.set(real, folders);
     const entries = await entriesOf(join(root, path));
     if (!entries) found.push({ kind, path });
     // In installed packages, nearly all files mean nothing. To wait for each would take most of the time.
     const meant = entries?.filter((entry) => !entry.isFile() || files.test(entry.name)) ?? [];
-    await Promise.all(meant.map((entry) => take(entry, `${path}/${entry.name}`, join(real, entry.name))));
+    const take = async (entry: Dirent): Promise<void> => {
+      if (!withPackages && PACKAGES.has(entry.name)) return;
+      const [name, there] = [`${path}/${entry.name}`, join(real, entry.name)];
+      const isLink = entry.isSymbolicLink();
+      if (isLink) await assertAnswers(there, drives);
+      if (isLink ? await isFolderAt(there) : entry.isDirectory()) {
+        if (isDeep) folders.push({ path: name, real: isLink ? await canonicalPath(there) : there, isLink });
+      } else if (files.test(entry.name) && (await assertReadable(root, name, kind))) {
+        found.push({ kind, path: name });
+      }
+    };
+    await Promise.all(meant.map(take));
   };
-  const take = async (entry: Dirent, path: string, real: string): Promise<void> => {
-    if (!withPackages && PACKAGES.has(entry.name)) return;
-    const isLink = entry.isSymbolicLink();
-    const isFolder = isLink ? await isFolderAt(join(root, path)) : entry.isDirectory();
-    if (isFolder) {
-      if (!isDeep) return;
-      const target = isLink ? await canonicalPath(real) : real;
-      seen.get(dirname(real))?.push({ real: target, isLink });
-      return look(path, target);
+
+  await assertAnswers(join(root, start), drives);
+  const top = { path: start, real: await canonicalPath(join(root, start)), isLink: false };
+  // Behind each link, the engine looks again into folders that it has seen, until the system follows no more links. It
+  // comes through one circle, but two that meet would keep it for years. So count its looks, level by level.
+  let level = [{ folder: top, links: 0 }];
+  for (let looks = 0; level.length > 0; ) {
+    const unread = level.filter(({ folder }) => !inside.has(folder.real));
+    await mapWithConcurrency(unread, FOLDERS_AT_A_TIME, ({ folder }) => look(folder));
+    const next: typeof level = [];
+    for (const { folder, links } of level) {
+      for (const below of inside.get(folder.real) ?? []) {
+        if (below.isLink && links === MAX_LINKS) continue;
+        looks += 1;
+        if (looks > MAX_LOOKS) throw holdsTooMuch(join(root, start));
+        next.push({ folder: below, links: links + Number(below.isLink) });
+      }
     }
-    if (files.test(entry.name) && (await assertReadable(root, path, kind))) found.push({ kind, path });
-  };
-  const top = await canonicalPath(join(root, start));
-  await look(start, top);
-  if (!comesToEnd(top, seen)) {
-    const message = `Through its links, ${plainLine(join(root, start))} holds more than can be looked at. Remove them first.`;
-    throw new NeverToOpen(message);
+    level = next;
   }
   return found.sort((one, other) => (one.path < other.path ? -1 : 1));
 }
 
-interface Subfolder {
-  real: string;
-  isLink: boolean;
-}
-
 /**
- * Whether the engine can look into all folders. It looks again behind each link, until the system follows no more of
- * them: two links in a circle keep it for years.
+ * Throws for a link to a drive that doesn't answer. A look there would last until the drive is back, as the engine's own
+ * does, and a few such looks take all threads with which this process reads.
  */
-function comesToEnd(top: string, folders: ReadonlyMap<string, Subfolder[]>): boolean {
-  const waiting = [{ real: top, links: 0 }];
-  let looks = 0;
-  for (let folder = waiting.pop(); folder; folder = waiting.pop()) {
-    for (const { real, isLink } of folders.get(folder.real) ?? []) {
-      looks += 1;
-      if (looks > MAX_LOOKS) return false;
-      const links = folder.links + Number(isLink);
-      if (links <= MAX_LINKS) waiting.push({ real, links });
-    }
-  }
-  return true;
+async function assertAnswers(link: string, drives: readonly string[]): Promise<void> {
+  const target = resolve(dirname(link), await readlink(link).catch(() => ""));
+  // Ask about the drive as a whole, so that one question does for all links that lead there.
+  const drive = innermostHolding(drives, target) ?? dirname(target);
+  if ((await askFolder(drive)).isSilent)
+    throw new NeverToOpen(
+      `${plainLine(link)} leads to a drive that doesn't answer. Connect the drive, or remove the link.`,
+    );
 }
 
 async function isFolderAt(path: string): Promise<boolean> {
@@ -186,5 +201,7 @@ function cannotBeRead(path: string): NeverToOpen {
 }
 
 export function holdsTooMuch(folder: string): NeverToOpen {
-  return new NeverToOpen(`${plainLine(folder)} holds more than can be looked at. Remove it first.`);
+  return new NeverToOpen(
+    `${plainLine(folder)} holds more than can be looked at, with all that its links lead to. Remove such a link, or the folder, first.`,
+  );
 }

@@ -127,9 +127,16 @@ it("follows links, also those that lead in a circle", async () => {
   const link = join(folder, "../../link");
   await symlink(folder, link);
   expect(await finds(link)).toEqual(await finds());
-  // The engine goes round in one circle as often as the system lets it, but never comes to an end with two.
+  // The engine comes through one circle, as the system follows only so many links, but never through two.
   await symlink("..", join(folder, ".opencode/commands/up"));
   expect((await lookIntoFolder(folder)).reason).toContain("commands holds more than can be looked at");
+});
+
+it("lets in a large repository, even with a link to itself", async () => {
+  await put({ "SKILL.md": "", "code/a": "", ".claude/skills/a": "" });
+  execFileSync("sh", ["-c", "seq 3300 | xargs mkdir"], { cwd: join(folder, "code") });
+  await symlink("../..", join(folder, ".claude/skills/own"));
+  expect(await finds()).toEqual(["skill .claude/skills/own/SKILL.md"]);
 });
 
 it("never opens what would hold up the engine, and names it", async () => {
