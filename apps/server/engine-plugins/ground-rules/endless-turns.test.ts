@@ -90,8 +90,14 @@ const summary = { info: { role: "assistant", sessionID: "ses_1" }, parts: [], is
 /** The engine's own message after a summary. */
 const goesOn = { info: prompt.info, parts: [{ type: "text", synthetic: true }] };
 
+interface Request extends PromptMessage {
+  isSummary?: boolean;
+  /** Steps that the summary has left out. */
+  kept?: PromptMessage[];
+}
+
 /** Returns what is stored as the turn's last words. */
-async function lastWords(requests: readonly (PromptMessage & { isSummary?: boolean })[]) {
+async function lastWords(requests: readonly Request[]) {
   const stored: JsonRecord[] = [];
   const aborted: string[] = [];
   const turns = new EndlessTurns({
@@ -99,8 +105,8 @@ async function lastWords(requests: readonly (PromptMessage & { isSummary?: boole
     change: async (method, path) => void aborted.push(`${method} ${path}`),
     replaceStored: async (part) => void stored.push(part),
   });
-  for (const { isSummary = false, ...last } of requests)
-    if (aborted.length === 0) await turns.beforeModel([last], isSummary);
+  for (const { isSummary = false, kept = [], ...last } of requests)
+    if (aborted.length === 0) await turns.beforeModel([...kept, last], isSummary);
   turns.onIdle("ses_1");
   expect(aborted).toEqual(stored.map(() => "post /session/ses_1/abort"));
   return stored.map(({ id, messageID, text }) => `${id} ${messageID} ${text}`).join();
@@ -149,6 +155,12 @@ test.each([
     (at: number) => (at % 9 ? step(`${at % 9}`, "") : summary),
     29,
     tooLittle,
+  ],
+  [
+    "writes on just before it",
+    (at: number) => [step("plan", ""), summary, { ...goesOn, kept: [step(`${at}`, "")] }][at % 3] ?? prompt,
+    90,
+    "",
   ],
   ["reads on after it", (at: number) => (at % 9 ? step(at % 9 === 1 ? `${at}` : "", "") : summary), 90, ""],
 ])("a model that %s (%s) is asked %i times, and the turn ends with: %s", async (_, stepAt, times, reason) => {

@@ -62,7 +62,8 @@ export class EndlessTurns {
     for (const { parts } of messages) for (const part of parts) await this.#giveAnswer(part);
     const last = messages.at(-1);
     if (!last) return;
-    const reason = this.#findReason(last, isSummary);
+    // Steps that a summary has left out stand before the message with which the engine then goes on.
+    const reason = this.#findReason(last, messages.findLast(hasTool), isSummary);
     // A summary can follow any answer, and the turn goes on after it.
     if (isSummary || (!reason && (!GOES_ON.has(last.info.finish) || hasTool(last)))) return;
     const sessionID = asText(last.info.sessionID);
@@ -80,16 +81,16 @@ export class EndlessTurns {
   }
 
   /** Returns what the person is to read if the agent doesn't get on. */
-  #findReason(last: PromptMessage, isSummary: boolean): string | undefined {
+  #findReason(last: PromptMessage, step: PromptMessage | undefined, isSummary: boolean): string | undefined {
     const { sessionID } = last.info;
     if (isOfPerson(last)) this.#progress.delete(sessionID);
     const progress = this.#progress.get(sessionID) ?? { outcomes: [], repeated: 0, summaries: 0 };
     this.#progress.set(sessionID, progress);
-    if (hasTool(last)) addStep(progress, last);
+    if (step) addStep(progress, step);
     if (isSummary) progress.summaries += 1;
     if (progress.summaries > MOST_SUMMARIES) return TOO_SMALL;
     if (progress.repeated < MOST_REPEATED) return undefined;
-    return isBroken(last) ? BROKEN : STUCK;
+    return step && isBroken(step) ? BROKEN : STUCK;
   }
 
   /** Gives a delegated task its answer: the engine takes the task for cancelled, as its subagent's turn was ended. */
