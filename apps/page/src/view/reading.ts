@@ -27,8 +27,10 @@ const ADDRESS_BEFORE_CJK = new RegExp(
   "iu",
 );
 
-/** Matches bold words without a star in them. */
-const BOLD = /\*\*(?![\s*])[^*]+(?<!\s)\*\*(?!\*)/y;
+/**
+ * Matches bold words without a star in them. Stars that stand for hidden letters begin none, as in "138****5678" or "张**，".
+ */
+const BOLD = /(?<!\*)\*\*(?![\s*、。，：；！？）])[^*]+(?<!\s)\*\*(?!\*)/y;
 const CJK = new RegExp(`[${CJK_LETTERS}${CJK_SIGNS}]`, "u");
 
 const marked = new Marked({
