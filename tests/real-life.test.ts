@@ -136,6 +136,7 @@ it("what the agent opens for the person outlives its command's time limit, a sto
   };
 
   expect(await say(program, "/run xdg-open missing")).toContain("nothing was opened (exit status 2)");
+  for (const name of ["a.rtf", "a.docx"]) await writeFile(join(program.home, "work", name), "Mine");
   expect(await say(program, "/run soffice --convert-to docx a.rtf")).toContain("soffice: nothing was made");
   const limited = await begin("limited", 10_000);
   const stopped = await begin("stopped");

@@ -59,15 +59,16 @@ test("of an attached file, only the person's own is opened, unless the agent has
   expect(await open(copy)).toContain("nothing was opened");
 });
 
-/** Makes a document of each text, in the last folder that is named, and reports no failure, as LibreOffice does. */
+/** Makes a document of each text, in the last folder that is named, as LibreOffice does. */
 const OFFICE = `
+folder=.
 for word; do
   [ "$before" = --outdir ] && folder=$word
   before=$word
 done
 for word; do
   name=\${word##*/}
-  if [ -f "$word" ]; then { echo made of; cat "$word"; } >"$folder/\${name%.*}.docx"; fi
+  if [ -f "$word" ]; then mkdir -p "$folder"; { echo made of; cat "$word"; } >"$folder/\${name%.*}.docx"; fi
 done
 echo "$#"`;
 
@@ -75,9 +76,9 @@ test.each(["soffice", "libreoffice"])("%s replaces only documents that nobody ha
   await install(name, OFFICE);
   vi.stubEnv("PATH", await searchPath());
   const text = (file: string) => readFile(join(home, file), "utf8");
-  const convert = `for text in *.rtf; do ${name} --headless --convert-to docx "$text"; done`;
+  const convert = `${name} --headless --convert-to "docx:MS Word 2007 XML" *.rtf`;
   await writeFile(join(home, "Tom & Ada's.rtf"), "one");
-  expect(run(convert)).toEqual({ said: "./Tom & Ada's.docx\n", status: 0 });
+  expect(run(convert)).toEqual({ said: "4\n", status: 0 });
   await writeFile(join(home, "Tom & Ada's.rtf"), "two");
   expect(run(convert).status).toBe(0);
   expect(await text("Tom & Ada's.docx")).toBe("made of\ntwo");
@@ -91,10 +92,6 @@ test.each(["soffice", "libreoffice"])("%s replaces only documents that nobody ha
 
   expect(run(`${name} --convert-to docx --outdir new/folder *.rtf`).status).toBe(0);
   expect(await readdir(join(home, "new/folder"))).toEqual(["Tom & Ada's.docx"]);
-  expect(run(`${name} --convert-to docx missing.rtf`)).toEqual({
-    said: "soffice: nothing was made\n",
-    status: 1,
-  });
   expect(run(`${name} --version`)).toEqual({ said: "1\n", status: 0 });
 });
 

@@ -30,7 +30,8 @@ test.each([
   "........................",
   "………………………, den ………………",
   "[The rest of this page is intentionally left blank.]",
-])("a much shorter text may have the line %s", (line) => write(`Paragraph 1\n${line}\n`));
+  `${"-…".repeat(2000)}Ada`,
+])("a much shorter text may have the line %s", (line) => write(`Paragraph 1\n${line}\n`, LEASE.repeat(10)));
 
 test("a file gets neither an empty text nor the numbers that reading shows", () => {
   const letter = "Dear Ada,\n\nThe rent is due.\n";

@@ -35,7 +35,8 @@ function ofDots(text: string, old: string): string {
   // Whoever has written most of the text has hardly left out the rest.
   if (text.length > old.length * 0.75) return "";
   const known = new Set(linesOf(old));
-  const dots = linesOf(text).find((line) => DOTS.test(line) && !known.has(line));
+  // In a long line with hundreds of dots, the search would hold up the engine for minutes.
+  const dots = linesOf(text).find((line) => line.length < 200 && DOTS.test(line) && !known.has(line));
   return dots
     ? `"${dots}" would take the place of the text that it stands for: nothing was changed. Change only a part, or write the whole text.`
     : "";
