@@ -405,7 +405,7 @@ test("what is typed in the browser reaches neither the agent nor another page wh
   const shownTab = () => page.evaluate(`document.querySelector("tidewell-tab")?.dataset.browserTabId`);
   const shown = (tabId: unknown) => until("the tab is shown", async () => (await shownTab()) === tabId);
   const address = `document.querySelector(".browser .address input")`;
-  const hasKeys = () => page.evaluate(`document.activeElement !== document.body`);
+  const hasKeys = () => page.evaluate(`document.activeElement.matches(".composer textarea")`);
 
   const first = await ask("open", { url: site });
   await shown(first.tabId);
@@ -547,7 +547,9 @@ test("what a person writes in the browser arrives whole while the agent opens ot
 
 /** Shows in its title what has been typed, as long as it has a cursor. */
 const SIGN_IN = `<input autofocus><script>
-  setInterval(() => { document.title = document.hasFocus() ? "Typed " + document.querySelector("input").value : "Idle"; }, 50);
+  const field = document.querySelector("input");
+  const hasCursor = () => getComputedStyle(field).caretColor !== "rgba(0, 0, 0, 0)";
+  setInterval(() => { document.title = hasCursor() ? "Typed " + field.value : "Idle"; }, 50);
 </script>`;
 
 test("whoever turns to a website writes there, and one beside what they write has no cursor", async () => {
@@ -562,35 +564,27 @@ test("whoever turns to a website writes there, and one beside what they write ha
   const title = () => page.evaluate(`document.querySelector("[data-front] .title")?.innerText`);
   const isCalled = (name: string) =>
     until(`the site is called ${name}`, async () => (await title()) === name);
-  // What is typed before the site is there is no message.
+  // What is typed before the site is there is no message, nor is the password behind the name.
   await clickElement(page, "the link", link);
   await typeKeys(page, "ad");
+  await page.press("Tab");
+  await typeKeys(page, "min");
   await isCalled("Typed");
   await typeKeys(page, "Ada");
   await isCalled("Typed Ada");
   expect(await message()).toBe("");
 
-  const ways = {
-    "+globe": async () => {
-      await click(page, "Browser");
-      await click(page, "Browser");
-    },
-    "+tab": () => clickElement(page, "its tab", `document.querySelector(".browser-tab-name")`),
-  };
-  let typed = "Typed Ada";
-  for (const [way, turn] of Object.entries(ways)) {
-    await clickElement(page, "the message", field);
-    await isCalled("Idle");
-    await turn();
-    await isCalled(typed);
-    await typeKeys(page, way);
-    typed += way;
-    await isCalled(typed);
-  }
+  await clickElement(page, "the message", field);
+  await isCalled("Idle");
+  await clickElement(page, "its tab", `document.querySelector(".browser-tab-name")`);
+  await isCalled("Typed Ada");
+  await typeKeys(page, " L");
+  await isCalled("Typed Ada L");
+  await clickElement(page, "the message", field);
   await click(page, "Reload");
   await isCalled("Typed");
 
-  // The agent opens it for the person, who goes on writing where they are.
+  // Whoever only looks at a site goes on with the message, also if the agent has opened it for them.
   await clickElement(page, "the message", field);
   await typeKeys(page, "Thanks");
   const sessionId = await page.evaluate("__tidewellControl.snapshot().conversation.id");
@@ -702,6 +696,23 @@ test("after a question in the tab's place, the person writes on where they were"
   await typeKeys(page, "42");
   await click(page, "OK");
   await shows(page, "Ada42");
+
+  // The question comes in front of the site in which they write. The rest of that text isn't for the agent's.
+  const { tabId, observation, text } = await ask("open", { url: asking });
+  const ref = /\[(e\d+)\]/.exec(text)?.[1];
+  const typing = ask("type", { tabId, observation, ref, text: "The agent" });
+  await click(page, "Allow once");
+  await typeKeys(page, "'s friend");
+  expect(await typing).toMatchObject({ ok: true });
+  await siteIsBack();
+  await typeKeys(page, " Bob");
+  expect((await ask("observe", { tabId })).text).toMatch(/: The agent$/m);
+  await closeTabByKey(page);
+  await until("their site has the keys", () =>
+    page.evaluate(`document.activeElement.matches("tidewell-tab")`),
+  );
+  await typeKeys(page, " Bob");
+  await shows(page, "Ada? Yes?! Bob");
 });
 
 test("what a person opens before a conversation has begun goes along with it", async () => {

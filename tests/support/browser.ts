@@ -18,7 +18,7 @@ export interface BrowserPage {
   click(x: number, y: number, clickCount?: number): Promise<void>;
   /** Types like the user's keyboard, into the element with the focus. */
   type(text: string): Promise<void>;
-  press(key: "Enter" | "Escape" | "Ctrl+C" | "Ctrl+`" | "Ctrl+," | "Ctrl++"): Promise<void>;
+  press(key: "Enter" | "Escape" | "Tab" | "Ctrl+C" | "Ctrl+`" | "Ctrl+," | "Ctrl++"): Promise<void>;
   /** Sends any other command of the DevTools protocol. */
   command: Send;
 }
@@ -135,6 +135,7 @@ async function attach(send: Send, targetId: string): Promise<BrowserPage> {
       const event = {
         Enter: { key, code: key, windowsVirtualKeyCode: 13, text: "\r" },
         Escape: { key, code: key, windowsVirtualKeyCode: 27 },
+        Tab: { key, code: key, windowsVirtualKeyCode: 9 },
         "Ctrl+C": { key: "c", code: "KeyC", windowsVirtualKeyCode: 67, modifiers: CTRL },
         "Ctrl+,": { key: ",", code: "Comma", windowsVirtualKeyCode: 188, modifiers: CTRL },
         "Ctrl++": { key: "+", code: "NumpadAdd", windowsVirtualKeyCode: 107, modifiers: CTRL },

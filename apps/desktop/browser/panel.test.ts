@@ -232,13 +232,12 @@ it("goes back from a window to the tab that opened it, and tells there what it h
   await opener.page?.run("globalThis.opened = open('/2'); 0", { userGesture: true });
   await expect.poll(() => panel.front?.title).toBe("Page 2");
   const { front: window = opener } = panel;
-  // Whichever of the two is in front is drawn, also without the keyboard, and can have that.
+  // Whichever of the two is in front is drawn, and can have the keyboard.
   for (const tab of [opener, window, opener, window]) {
     await panel.selectTab(tab);
-    const look = () => tab.page?.run("[document.visibilityState, document.hasFocus()]");
-    await expect.poll(look).toEqual(["visible", false]);
-    tab.page?.setUse("used");
-    await expect.poll(look).toEqual(["visible", true]);
+    await expect
+      .poll(() => tab.page?.run("[document.visibilityState, document.hasFocus()]"))
+      .toEqual(["visible", true]);
   }
   await opener.page?.run("opened.close()");
   await expect.poll(() => panel.front?.title).toBe("Opener");

@@ -90,7 +90,6 @@ export class BrowserPanel {
         this.menus.close();
         if (isAgentAt(tab)) control.pause(tab.ownerSessionId);
       },
-      onFocus: () => this.#tellUse(),
     });
     this.#approvals = new BrowserApprovals(tabs, isOnScreen);
     this.#pages = new TabPages({
@@ -419,7 +418,8 @@ export class BrowserPanel {
 
   #changed(): void {
     this.#placement.refresh();
-    this.#tellUse();
+    for (const tab of this.tabs.live)
+      tab.page?.setInUse(this.#placement.isOnScreen(tab) || tab.working !== null);
     if (this.#telling) return;
     const wait = Math.max(TELL_MS, this.#toldAt + TELL_AGAIN_MS - performance.now());
     this.#telling = setTimeout(() => {
@@ -427,17 +427,6 @@ export class BrowserPanel {
       this.#toldAt = performance.now();
       this.emit("state-changed", this.state);
     }, wait).unref();
-  }
-
-  /** Tells the pages who is at them. One that the person only sees shows no cursor, as they write elsewhere. */
-  #tellUse(): void {
-    for (const tab of this.tabs.live) {
-      const isSeen = this.#placement.isOnScreen(tab);
-      const isUsed = isSeen
-        ? this.#placement.hasKeyboard(tab) || this.tasks.isPressing(tab)
-        : tab.working !== null;
-      tab.page?.setUse(isUsed ? "used" : isSeen ? "seen" : undefined);
-    }
   }
 
   /** Restores the tab on screen if it was suspended. */

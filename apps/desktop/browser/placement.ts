@@ -11,8 +11,6 @@ export interface PlacementNeeds {
   getWindow(): AppWindow | undefined;
   /** Called when the person has clicked into the tab. */
   onPress(tab: BrowserTab): void;
-  /** Called when the person's keyboard has come into the tab on screen, or left it. */
-  onFocus(): void;
   /** Whether the agent is at work in the tab, and the person hasn't taken over. */
   isAgentAt(tab: BrowserTab): boolean;
   /** Whether the pointer in the tab is the agent's. */
@@ -32,14 +30,11 @@ export class BrowserPlacement {
   #isShown = false;
   /** Where the person has last pressed, in the tab's own pixels. */
   lastPress = { x: 0, y: 0 };
-  readonly #seen = new WeakSet<BrowserTab>();
   /** The document of each tab in which the person has last written, and when. */
   readonly #written = new WeakMap<BrowserTab, { documentId: string | undefined; at: number }>();
   #view:
     | { window: AppWindow; page: Page; view: TabView; end: AbortController; placed?: BrowserBounds }
     | undefined;
-  /** The page with the person's keyboard. */
-  #focused: Page | undefined;
 
   constructor(needs: PlacementNeeds) {
     this.#needs = needs;
@@ -65,10 +60,6 @@ export class BrowserPlacement {
 
   isOnScreen(tab: BrowserTab): boolean {
     return tab.page !== undefined && this.tab === tab;
-  }
-
-  hasKeyboard({ page }: BrowserTab): boolean {
-    return page !== undefined && this.#view?.page === page && this.#focused === page;
   }
 
   /** Notes that the person has written in the tab, or in a field of the panel that is for it, such as its address. */
@@ -134,7 +125,6 @@ export class BrowserPlacement {
       this.#view.end.abort();
       this.#view.view.detach().catch(() => {});
       this.#view = undefined;
-      this.#focused = undefined;
     }
     if (!window || !tab || !page || !this.#bounds) return;
     this.#view ??= this.#open(window, tab, page);
@@ -146,21 +136,16 @@ export class BrowserPlacement {
   #open(window: AppWindow, tab: BrowserTab, page: Page) {
     const view = this.#attach(window, page, {
       tabId: tab.tabId,
-      // The view is made anew after each question. While the agent works in the tab, it must not take the keyboard: the
-      // person's next keys would go into the field in which the agent writes.
-      takesKeyboard: !this.#needs.isAgentAt(tab) && (!tab.isUnasked || this.#seen.has(tab)),
+      // While the agent works in the tab, the person's next keys would go into the field in which the agent writes.
+      takesKeyboard: !this.#needs.isAgentAt(tab) && !tab.isUnasked,
       onPress: ({ x, y }) => {
         this.lastPress = { x, y };
+        tab.isUnasked = false;
         this.#needs.onPress(tab);
       },
       isPointerTaken: () => this.#needs.isPointerTaken(tab),
       onWrite: () => this.noteWriting(tab),
-      onFocus: (hasKeyboard) => {
-        this.#focused = hasKeyboard ? page : undefined;
-        this.#needs.onFocus();
-      },
     });
-    this.#seen.add(tab);
     const end = new AbortController();
     void speakPage(page, view, end.signal);
     return { window, page, view, end };

@@ -27,9 +27,12 @@ export class ShortcutFocus {
     });
   }
 
-  /** Notes which tab has the keyboard, if any. Only the tab that the person sees can have it. */
+  /**
+   * Notes for which tab the person writes, if for any. The agent may have put another one before it: the shortcuts are
+   * then for that one, as Ctrl+W would close the window otherwise.
+   */
   set(tabId: string | undefined): void {
-    this.#panel.hasKeys = tabId !== undefined && tabId === this.#panel.front?.tabId;
+    this.#panel.hasKeys = tabId !== undefined && this.#panel.front !== undefined;
     this.#keys?.claim(this.#panel.hasKeys);
   }
 

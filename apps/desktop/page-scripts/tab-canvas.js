@@ -7,10 +7,6 @@
     "dragstart selectstart",
   ].flatMap((line) => line.split(" "));
   const RETRY_MS = 200;
-  const CHANGE_MS = 1000;
-  /** When a tab with the keyboard was last hidden, and which one. */
-  let goneAt = -Infinity;
-  let goneTab;
   const BUTTONS = ["left", "middle", "right", "back", "forward"];
   const modifiersOf = (event) =>
     (event.altKey ? 1 : 0) + (event.ctrlKey ? 2 : 0) + (event.metaKey ? 4 : 0) + (event.shiftKey ? 8 : 0);
@@ -82,8 +78,8 @@
     keydown: (view, event) => {
       const isAfterAccent = view.hasAccent && event.key.length === 1;
       if (!/^(Shift|AltGraph)$/.test(event.key)) view.hasAccent = event.key === "Dead";
-      // Keys without a letter come as text afterwards, as does an accent with its letter: the letter's own key tells only
-      // the bare one. The clipboard's keys come as events of their own.
+      // Keys without a letter come as text afterwards, as does an accent with its letter: the letter's own key tells
+      // only the bare one. The clipboard's keys come as events of their own.
       if (isAfterAccent || view.hasAccent || isUnnamed(event) || isClipboardKey(event)) return;
       event.preventDefault();
       key(view, event, "keyDown");
@@ -127,11 +123,6 @@
         const view = views.get(event.composedPath()[0]);
         if (!view) return;
         event.stopImmediatePropagation();
-        if (event.type === "mousedown") view.isDeaf = false;
-        if (view.isDeaf && !(event instanceof MouseEvent)) {
-          if (!(event instanceof KeyboardEvent && event.key === "Tab")) event.preventDefault();
-          return;
-        }
         // Copies that our own window script makes of an event count like the event.
         if (event.isTrusted || event === shell.copy) actions[type]?.(view, event);
         // Even the browser's own "compositionend" isn't marked as trusted here, so take only text that real input has
@@ -145,6 +136,8 @@
     );
   }
 
+  /** What has the keys in the app's page while the person writes for a tab that isn't on screen. */
+  const absentSite = () => document.querySelector("tidewell-absent-site");
   const create = ({ id, tabId, takesKeyboard, pictures }) => {
     const host = document.createElement("tidewell-tab");
     if (tabId) host.dataset.browserTabId = tabId;
@@ -173,23 +166,14 @@
       refill(view);
       send(view, "focus", true);
     });
-    field.addEventListener("blur", ({ relatedTarget }) => {
-      view.isDeaf = false;
-      // A menu is for the site, where what it is about stays marked.
-      const isMenu = relatedTarget instanceof Element && relatedTarget.matches("tidewell-menu");
-      if (!isMenu) send(view, "focus", false);
-    });
+    field.addEventListener("blur", () => send(view, "focus", false));
     views.set(host, view);
     document.documentElement.append(host);
-    // The page marks that the person has turned to a tab, which may take long to come.
-    const isAwaited = document.documentElement.hasAttribute("data-site-awaited");
-    const isFree =
-      document.activeElement === document.body && (isAwaited || navigator.userActivation.isActive);
-    // The person may be writing in a tab that has just closed. The rest of their text must go neither into this tab, if
-    // it has come by itself, nor into the app's page. So this tab takes the focus, and ignores the keys until it is
-    // clicked or left.
-    view.isDeaf = !takesKeyboard && tabId !== goneTab && performance.now() - goneAt < CHANGE_MS;
-    if (isFree && (takesKeyboard || view.isDeaf)) field.focus();
+    const { activeElement, body } = document;
+    const isAwaited = activeElement === absentSite();
+    const isFree = isAwaited || (activeElement === body && navigator.userActivation.isActive);
+    const isBack = isAwaited && activeElement?.getAttribute("data-browser-tab-id") === tabId;
+    if (isBack || (isFree && takesKeyboard)) field.focus();
     tellScheme(view);
     void follow(view, pictures);
     return view;
@@ -312,12 +296,14 @@
   shell.on("tab-hide", (id) => {
     const view = find(id);
     if (!view) return;
-    if (document.activeElement === view.host) {
-      goneAt = performance.now();
-      goneTab = view.host.dataset.browserTabId;
-    }
+    const hadKeys = document.activeElement === view.host;
     views.delete(view.host);
     view.host.remove();
+    const absent = hadKeys && absentSite();
+    if (absent) {
+      absent.setAttribute("data-browser-tab-id", view.host.dataset.browserTabId ?? "");
+      absent.focus?.();
+    }
     picker?.remove();
   });
   shell.isTab = (target) => views.has(target);

@@ -26,6 +26,20 @@
     if (!event.relatedTarget) told = "";
   });
 
+  // Show the text cursor only while the user's keys come here. To itself, the page always has the focus, and its cursor
+  // would ask for a password that goes elsewhere.
+  let noCursor;
+  shell.on("text-cursor", (isHere) => {
+    const others = document.adoptedStyleSheets.filter((one) => one !== noCursor);
+    noCursor = new CSSStyleSheet();
+    noCursor.replaceSync("* { caret-color: transparent !important; }");
+    document.adoptedStyleSheets = isHere ? others : [...others, noCursor];
+  });
+  const askForCursor = () => shell.send("text-cursor");
+  askForCursor();
+  // A window that a site opens goes on with this script when its first, empty document is replaced.
+  shell.listen("DOMContentLoaded", askForCursor);
+
   /** Tells of a copy. A script can't feign one: it needs the user's press. */
   const onCopy = (event) => {
     if (event.isTrusted || navigator.userActivation.isActive) shell.send("copied");

@@ -165,9 +165,6 @@ export interface PageClipboard {
   paste(clipping: Clipping, press: () => Promise<void>): Promise<void>;
 }
 
-/** Whether somebody has the keyboard in a page, a person or the agent, or whether a person only sees it. */
-export type PageUse = "used" | "seen" | undefined;
-
 export interface Page extends Notices<PageEvents> {
   readonly id: string;
   readonly url: string;
@@ -228,11 +225,10 @@ export interface Page extends Notices<PageEvents> {
   /** Sets the page's size. `scale` is the number of device pixels for a CSS pixel; the display's own when absent. */
   setSize(width: number, height: number, scale?: number): Promise<void>;
   /**
-   * Gives the page the focus, or takes it away: without it, the page shows no cursor. A page in use is drawn as if it
-   * were in front. The browser takes a page and those that it has opened for tabs of one window, and neglects all but
-   * the one in front.
+   * Sets whether a person or the agent uses the page. A page in use is drawn and gets keys as if it were in front. The
+   * browser takes a page and those that it has opened for tabs of one window, and neglects all but the one in front.
    */
-  setUse(use: PageUse): void;
+  setInUse(isInUse: boolean): void;
   /**
    * Starts a screencast, or changes the kind of a running one. Exact pictures have every pixel of the display, quick
    * ones one for each CSS pixel at most.

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { sleep } from "@tidewell/base/deadline.ts";
 import { isRecord } from "@tidewell/base/values.ts";
 import { SHELL_WORLD } from "./chromium/chromium-page.ts";
-import type { Clipping, KeyInput, MouseInput, Page } from "./page.ts";
+import type { Clipping, Frame, KeyInput, MouseInput, Page } from "./page.ts";
 import { PictureFeed, pictureAddress } from "./picture-feed.ts";
 import { RETRY_MS, Screencast } from "./screencast.ts";
 import type { AppWindow, Bounds } from "./window.ts";
@@ -57,8 +57,6 @@ export interface TabViewOptions {
   /** Runs when the user presses a button of the pointer on the tab, before the tab gets the press. */
   onPress?(at: { x: number; y: number }): void;
   onWrite?(): void;
-  /** Runs when the view gets or loses the user's keyboard. */
-  onFocus?(hasKeyboard: boolean): void;
   /**
    * True while the agent's pointer rests in the page. Moves of the user's aren't sent then: they would take it away.
    */
@@ -94,6 +92,8 @@ export class ScreencastView implements TabView {
   readonly #screencast: Screencast;
   readonly #offs: (() => void)[];
   #bounds: Bounds | undefined;
+  /** Whether the user's keys go to the page. */
+  #hasKeyboard = false;
   #lastMove: MouseInput | undefined;
   #isMoving = false;
   #onPick = (_value: string) => {};
@@ -122,13 +122,15 @@ export class ScreencastView implements TabView {
         this.#screencast.follow();
       }),
       page.on("copied", (copied) => void (this.#bounds && this.#copied(copied))),
-      page.on("message", ({ world, name, value }) => {
+      page.on("message", ({ frame, world, name, value }) => {
+        if (world === SHELL_WORLD && name === "text-cursor") this.#tellTextCursor([frame]);
         if (world !== SHELL_WORLD || !this.#bounds) return;
         if (name === "cursor") this.#tell("tab-cursor", { id: this.#id, cursor: value });
         if (name === "left") this.#tell("tab-left", { id: this.#id, isBackwards: value === "backwards" });
       }),
       page.on("destroyed", () => void this.detach()),
     ];
+    this.#tellTextCursor(page.frames);
   }
 
   async place(bounds: Bounds): Promise<void> {
@@ -244,6 +246,11 @@ export class ScreencastView implements TabView {
     await this.page.clipboard.paste(copied ?? read, () => this.page.input.edit("paste"));
   }
 
+  #tellTextCursor(frames: readonly Frame[]): void {
+    for (const frame of frames)
+      this.page.tell(SHELL_WORLD, "text-cursor", this.#hasKeyboard, frame).catch(() => {});
+  }
+
   #tell(name: string, value: unknown): void {
     this.#window.page.tell(SHELL_WORLD, name, value).catch(() => {});
   }
@@ -275,7 +282,8 @@ export class ScreencastView implements TabView {
         await this.page.send("DOM.focus", { backendNodeId: message.input });
         return this.focus();
       case "focus":
-        return this.#options.onFocus?.(message.input);
+        this.#hasKeyboard = message.input;
+        return this.#tellTextCursor(this.page.frames);
       case "scheme":
         await this.page.send("Emulation.setEmulatedMedia", {
           features: [{ name: "prefers-color-scheme", value: message.input }],

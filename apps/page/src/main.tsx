@@ -114,7 +114,7 @@ function followDesktop(desktop: DesktopBridge, memory: Memory): void {
   const zoom = new Zoom((factor) => desktop.invokeDesktop("__setZoomFactor", factor), memory);
   const orWarn = (task: Promise<void>) => void task.catch((error) => console.warn(error));
   window.addEventListener("tidewell:browser:left", returnToComposer);
-  window.addEventListener("tidewell:browser:coming", () => turnToSite(null));
+  window.addEventListener("tidewell:browser:coming", () => turnToSite(""));
   window.addEventListener("tidewell:app:zoom", ({ detail }) => orWarn(zoom.change(detail)));
   orWarn(zoom.restore());
   orWarn(showBrand(desktop));

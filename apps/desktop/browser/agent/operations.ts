@@ -40,8 +40,6 @@ export interface TabOperation {
   needsLive?: boolean;
   /** Leaves the present page without looking at it. */
   leaves?: boolean;
-  /** Presses keys or buttons, for which the page needs the focus. */
-  presses?: boolean;
   run(task: TabTask): Promise<unknown>;
 }
 
@@ -49,9 +47,9 @@ export const TAB_TASKS: ReadonlyMap<string, TabOperation> = new Map(
   Object.entries({
     navigate: { label: "Going to another page", leaves: true, run: succeeding(navigate) },
     observe: { label: "Reading the page", run: succeeding(observe) },
-    click: { label: "Clicking", presses: true, run: succeeding(clickElement) },
-    type: { label: "Typing", presses: true, run: succeeding(typeText) },
-    press: { label: "Pressing a key", presses: true, run: succeeding(pressKey) },
+    click: { label: "Clicking", run: succeeding(clickElement) },
+    type: { label: "Typing", run: succeeding(typeText) },
+    press: { label: "Pressing a key", run: succeeding(pressKey) },
     site_tools: { label: "Reading the site's tools", needsLive: true, run: listSiteTools },
     site_tool: { label: "Using a tool of the site", needsLive: true, needsPerson: true, run: runSiteTool },
   } satisfies Record<BrowserTabTask, TabOperation>),

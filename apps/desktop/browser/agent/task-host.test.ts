@@ -109,7 +109,7 @@ class HangingPage extends Emitter<PageEvents> implements Page {
   findElements = never;
   setZoom = never;
   setSize = never;
-  setUse = () => {};
+  setInUse = () => {};
   startScreencast = never;
   stopScreencast = never;
   resource = never;

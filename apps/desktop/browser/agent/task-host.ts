@@ -32,8 +32,6 @@ export interface BrowserTaskHost {
   isBusy(tab: BrowserTab): boolean;
   /** Whether an agent works in the tab, also while it thinks between two operations. */
   isAtWork(tab: BrowserTab): boolean;
-  /** Whether the agent presses keys and buttons in the tab, or has done so and will look what came of it. */
-  isPressing(tab: BrowserTab): boolean;
   /** Takes the conversations that go on, as the window shows them. */
   setRunning(sessionIds: Iterable<string>): void;
   /** Drops the tab's observation, which no longer holds. */
@@ -49,7 +47,6 @@ class TaskHost implements BrowserTaskHost {
   readonly #surroundings: TaskSurroundings;
   readonly #observations = new Map<string, Observation>();
   readonly #busy = new Set<BrowserTab>();
-  readonly #pressing = new WeakSet<BrowserTab>();
   /** Tabs that wait until the person has a moment for them. */
   readonly #waiting = new Set<BrowserTab>();
   readonly #lingering = new Map<BrowserTab, NodeJS.Timeout>();
@@ -76,10 +73,6 @@ class TaskHost implements BrowserTaskHost {
   isAtWork(tab: BrowserTab): boolean {
     const { ownerSessionId: owner } = tab;
     return this.#busy.has(tab) || (this.#running.has(owner) && this.#last.get(owner) === tab);
-  }
-
-  isPressing(tab: BrowserTab): boolean {
-    return tab.working !== null && this.#pressing.has(tab);
   }
 
   setRunning(sessionIds: Iterable<string>): void {
@@ -156,7 +149,6 @@ class TaskHost implements BrowserTaskHost {
       throw new TaskFailure("website_blocked");
     if (tab.page && tab.isCrashed && !operation.leaves) throw new TaskFailure("crashed");
     this.#claim(task, tab, claimed);
-    if (operation.presses) this.#pressing.add(tab);
     const inTab = await this.#inTab(task, tab, operation.label);
     if (operation.needsPerson && !(await this.#appears(tab, task.signal)))
       throw new TaskFailure("needs_attention");
@@ -209,9 +201,7 @@ class TaskHost implements BrowserTaskHost {
   }
 
   #endWorking(tab: BrowserTab): void {
-    if (!tab.working || this.isAtWork(tab)) return;
-    this.#pressing.delete(tab);
-    this.#needs.tabs.update(tab, { working: null });
+    if (tab.working && !this.isAtWork(tab)) this.#needs.tabs.update(tab, { working: null });
   }
 
   /** Leaves the field in which the agent has written last, unless somebody is at work in the tab. */

@@ -2,22 +2,12 @@
 import { sleep, withDeadline } from "@tidewell/base/deadline.ts";
 import { KeyedChain } from "@tidewell/base/keyed-chain.ts";
 import { Emitter } from "../emitter.ts";
-import type {
-  Clipping,
-  Frame,
-  Page,
-  PageClipboard,
-  PageEvents,
-  PageInput,
-  PageScript,
-  PageUse,
-} from "../page.ts";
+import type { Clipping, Frame, Page, PageClipboard, PageEvents, PageInput, PageScript } from "../page.ts";
 import type { Chromium, Session } from "./chromium.ts";
 import { DataRequests, hearNetwork } from "./data-requests.ts";
 import { type ContextPlace, evaluate, findInContext, tellContext } from "./evaluation.ts";
 import { FileAllowance } from "./file-allowance.ts";
 import { FrameTree, PAGE_WORLD, type PageFrame } from "./frames.ts";
-import type { HelperExtension } from "./helper-extension.ts";
 import { InstalledScripts } from "./installed-scripts.ts";
 import { pageInput } from "./page-input.ts";
 import { PageLoads } from "./page-loads.ts";
@@ -34,7 +24,6 @@ export interface ChromiumPageOptions {
   isOutOfSight: boolean;
   /** The zoom, which all pages of the process share. */
   pageZoom: PageZoom;
-  helper: HelperExtension;
   clipboard: PageClipboard;
 }
 
@@ -74,14 +63,13 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   readonly #scripts: InstalledScripts;
   readonly #isOutOfSight: boolean;
   readonly #pageZoom: PageZoom;
-  readonly #helper: HelperExtension;
   readonly #loads = new PageLoads();
   readonly #dataRequests = new DataRequests();
   readonly #sizeChanges = new KeyedChain();
   /** Number of loads that this process asked for and that don't show yet. Such a load needs no permission. */
   #ownLoads = 0;
   #hasNavigated = false;
-  #use: PageUse;
+  #isInUse = false;
   /** True if the next document was requested by sending a form. */
   #isFormSent = false;
   #devTools: string | undefined;
@@ -97,7 +85,6 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.#scripts = new InstalledScripts(options.scripts);
     this.#isOutOfSight = options.isOutOfSight;
     this.#pageZoom = options.pageZoom;
-    this.#helper = options.helper;
     this.clipboard = options.clipboard;
     const onPress = () => {
       this.presses++;
@@ -296,23 +283,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     });
   }
 
-  setUse(use: PageUse): void {
-    if (use === this.#use) return;
-    this.#use = use;
-    if (use === "seen") this.#loseFocus().catch(() => {});
-    else void this.session.send("Emulation.setFocusEmulationEnabled", { enabled: use === "used" });
-  }
-
-  /**
-   * Takes the focus away from a page that stays in sight. To the browser, a page and those that it has opened are tabs of
-   * one window: without the focus, it draws only the one in front.
-   */
-  async #loseFocus(): Promise<void> {
-    await this.bringToFront();
-    const { windowId } = await this.browserWindow();
-    await this.#helper.tryOnce(`chrome.windows.update(${windowId}, { focused: false })`);
-    if (this.#use === "seen")
-      await this.session.send("Emulation.setFocusEmulationEnabled", { enabled: false });
+  setInUse(isInUse: boolean): void {
+    if (isInUse === this.#isInUse) return;
+    this.#isInUse = isInUse;
+    void this.session.send("Emulation.setFocusEmulationEnabled", { enabled: isInUse });
   }
 
   async startScreencast(kind: "exact" | "quick"): Promise<void> {

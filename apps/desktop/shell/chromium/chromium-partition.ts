@@ -312,7 +312,7 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
   }
 
   #pageAttached(running: Process, session: Session, target: TargetInfo): void {
-    const { chromium, pageZoom, helper, clipboard } = running;
+    const { chromium, pageZoom, clipboard } = running;
     // Opened by this process. No page can open these addresses.
     if (target.url.startsWith("devtools://") || [SETTINGS_PAGE, this.#keptUrl].includes(target.url)) {
       void session.send("Runtime.runIfWaitingForDebugger");
@@ -336,7 +336,6 @@ export class ChromiumPartition extends Emitter<PartitionEvents> implements Parti
       scripts: [...this.#scripts, ...Object.entries(expected?.options.scripts ?? {})],
       isOutOfSight: !this.#isApp,
       pageZoom,
-      helper,
       clipboard,
     });
     this.#pages.set(page.id, page);

@@ -30,18 +30,17 @@ export class HelperExtension {
   async run(expression: string): Promise<unknown> {
     const isNew = !this.#worker;
     try {
-      return await this.tryOnce(expression);
+      return await this.#run(expression);
     } catch (error) {
       // The browser may have ended the worker, as it does when an extension is idle for long. Then a new one is
       // started.
       this.#worker = undefined;
       if (isNew) throw error;
-      return this.tryOnce(expression);
+      return this.#run(expression);
     }
   }
 
-  /** Fails if the worker has ended. For what isn't worth a new one, as the filters of the last go with it. */
-  async tryOnce(expression: string): Promise<unknown> {
+  async #run(expression: string): Promise<unknown> {
     this.#worker ??= this.#load();
     return evaluate(await this.#worker, expression);
   }

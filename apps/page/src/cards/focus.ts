@@ -1,13 +1,10 @@
 // Where the keys go. They stay where the person has put them.
+import type { BrowserTabState } from "@tidewell/types";
 import type { RefObject } from "preact";
 import type { Memory } from "../model/memory.ts";
 
 /** Puts the cursor where the person writes: after the settings, a menu, or whatever else they are done with. */
 export const returnToComposer = () => document.querySelector<HTMLElement>(".composer textarea")?.focus();
-
-/** Whether something stands in the message field. */
-export const isMessageBegun = () =>
-  document.querySelector<HTMLTextAreaElement>(".composer textarea")?.value.trim() !== "";
 
 /** How long a screen reader needs to hear of a new focus. */
 export const HEARD_MS = 100;
@@ -75,52 +72,55 @@ const BROWSER = "section[data-browser-tab-id]";
 /** Names the entry in the window's memory that says where the keys are, if not in the conversation. */
 export const KEYS_AT = "keys-at";
 
-let isInBrowser = false;
+/**
+ * The element that has the keys while the website for which the person writes isn't on screen: it is on its way, has
+ * closed, or lies behind another one. What they type then goes nowhere, as the rest of a password is no message, nor is
+ * it for another site. When the tab comes that `data-browser-tab-id` names, or one that the person has opened, the
+ * desktop's script gives it the keys.
+ */
+const ABSENT_SITE = "tidewell-absent-site";
+const SITE = `tidewell-tab, ${ABSENT_SITE}`;
+
+/** Whether the keys are for the built-in browser. */
+export const isForBrowser = () => document.activeElement?.closest(`.browser, ${SITE}`) != null;
+
+/** Returns the tab for whose website the person writes. An empty text stands for one that is only coming. */
+export const tabWithKeys = () => document.activeElement?.closest<HTMLElement>(SITE)?.dataset.browserTabId;
 
 /**
- * Whether the keys are for the built-in browser. That stays so when what had them there is gone, until the person turns
- * to something else: the rest of a password is no message.
+ * Gives the keys to the website on screen, or to that of another tab as soon as it comes. An empty text stands for the
+ * next one that the person has opened.
  */
-export const isForBrowser = () => isInBrowser;
-
-/** Returns the tab to which an element of the browser belongs. */
-export const tabAround = (element: Element | null) =>
-  element?.closest<HTMLElement>("[data-browser-tab-id]")?.dataset.browserTabId;
-
-/** The tab that had the keys last, in its site or in what belongs to it. */
-let keysTab: string | undefined;
-
-export const tabWithKeys = () => keysTab;
-
-/** What had the focus last, as long as it may come back there. */
-let last: Element | null = null;
-
-/** Whether the website that the person has turned to is still on its way. The desktop's script reads this, too. */
-const AWAITED = "data-site-awaited";
-export const isSiteAwaited = () => document.documentElement.hasAttribute(AWAITED);
-const awaitSite = (isAwaited: boolean) => document.documentElement.toggleAttribute(AWAITED, isAwaited);
-
-/**
- * Gives the keys to the website that the person has turned to. If it isn't on screen yet, it takes them itself when it
- * comes, and nobody has them until then: a name or a password is no message, nor is it for the site before.
- */
-export function turnToSite(site: HTMLElement | null): void {
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  last = null;
-  keysTab = undefined;
-  isInBrowser = true;
-  awaitSite(true);
-  site?.focus();
+export function turnToSite(tabId = shownTab()?.dataset.browserTabId ?? ""): void {
+  const shown = shownTab();
+  const absent = document.querySelector<HTMLElement>(ABSENT_SITE);
+  if (absent) absent.dataset.browserTabId = tabId;
+  (shown?.dataset.browserTabId === tabId ? shown : absent)?.focus();
 }
 
 /**
- * For a button that leads to a website. People who press it by key find it where it was. `isForLooking` is true if they
- * only want to see the site, as when the agent works there: they go on with their message.
+ * For a button that leads to a tab's website. People who press it by key find it where it was. Whoever lets the agent
+ * work there only looks at it, and goes on with the message.
  */
-export function turnByMouse({ detail }: MouseEvent, site: HTMLElement | null, isForLooking = false): void {
+export function turnByMouse({ detail }: MouseEvent, { tabId, working, isPaused }: BrowserTabState): void {
   if (detail === 0) return;
-  if (isForLooking) returnToComposer();
-  else turnToSite(site);
+  if (working !== null && !isPaused) returnToComposer();
+  else turnToSite(tabId);
+}
+
+function addAbsentSite(page: Element): void {
+  const absent = document.createElement(ABSENT_SITE);
+  absent.tabIndex = -1;
+  absent.role = "group";
+  absent.ariaLabel = "Waiting for the website. Press Escape to write a message.";
+  absent.addEventListener("keydown", (event) => {
+    if (event.key === "Escape") returnToComposer();
+    if (event.key !== "Tab") return;
+    // The password behind a name must not go elsewhere, either. The buttons of the browser take no text.
+    event.preventDefault();
+    if (absent.dataset.browserTabId) document.querySelector<HTMLElement>(`${BROWSER} button`)?.focus();
+  });
+  page.append(absent);
 }
 
 /**
@@ -130,46 +130,42 @@ export function turnByMouse({ detail }: MouseEvent, site: HTMLElement | null, is
  * `memory` must last as long as the window.
  */
 export function watchFocus(page: Element, memory: Memory): void {
+  addAbsentSite(page);
   // The page may have crashed in the middle of a password. One for the terminal must not become a message either, until
   // that is there again and takes the keys.
-  isInBrowser = memory.recall(KEYS_AT) !== "";
+  if (memory.recall(KEYS_AT)) turnToSite("");
+  let last: Element | null = null;
+  let wasInBrowser = false;
   let wasDisabled = false;
   const note = () => {
     last = document.activeElement === document.body ? null : document.activeElement;
-    // Without a tab, too: the first one comes when its address has been typed.
-    isInBrowser = last?.closest(".browser, tidewell-tab") != null;
-    keysTab = tabAround(last);
+    wasInBrowser = isForBrowser();
     const isInTerminal = last?.closest(".terminal-place") != null;
-    memory.keep(KEYS_AT, isInBrowser ? "browser" : isInTerminal ? "terminal" : "");
-    awaitSite(false);
+    memory.keep(KEYS_AT, wasInBrowser ? "browser" : isInTerminal ? "terminal" : "");
     wasDisabled = false;
   };
   document.addEventListener("focusin", note);
   // A click beside everything takes the focus away without an event of its own.
-  document.addEventListener("mousedown", () => {
-    awaitSite(false);
-    setTimeout(() => isSiteAwaited() || note());
-  });
+  document.addEventListener("mousedown", () => setTimeout(note));
   // A click beside the browser's buttons, or on a grey one, loses the focus without an event, too.
   document.addEventListener("pointerup", ({ target }) =>
     setTimeout(() => {
       const isLost = document.activeElement === document.body && getSelection()?.isCollapsed !== false;
-      if (isLost && !isSiteAwaited() && target instanceof Element && target.closest(BROWSER))
-        shownTab()?.focus();
+      if (isLost && target instanceof Element && target.closest(BROWSER)) shownTab()?.focus();
     }),
   );
   const look = () => {
     if (!(last instanceof HTMLElement)) return;
     const isLost = document.activeElement === document.body;
     const isDisabled = last.matches(":disabled");
-    // What is being written there is for no other tab, nor for the agent.
-    if (isInBrowser && !last.isConnected && last.matches("input, tidewell-tab")) return;
-    if (isLost && isInBrowser && (isDisabled || !last.isConnected) && document.querySelector(BROWSER)) {
-      last = null;
-      shownTab()?.focus();
+    const isLeft = isLost && wasInBrowser;
+    if (isLeft && !last.isConnected && last.matches("input")) {
+      // What is being written there is for no other tab, nor for the agent.
+      turnToSite("");
+    } else if (isLeft && (isDisabled || !last.isConnected) && document.querySelector(BROWSER)) {
+      turnToSite();
     } else if (isLost && !last.isConnected) {
       last = null;
-      isInBrowser = false;
       const inMenu = document.querySelector<HTMLElement>(":popover-open :is(button, input)");
       if (inMenu) inMenu.focus();
       else returnToComposer();

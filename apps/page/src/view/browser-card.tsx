@@ -20,7 +20,7 @@ export function BrowserCard({ tab, card, browser }: Props) {
   const place = useRef<HTMLElement>(null);
   // In a low window, the panel would still be scrolled to the buttons of the question before.
   useLayoutEffect(() => place.current?.parentElement?.scrollIntoView(), []);
-  const giveFocusBack = useFocusOfTab(place);
+  const giveFocusBack = useFocusOfTab(place, tab.tabId);
   useReadingTime(place);
   const [text, setText] = useState(defaultText ?? "");
   const [login, setLogin] = useState({ name: "", password: "" });

@@ -1,7 +1,7 @@
 // The tabs of the conversation on screen.
 import type { BrowserTabState } from "@tidewell/types";
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
-import { shownTab, turnByMouse } from "../cards/focus.ts";
+import { turnByMouse } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import { plainText } from "../cards/plain-text.ts";
 import type { Browser } from "../model/browser.ts";
@@ -96,7 +96,7 @@ function Tab({ tab, isFront, browser, onDrag, onDragOver }: TabProps) {
         aria-current={isFront || undefined}
         onClick={(event) => {
           void browser.attempt((bridge) => bridge.selectTab(tabId));
-          turnByMouse(event, isFront ? shownTab() : null, working !== null && !isPaused);
+          turnByMouse(event, tab);
         }}
       >
         {isLoading || (working && !isPaused) ? (

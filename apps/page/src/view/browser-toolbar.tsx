@@ -2,7 +2,7 @@
 // needs a component of its own.
 import type { BrowserTabState } from "@tidewell/types";
 import { useEffect, useRef, useState } from "preact/hooks";
-import { isSiteAwaited, shownTab, turnByMouse } from "../cards/focus.ts";
+import { shownTab, turnByMouse, turnToSite } from "../cards/focus.ts";
 import { Icon, type IconName } from "../cards/icons.tsx";
 import type { BrowserBridge } from "../host/bridge.ts";
 import type { Browser } from "../model/browser.ts";
@@ -23,7 +23,7 @@ export function BrowserToolbar({ tab, browser }: Props) {
   }, []);
   const stopFinding = () => {
     setFinding(false);
-    shownTab()?.focus();
+    turnToSite();
   };
   const step = (
     label: string,
@@ -38,7 +38,7 @@ export function BrowserToolbar({ tab, browser }: Props) {
       disabled={!isPossible}
       onClick={(event) => {
         void browser.attempt(act);
-        turnByMouse(event, shownTab(), tab != null && tab.working !== null && !tab.isPaused);
+        if (tab) turnByMouse(event, tab);
       }}
     >
       <Icon name={icon} />
@@ -85,8 +85,7 @@ function AddressField({ url, hasBadCertificate, browser }: AddressFieldProps) {
     window.addEventListener("tidewell:browser:address", enter);
     // Focus the field in an empty tab, unless a site has opened the tab, which is shown at once. Also leave the focus
     // if the person is writing: the agent may have opened this tab, and they must not end up typing here.
-    const isFree = !shownTab() && !document.activeElement?.matches("input, textarea");
-    if (!address && (isFree || isSiteAwaited())) enter();
+    if (!address && !shownTab() && !document.activeElement?.matches("input, textarea")) enter();
     return () => window.removeEventListener("tidewell:browser:address", enter);
   }, []);
   const submit = async (event: Event) => {
@@ -96,7 +95,7 @@ function AddressField({ url, hasBadCertificate, browser }: AddressFieldProps) {
     if (wrong) return;
     setTyped(undefined);
     field.current?.blur();
-    shownTab()?.focus();
+    turnToSite();
   };
   return (
     <form class="address" onSubmit={(event) => void submit(event)}>
