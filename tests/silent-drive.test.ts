@@ -63,7 +63,7 @@ describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
       await mkdir(join(own, folder), { recursive: true });
     await symlink(join(home, "drive/office"), join(own, "agents"));
     await symlink(join(home, "drive/office"), join(own, "agent/office"));
-    await symlink(join(home, "drive/office"), join(own, "skills/office"));
+    for (let n = 0; n < 20; n += 1) await symlink(join(home, "drive/office"), join(own, `skills/office${n}`));
     for (const folder of ["modes", "commands"])
       await symlink(join(home, "drive/seller.md"), join(own, folder, "seller.md"));
     // The settings of a repository stay there.
@@ -77,9 +77,11 @@ describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
       env: { TIDEWELL_GLOBAL_ENGINE_CONFIG: "1", TIDEWELL_FOLDER_ANSWER_MS: "2000" },
     });
     const [id, other] = program.ids;
+    // The engine has loaded the folder, and goes on there.
+    expect(await program.call("GET", `/workspace/${id}/opencode/agent`)).toMatchObject({ status: 200 });
     await isAtRest(program);
     await drive.hang();
-    const pages = ["permissions/rules", "permissions/mode", "commands", "skills"];
+    const pages = ["permissions/rules", "permissions/mode", "commands", "skills", "opencode/agent"];
     // The server has far fewer threads for files.
     const requests = Array.from({ length: 20 }, () => pages).flat();
     const answers = Promise.all(requests.map((page) => program.call("GET", `/workspace/${id}/${page}`)));

@@ -2,15 +2,17 @@
 // folder, but code never, so that only a new process runs the changed code.
 import { hash } from "node:crypto";
 import { stat } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { askFolder } from "@tidewell/base/answering-folder.ts";
 import { mapWithConcurrency } from "@tidewell/base/concurrency.ts";
+import { mountPoints } from "@tidewell/base/mount-points.ts";
 import { readBoundedRegularFile } from "@tidewell/base/read-file.ts";
 import { projectLevels } from "@tidewell/base/repository.ts";
 import { globalOpencodeConfigDir } from "@tidewell/paths";
 import { withStats } from "../files/file-stats.ts";
 import { type Found, type Walk, walkFolder } from "../files/walk.ts";
 import { type FindKind, kindOf, OWN_FOLDER } from "../trust/engine-places.ts";
+import { leadsToSilence } from "../trust/engine-walk.ts";
 
 const FOLDERS = [".opencode", ".claude/skills", ".agents/skills"];
 const TEXTS = new Set<FindKind | undefined>(["agent", "command", "skill"]);
@@ -48,7 +50,9 @@ export async function markOfReadOnce(workspaceRoot: string): Promise<string> {
   const { levels } = await projectLevels(workspaceRoot);
   const found = levels.flatMap((level) => FOLDERS.map((folder) => readOnceIn(level, folder)));
   found.push(...["tool", "tools"].map((folder) => readOnceIn(globalOpencodeConfigDir(), folder)));
-  return markOf((await Promise.all(found)).flat());
+  const places = await Promise.all(found);
+  const files = places.flatMap((place) => place.files);
+  return markOf(files, new Set(places.flatMap(({ links }) => links)));
 }
 
 /** What a place held at the last look. */
@@ -58,6 +62,8 @@ interface Look {
   stamp: string;
   /** Whole paths of the files that the engine reads only once. */
   files: string[];
+  /** Whole paths of the links. */
+  links: string[];
 }
 
 const looks = new Map<string, Look>();
@@ -65,11 +71,11 @@ const looks = new Map<string, Look>();
 const AT_REST_MS = 2000;
 
 /** Lists the files of a place only after a change, as a skill can bring tens of thousands. */
-async function readOnceIn(level: string, folder: string): Promise<string[]> {
+async function readOnceIn(level: string, folder: string): Promise<Pick<Look, "files" | "links">> {
   const place = join(level, folder);
-  if (!(await statOf(place))) return [];
+  if (!(await statOf(place))) return { files: [], links: [] };
   const known = looks.get(place);
-  if (known && (await stampOf(place, known.folders)).stamp === known.stamp) return known.files;
+  if (known && (await stampOf(place, known.folders)).stamp === known.stamp) return known;
   const begin = Date.now();
   const { found, skipped } = await everythingIn(place);
   const files = found
@@ -77,11 +83,13 @@ async function readOnceIn(level: string, folder: string): Promise<string[]> {
     // A link may lead to the folder of a skill. Then the skill's text counts, too, as a change there leaves the link as
     // it is.
     .flatMap(({ path, isLink }) => [join(place, path), ...(isLink ? [join(place, path, "SKILL.md")] : [])]);
+  const links = found.filter(({ isLink }) => isLink).map(({ path }) => join(place, path));
   const folders = found.filter(({ kind }) => kind === "dir");
   const { stamp, changedAt } = await stampOf(place, folders);
-  if (skipped.length === 0 && changedAt < begin - AT_REST_MS) looks.set(place, { folders, stamp, files });
+  if (skipped.length === 0 && changedAt < begin - AT_REST_MS)
+    looks.set(place, { folders, stamp, files, links });
   else looks.delete(place);
-  return files;
+  return { files, links };
 }
 
 async function stampOf(
@@ -113,14 +121,24 @@ const MAX_BYTES = 16 * 1024 * 1024;
 
 /**
  * Returns a text that changes with the content of each of these files. Their times don't count, as some plugins write
- * the same commands again each time they load.
+ * the same commands again each time they load. What lies behind one of the `links` counts as unchanged while its drive
+ * doesn't answer, so that the agent can go on in the folder.
  */
-export async function markOf(files: readonly string[]): Promise<string> {
+export async function markOf(
+  files: readonly string[],
+  links: ReadonlySet<string> = new Set(),
+): Promise<string> {
+  const drives = links.size > 0 ? [...mountPoints()] : [];
   const marks = await mapWithConcurrency([...new Set(files)].sort(), FILES_AT_A_TIME, async (path) => {
-    const file = await statOf(path);
-    if (!file) return [];
-    const state = [file.ino, file.size, file.mtimeMs].join(" ");
     const known = digests.get(path);
+    const link = [path, dirname(path)].find((one) => links.has(one));
+    if (link && (await leadsToSilence(link, drives))) return known ? `${path} ${known.digest}` : [];
+    const file = await statOf(path);
+    if (!file) {
+      digests.delete(path);
+      return [];
+    }
+    const state = [file.ino, file.size, file.mtimeMs].join(" ");
     if (known?.state === state) return `${path} ${known.digest}`;
     const read = readBoundedRegularFile(path, { maxBytes: MAX_BYTES });
     const digest = await read.then((bytes) => hash("sha256", bytes)).catch(() => state);

@@ -147,18 +147,22 @@ async function filesBelow(
   return found.sort((one, other) => (one.path < other.path ? -1 : 1));
 }
 
-/**
- * Throws for a link to a drive that doesn't answer. A look there would last until the drive is back, as the engine's own
- * does, and a few such looks take all threads with which this process reads.
- */
+/** Throws for a link to a drive that doesn't answer. The engine would wait there until the drive is back. */
 async function assertAnswers(link: string, drives: readonly string[]): Promise<void> {
-  const target = resolve(dirname(link), await readlink(link).catch(() => ""));
-  // Ask about the drive as a whole, so that one question does for all links that lead there.
-  const drive = innermostHolding(drives, target) ?? dirname(target);
-  if ((await askFolder(drive)).isSilent)
+  if (await leadsToSilence(link, drives))
     throw new NeverToOpen(
       `${plainLine(link)} leads to a drive that doesn't answer. Connect the drive, or remove the link.`,
     );
+}
+
+/**
+ * Whether a link leads to a drive that doesn't answer. Ask before any look there: it would last until the drive is back,
+ * and a few such looks take all threads with which this process reads.
+ */
+export async function leadsToSilence(link: string, drives: readonly string[]): Promise<boolean> {
+  const target = resolve(dirname(link), await readlink(link).catch(() => ""));
+  // Ask about the drive as a whole, so that one question does for all links that lead there.
+  return (await askFolder(innermostHolding(drives, target) || dirname(target))).isSilent;
 }
 
 async function isFolderAt(path: string): Promise<boolean> {
