@@ -94,6 +94,30 @@ describe.runIf(HAS_DRIVES)("a workspace on a drive", () => {
     drive.goOn();
   });
 
+  test("behind a folder's link keeps the app in that folder, which opens with the drive", async () => {
+    const place = await temporaryFolder();
+    const drive = await plugIn(join(place, "drive"), "office/");
+    await mkdir(join(place, "work/.claude/skills"), { recursive: true });
+    await symlink(join(place, "drive/office"), join(place, "work/.claude/skills/office"));
+    const answers = [{ kind: "open-dialog", answer: [join(place, "work")] }];
+    const env = { TIDEWELL_FOLDER_ANSWER_MS: "8000" };
+    const first = await startDesktop({ answers, env });
+    const page = await first.page();
+    await isReady(page);
+    await click(page, "Velmora Chat");
+    await click(page, "Open a folder");
+    await shows(page, "What shall we do in work?");
+    await isReady(page);
+    first.kill("SIGTERM");
+    await first.exit;
+    await drive.hang();
+    const again = await (await startDesktop({ home: first.home, env })).page();
+    await shows(again, "What shall we do in work?");
+    await shows(again, "skills/office leads to a drive that doesn't answer.");
+    drive.goOn();
+    await isReady(again);
+  });
+
   test("that hangs while the window shows it keeps nobody from opening another folder", async () => {
     const place = await temporaryFolder();
     const drive = await plugIn(join(place, "drive"), "work/");

@@ -51,9 +51,9 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
   /** Looks into the folder. `news` is what the person has to be asked about. */
   const lookAt = async (path: string, toCome: readonly FolderFind[] = []) => {
     const known = await agreed.of(path);
-    const { reason, finds } = await lookIntoFolder(path);
+    const { finds, ...contents } = await lookIntoFolder(path);
     finds.push(...toCome);
-    return { known, reason, finds, news: await agreed.newIn(path, finds) };
+    return { known, ...contents, finds, news: await agreed.newIn(path, finds) };
   };
   /** Asks whether the folder may open, unless that question is open already. */
   const mayOpen = (path: string, broughtFrom?: string): Promise<boolean> => {
@@ -69,7 +69,9 @@ export function createFolderConsent({ desk, filePath, ownFolder, isShown }: Fold
   /** Asks only if something in the folder is new, or in `broughtFrom`, whose files are about to be put there. */
   const isAgreed = async (path: string, broughtFrom?: string): Promise<boolean> => {
     const toCome = broughtFrom === undefined ? [] : await findsToCome(broughtFrom, path);
-    const { known, reason, finds, news } = await lookAt(path, toCome);
+    const { known, reason, isPassing, finds, news } = await lookAt(path, toCome);
+    // Keep a folder that was open before: until the drive is back, the guard tells why no engine loads the folder.
+    if (isPassing && known) return true;
     if (reason !== undefined) {
       await tellClosed(desk, path, reason);
       return false;

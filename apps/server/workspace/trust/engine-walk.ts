@@ -21,6 +21,9 @@ import {
 /** Thrown for a folder that an engine must never load, whatever anybody agrees to. */
 export class NeverToOpen extends Error {}
 
+/** Thrown for a folder that can open again as soon as the drive behind one of its links answers. */
+export class SilentLink extends NeverToOpen {}
+
 /** Far longer than any text that a model can read. */
 export const MAX_TEXT_BYTES = 10 * 1024 * 1024;
 const CODE: readonly FindKind[] = ["plugin", "tool"];
@@ -150,7 +153,7 @@ async function filesBelow(
 /** Throws for a link to a drive that doesn't answer. The engine would wait there until the drive is back. */
 async function assertAnswers(link: string, drives: readonly string[]): Promise<void> {
   if (await leadsToSilence(link, drives))
-    throw new NeverToOpen(
+    throw new SilentLink(
       `${plainLine(link)} leads to a drive that doesn't answer. Connect the drive, or remove the link.`,
     );
 }

@@ -13,7 +13,7 @@ import { ensurePlainObject, isRecord, type JsonRecord } from "@tidewell/base/val
 import { readOwnEngineSettings } from "../../engine/configuration/own-settings.ts";
 import { assertSearchesEnd } from "./endless-searches.ts";
 import { type EngineFile, type FindKind, isProgram } from "./engine-places.ts";
-import { listEngineFiles, NeverToOpen } from "./engine-walk.ts";
+import { listEngineFiles, NeverToOpen, SilentLink } from "./engine-walk.ts";
 import { assertInstallStays, namesOtherPackages } from "./installed-packages.ts";
 import { assertRepositoryStays } from "./repository-reach.ts";
 
@@ -36,6 +36,8 @@ export interface FolderFind {
 export interface FolderContents {
   /** Why an engine must never load the folder, whatever anybody agrees to. */
   reason?: string;
+  /** True if the reason goes away by itself, with the drive behind a link. */
+  isPassing?: boolean;
   finds: FolderFind[];
 }
 
@@ -58,7 +60,8 @@ export async function lookIntoFolder(path: string): Promise<FolderContents> {
     const isOwn = (await withoutHome([root])).length === 0;
     return { finds: isOwn ? [] : [...found.flat(), ...(await findsOfOwnSettings(root))] };
   } catch (error) {
-    if (error instanceof NeverToOpen) return { reason: error.message, finds: [] };
+    if (error instanceof NeverToOpen)
+      return { reason: error.message, isPassing: error instanceof SilentLink, finds: [] };
     throw error;
   }
 }
