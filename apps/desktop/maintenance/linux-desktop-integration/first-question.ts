@@ -1,4 +1,4 @@
-// Asks on the first run whether the person wants a launcher.
+// Asks whether the person wants a launcher, at each start until they have decided.
 import type { Desk } from "../../shell/index.ts";
 
 const BUTTONS = ["Not now", "Integrate", "Don’t ask again for this AppImage"];

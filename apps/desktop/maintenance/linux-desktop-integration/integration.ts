@@ -174,7 +174,7 @@ export function createLinuxDesktopIntegration(options: LinuxDesktopIntegrationOp
     await writeState(statePath, { ...state, ...change, dismissedAppImages });
   }
 
-  /** Asks on the first run. A launcher that the person has wanted before is repaired without a word. */
+  /** Asks until the person has decided. A launcher that they have wanted before is repaired without a word. */
   async function maybePrompt(): Promise<DesktopIntegrationStatus> {
     const status = await getStatus();
     if (!appImage || status.state === "integrated" || status.ownership === "external") return status;
