@@ -296,6 +296,7 @@ test("the agent finds a price, and for every click and text it asks", async () =
   await click(page, "Let the agent go on");
   // Wait until the app has handled the click. Before that, the agent would still be told to wait.
   await until(() => page.evaluate('!document.body.innerText.includes("Let the agent go on")'));
+  expect(await page.evaluate("document.activeElement.localName")).toBe("textarea");
   const again = ask("click", send);
   await click(page, "Allow once");
   expect((await again).text).toContain("Thank you, Ada");
@@ -545,11 +546,16 @@ test("what a person writes in the browser arrives whole while the agent opens ot
   expect(await page.evaluate(`document.querySelector(".composer textarea").value`)).toBe("Thanks");
 });
 
-/** Shows in its title what has been typed, as long as it has a cursor. */
+/** Shows in its title what has been typed, as long as it has a cursor. Keeps each style that it has ever had. */
 const SIGN_IN = `<input autofocus><script>
   const field = document.querySelector("input");
   const hasCursor = () => getComputedStyle(field).caretColor !== "rgba(0, 0, 0, 0)";
-  setInterval(() => { document.title = hasCursor() ? "Typed " + field.value : "Idle"; }, 50);
+  const styles = new Set();
+  setInterval(() => {
+    document.adoptedStyleSheets.forEach((style) => styles.add(style));
+    document.adoptedStyleSheets = [...styles];
+    document.title = hasCursor() ? "Typed " + field.value : "Idle";
+  }, 50);
 </script>`;
 
 test("whoever turns to a website writes there, and one beside what they write has no cursor", async () => {
@@ -594,6 +600,9 @@ test("whoever turns to a website writes there, and one beside what they write ha
   await click(page, "Browser");
   await typeKeys(page, "!");
   expect(await message()).toBe("Thanks!");
+  const { nodes } = await page.command("Accessibility.getFullAXTree", {});
+  const isWaiting = (one: { name?: { value: string } }) => one.name?.value.startsWith("Waiting") === true;
+  expect(nodes.some(isWaiting)).toBe(false);
 });
 
 test("the rest of a password is no message, though the window's page has crashed in the middle", async () => {

@@ -30,6 +30,8 @@
   // would ask for a password that goes elsewhere.
   let noCursor;
   shell.on("text-cursor", (isHere) => {
+    // A site that has kept it among its own styles may put it back.
+    noCursor?.replaceSync("");
     const others = document.adoptedStyleSheets.filter((one) => one !== noCursor);
     noCursor = new CSSStyleSheet();
     noCursor.replaceSync("* { caret-color: transparent !important; }");

@@ -113,6 +113,10 @@ function addAbsentSite(page: Element): void {
   absent.tabIndex = -1;
   absent.role = "group";
   absent.ariaLabel = "Waiting for the website. Press Escape to write a message.";
+  // At any other time, screen readers would come upon it at the end of the page, though nobody waits.
+  absent.ariaHidden = "true";
+  absent.addEventListener("focus", () => absent.removeAttribute("aria-hidden"));
+  absent.addEventListener("blur", () => absent.setAttribute("aria-hidden", "true"));
   absent.addEventListener("keydown", (event) => {
     if (event.key === "Escape") returnToComposer();
     if (event.key !== "Tab") return;

@@ -1,6 +1,7 @@
 // The browser beside the conversation. This panel keeps a place free, into which the desktop draws the tab.
 import type { BrowserTabState } from "@tidewell/types";
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
+import { returnFirst } from "../cards/focus.ts";
 import { plainText } from "../cards/plain-text.ts";
 import type { Browser } from "../model/browser.ts";
 import type { BrowserView } from "../model/state.ts";
@@ -91,7 +92,7 @@ function TaskLine({ tab, browser }: { tab: BrowserTabState; browser: Browser }) 
     return (
       <p class="browser-line">
         <span>You have taken over.</span>
-        <button type="button" onClick={() => control("resume")}>
+        <button type="button" onClick={() => returnFirst(() => control("resume"))}>
           Let the agent go on
         </button>
       </p>
