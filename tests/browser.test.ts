@@ -603,6 +603,13 @@ test("whoever turns to a website writes there, and one beside what they write ha
   const { nodes } = await page.command("Accessibility.getFullAXTree", {});
   const isWaiting = (one: { name?: { value: string } }) => one.name?.value.startsWith("Waiting") === true;
   expect(nodes.some(isWaiting)).toBe(false);
+
+  // The app's own keys work while the site has the keyboard.
+  await clickElement(page, "the link", link);
+  await isCalled("Typed");
+  const newConversation = { key: "n", code: "KeyN", windowsVirtualKeyCode: 78, modifiers: 2 };
+  await page.command("Input.dispatchKeyEvent", { type: "rawKeyDown", ...newConversation });
+  await until("a new conversation is there", () => page.evaluate(`${link} === null`));
 });
 
 test("the rest of a password is no message, though the window's page has crashed in the middle", async () => {

@@ -13,6 +13,8 @@
   );
   /** Keys that belong to the site with the keyboard, where people expect them to make text bold. */
   const siteKeys = new Set(["ctrl+b", "meta+b"]);
+  /** Keys that the app's page answers, also while a site has the keyboard, as after a click on a link. */
+  const pageKeys = new Set(["ctrl+n", "meta+n", "ctrl+`"]);
   shell.pressedKeys = pressedKeys;
   window.addEventListener(
     "keydown",
@@ -23,13 +25,15 @@
       const target = event.composedPath()[0];
       const shortcut = siteKeys.has(keys) && shell.isTab?.(target) ? undefined : shortcuts[keys];
       if (!shell.isTab?.(target)) shell.send("key", keys);
-      if (!shortcut && !browserKeys.has(keys)) return;
+      const isForPage = pageKeys.has(keys) && shell.isTab?.(target);
+      if (!shortcut && !isForPage && !browserKeys.has(keys)) return;
       // Give the page a copy of the key. If the page leaves it alone, it is for the app.
       event.preventDefault();
       event.stopImmediatePropagation();
       shell.copy = new KeyboardEvent("keydown", event);
       // In a tab the app comes first, as the tab's site cannot answer in time.
-      const isLeftAlone = (shortcut && shell.isTab?.(target)) || target.dispatchEvent(shell.copy);
+      const listener = isForPage ? document.body : target;
+      const isLeftAlone = (shortcut && shell.isTab?.(target)) || listener.dispatchEvent(shell.copy);
       if (isLeftAlone && shortcut) shell.send("shortcut", shortcut);
     },
     true,
