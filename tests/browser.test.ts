@@ -525,6 +525,9 @@ test("what a person writes in the browser arrives whole while the agent opens ot
   await writeWhile("http://127.0.0.1:1");
   await isWhole("the search", "document.activeElement.value");
   await click(page, "New tab");
+  await until("the address has the keys", () =>
+    page.evaluate(`document.activeElement.ariaLabel === "Address"`),
+  );
   await writeWhile(site);
   await isWhole("the address", "document.activeElement.value");
 
@@ -687,6 +690,8 @@ test("after a question in the tab's place, the person writes on where they were"
     expect(await page.evaluate(`${field}.value`)).toBe(written);
   }
 
+  // The line above the site goes a moment after the agent's last step. A question that moves takes no answer just then.
+  await until("the agent rests", () => page.evaluate(`document.querySelector(".browser-line") === null`));
   await clickElement(page, "the site", WEBSITE);
   await typeKeys(page, "Ada?");
   await click(page, "OK");
