@@ -290,8 +290,17 @@ test("the agent finds a price, and for every click and text it asks", async () =
   const send = { observation: typed.observation, ref: refOf(typed, "button") };
   const clicking = ask("click", send);
   await shows(page, "Send the order");
+  // What the person types next may be a password for the page, and becomes no message.
+  const focused = () => page.evaluate("document.activeElement.localName");
+  const turnToTab = () => clickElement(page, "its tab", `document.querySelector(".browser-tab-name")`);
+  await turnToTab();
+  expect(await focused()).toBe("tidewell-absent-site");
   await click(page, "Take over");
   expect(await clicking).toMatchObject({ ok: false, code: "paused", dispatched: false });
+  await until("the website has the keys", async () => (await focused()) === "tidewell-tab");
+  // The second half of a double click changes nothing.
+  await click(page, "Let the agent go on", 2);
+  expect(await focused()).toBe("tidewell-tab");
   expect(await ask("observe")).toMatchObject({ code: "paused" });
   await click(page, "Let the agent go on");
   // Wait until the app has handled the click. Before that, the agent would still be told to wait.
@@ -311,7 +320,17 @@ test("the agent finds a price, and for every click and text it asks", async () =
   const ref = /button "Runs away" \[(e\d+)\]/.exec(trouble.text)?.[1];
   const chasing = ask("click", { observation: trouble.observation, ref });
   await click(page, "Allow once");
-  expect(await chasing).toMatchObject({ ok: true, title: "Caught" });
+  const caught = await chasing;
+  expect(caught).toMatchObject({ ok: true, title: "Caught" });
+
+  // The keys that lead to no website are the browser's all the same: Ctrl+W doesn't close the window.
+  const last = ask("click", { observation: caught.observation, ref });
+  await shows(page, "Allow once");
+  await turnToTab();
+  await page.press("Tab");
+  await closeTabByKey(page);
+  expect(await last).toMatchObject({ ok: false });
+  await until(() => page.evaluate(`document.querySelector(".browser-tab") === null`));
 });
 
 test("whatever opens, the person goes on writing, and the site covers nothing", async () => {

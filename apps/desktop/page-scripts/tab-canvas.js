@@ -170,7 +170,8 @@
     views.set(host, view);
     document.documentElement.append(host);
     const { activeElement, body } = document;
-    const isAwaited = activeElement === absentSite();
+    // "none" waits for no tab at all.
+    const isAwaited = activeElement?.matches('tidewell-absent-site:not([data-browser-tab-id="none"])');
     const isFree = isAwaited || (activeElement === body && navigator.userActivation.isActive);
     const isBack = isAwaited && activeElement?.getAttribute("data-browser-tab-id") === tabId;
     if (isBack || (isFree && takesKeyboard)) field.focus();

@@ -80,6 +80,8 @@ export const KEYS_AT = "keys-at";
  */
 const ABSENT_SITE = "tidewell-absent-site";
 const SITE = `tidewell-tab, ${ABSENT_SITE}`;
+/** Stands there in place of a tab's id if no tab that comes may have the keys. The desktop's script knows it, too. */
+const NO_TAB = "none";
 
 /** Whether the keys are for the built-in browser. */
 export const isForBrowser = () => document.activeElement?.closest(`.browser, ${SITE}`) != null;
@@ -99,13 +101,12 @@ export function turnToSite(tabId = shownTab()?.dataset.browserTabId ?? ""): void
 }
 
 /**
- * For a button that leads to a tab's website. People who press it by key find it where it was. Whoever lets the agent
- * work there only looks at it, and goes on with the message.
+ * For a button that leads to a tab's website. People who press it by key find it where it was. While the agent works
+ * there, what is typed next goes nowhere: it may be a password, which is neither for the agent's page nor for a message.
  */
 export function turnByMouse({ detail }: MouseEvent, { tabId, working, isPaused }: BrowserTabState): void {
   if (detail === 0) return;
-  if (working !== null && !isPaused) returnToComposer();
-  else turnToSite(tabId);
+  turnToSite(working === null || isPaused ? tabId : NO_TAB);
 }
 
 function addAbsentSite(page: Element): void {
@@ -118,11 +119,22 @@ function addAbsentSite(page: Element): void {
   absent.addEventListener("focus", () => absent.removeAttribute("aria-hidden"));
   absent.addEventListener("blur", () => absent.setAttribute("aria-hidden", "true"));
   absent.addEventListener("keydown", (event) => {
-    if (event.key === "Escape") returnToComposer();
-    if (event.key !== "Tab") return;
+    if (event.key === "Escape") {
+      // Anywhere else, Escape stops the agent.
+      event.stopPropagation();
+      returnToComposer();
+    }
+    // Ctrl+Tab is the browser's.
+    if (event.key !== "Tab" || event.ctrlKey) return;
     // The password behind a name must not go elsewhere, either. The buttons of the browser take no text.
     event.preventDefault();
-    if (absent.dataset.browserTabId) document.querySelector<HTMLElement>(`${BROWSER} button`)?.focus();
+    if (!["", NO_TAB].includes(absent.dataset.browserTabId ?? "")) {
+      document.querySelector<HTMLElement>(`${BROWSER} button`)?.focus();
+      return;
+    }
+    // For the desktop, a Tab takes the keys out of the browser, and Ctrl+W would close the window. So tell it anew.
+    absent.blur();
+    absent.focus();
   });
   page.append(absent);
 }

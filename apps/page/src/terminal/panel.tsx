@@ -1,7 +1,7 @@
 // Shows the workspace's shell below the conversation.
 import { isShortcut, SHORTCUTS, shortcutLabel } from "@tidewell/types/shortcuts.ts";
 import { useEffect, useRef, useState } from "preact/hooks";
-import { returnToComposer } from "../cards/focus.ts";
+import { isForBrowser, returnToComposer } from "../cards/focus.ts";
 import { Icon } from "../cards/icons.tsx";
 import type { Workspace } from "../server/shapes.ts";
 import { reason } from "../server/values.ts";
@@ -16,8 +16,10 @@ export function useTerminalPanel(terminals: Terminals | undefined): [isOpen: boo
         terminals.isPanelOpen = !before;
         terminals.takesKeys = !before;
       }
-      // After a click on the button, return to the message field. A person who is writing in another field stays there.
-      if (before && !document.activeElement?.matches("input, textarea")) returnToComposer();
+      // After a click on the button, return to the message field. A person who is writing in another field or on a
+      // website stays there.
+      const isWriting = document.activeElement?.matches("input, textarea") || isForBrowser();
+      if (before && !isWriting) returnToComposer();
       return !before;
     });
   useEffect(() => {

@@ -1,7 +1,7 @@
 // The browser beside the conversation. This panel keeps a place free, into which the desktop draws the tab.
 import type { BrowserTabState } from "@tidewell/types";
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
-import { returnFirst } from "../cards/focus.ts";
+import { keepFocus, returnFirst, turnToSite } from "../cards/focus.ts";
 import { plainText } from "../cards/plain-text.ts";
 import type { Browser } from "../model/browser.ts";
 import type { BrowserView } from "../model/state.ts";
@@ -86,25 +86,25 @@ function Content({ tab, browser }: { tab: BrowserTabState | undefined; browser: 
 }
 
 function TaskLine({ tab, browser }: { tab: BrowserTabState; browser: Browser }) {
+  const { tabId, working, isPaused } = tab;
+  if (!working && !isPaused) return null;
   const control = (action: "pause" | "resume") =>
-    void browser.attempt((bridge) => bridge.taskControl(tab.tabId, action));
-  if (tab.isPaused) {
-    return (
-      <p class="browser-line">
-        <span>You have taken over.</span>
-        <button type="button" onClick={() => returnFirst(() => control("resume"))}>
-          Let the agent go on
-        </button>
-      </p>
-    );
-  }
-  if (!tab.working) return null;
+    void browser.attempt((bridge) => bridge.taskControl(tabId, action));
+  const takeOver = () => {
+    control("pause");
+    turnToSite(tabId);
+  };
   return (
     <p class="browser-line">
-      <span class="working-dot" aria-hidden="true" />
-      <span>The agent is working here</span>
-      <button type="button" onClick={() => control("pause")}>
-        Take over
+      {!isPaused && <span class="working-dot" aria-hidden="true" />}
+      <span>{isPaused ? "You have taken over." : "The agent is working here"}</span>
+      <button
+        type="button"
+        // The second half of a double click must not take back the first, nor take the keys from where that has put them.
+        onMouseDown={keepFocus}
+        onClick={({ detail }) => detail > 1 || (isPaused ? returnFirst(() => control("resume")) : takeOver())}
+      >
+        {isPaused ? "Let the agent go on" : "Take over"}
       </button>
     </p>
   );
