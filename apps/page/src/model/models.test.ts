@@ -46,6 +46,21 @@ it.each<[string, string, string, string | undefined, object?]>([
   expect(found && `${found.providerID}/${found.modelID}`).toBe(expected);
 });
 
+it("without a choice, a provider answers with its plain, recent model that has room for the agent", () => {
+  const firstOf = (usual: string, models: object) =>
+    answeringModel(readOffer({ providers: [{ id: "a", models }], default: { a: usual } }, {}), undefined)
+      ?.modelID;
+  const [old, recent] = [{ release_date: "2024-08-28" }, { release_date: "2026-08-28" }];
+  const speech = { limit: { context: 32_000, output: 32_000 } };
+  expect(firstOf("speech", { old, speech, recent })).toBe("recent");
+  expect(firstOf("speech", { speech, recent, "large-latest": old })).toBe("large-latest");
+  expect(firstOf("speech", { speech, dear: { ...recent, cost: { output: 50 } }, old })).toBe("old");
+  expect(firstOf("speech", { small: { ...speech, ...recent }, speech })).toBe("speech");
+  expect(firstOf("image", { image: { capabilities: { output: { image: true } } }, recent })).toBe("recent");
+  expect(firstOf("x-pro", { "x-pro": { api: { id: "x" } }, recent, x: { api: { id: "x" } } })).toBe("x");
+  expect(firstOf("local", { recent, local: { limit: { context: 32_000, output: 8_000 } } })).toBe("local");
+});
+
 it("a message goes by what the engine says since it began, and its silence is no reason for another model", async () => {
   let there: string | undefined;
   const kept = new Map<string, string>();

@@ -1,11 +1,11 @@
 // Reads the engine's answers about models and their providers.
 import type { ModelChoice } from "./shapes.ts";
-import { list, record, text, texts } from "./values.ts";
+import { type JsonRecord, list, number, record, text, texts } from "./values.ts";
 
 export interface Provider {
   id: string;
   name: string;
-  /** The models. The one with which the provider would answer comes first. */
+  /** The models. The one that answers as long as the person has chosen none comes first. */
   models: { id: string; name: string }[];
   /** Environment variables from which the provider takes its key. */
   env: string[];
@@ -66,11 +66,41 @@ function readProviders(providers: unknown, usual: unknown): Provider[] {
     }));
 }
 
-/** Reads the models, those that can work as an agent first. The engine's usual one may be for speech or pictures. */
+/**
+ * Reads the models, the one that is to answer first. That is the engine's usual one, if it can work as an agent: the
+ * engine chooses by names alone, and may name one for speech or pictures. Else it is the newest, and of many rather one
+ * that its maker keeps up to date.
+ */
 function readModels(models: unknown, usual: string): Provider["models"] {
-  const rankOf = ([id, model]: [string, unknown]) =>
-    record(record(model).capabilities).toolcall === false ? 2 : Number(id !== usual);
-  return Object.entries(record(models))
-    .sort((one, other) => rankOf(one) - rankOf(other))
+  const all = record(models);
+  // The usual one may be another model's slow and costly mode, such as "Pro".
+  const plain = text(record(record(all[usual]).api).id);
+  const first = Object.hasOwn(all, plain) ? plain : usual;
+  /** Returns a text that is greater for the better of two models. The first differing letter decides. */
+  const meritOf = ([id, value]: [string, unknown]) => {
+    const model = record(value);
+    const isDear = number(record(model.cost).output) > DEAR;
+    const merits = [canWork(model), id === first, !isDear, id.endsWith("-latest")];
+    return merits.map(Number).join("") + text(model.release_date);
+  };
+  return Object.entries(all)
+    .sort((one, other) => meritOf(other).localeCompare(meritOf(one)))
     .map(([id, model]) => ({ id, name: text(record(model).name) || id }));
+}
+
+/** A model whose answers cost more than this is left to the person's choice. In dollars for a million tokens. */
+const DEAR = 15;
+/** The longest answer for which the engine keeps room, in tokens. */
+const LONGEST_ANSWER = 32_000;
+/** What the agent's instructions and tools take, and a short conversation. */
+const LEAST_ROOM = 20_000;
+
+/** Whether a model can call tools, isn't made for pictures, and has room for more than its answer. */
+function canWork({ capabilities, limit }: JsonRecord): boolean {
+  const { toolcall, output: made } = record(capabilities);
+  if (toolcall === false || record(made).image === true) return false;
+  const { context, output } = record(limit);
+  const room = number(context) - Math.min(number(output), LONGEST_ANSWER);
+  // Models that people add themselves may have no limits.
+  return number(context) === 0 || room >= LEAST_ROOM;
 }
