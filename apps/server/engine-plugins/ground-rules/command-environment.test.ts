@@ -90,12 +90,24 @@ test.each(["soffice", "libreoffice"])("%s replaces only documents that nobody ha
   expect(run(convert)).toMatchObject({ said: expect.stringContaining("may have changed it"), status: 1 });
   expect(await text("Tom & Ada's.docx")).toBe("changed by the person");
 
-  expect(run(`${name} --convert-to docx --outdir new/folder *.rtf`).status).toBe(0);
+  await writeFile(join(home, ".~lock.Tom & Ada's.rtf#"), "");
+  expect(run(`${name} --convert-to docx --outdir new/folder *.rtf`)).toMatchObject({
+    said: expect.stringContaining("tell them"),
+    status: 0,
+  });
   expect(await readdir(join(home, "new/folder"))).toEqual(["Tom & Ada's.docx"]);
   expect(run(`${name} --version`)).toEqual({ said: "1\n", status: 0 });
 });
 
-test("where LibreOffice is missing, nothing takes its place", async () => {
+test("nothing takes the place of a missing LibreOffice, until the person installs it", async () => {
+  let isInstalled = false;
+  vi.doMock("node:fs", async (original) => ({
+    ...(await original<object>()),
+    existsSync: () => isInstalled,
+  }));
+  await install("sha256sum", "");
   vi.stubEnv("PATH", join(home, "bin"));
   expect(await searchPath()).toBe(join(home, "bin"));
+  isInstalled = true;
+  expect(await searchPath()).toContain("converting");
 });

@@ -1,6 +1,7 @@
 // Gives the programs that the engine starts another environment than its own. A command that had the engine's login could
 // answer the questions that are meant for the person. The npm settings for the engine's own installs are not the
 // person's. And what a command opens for the person must not end with it.
+import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { JsonRecord } from "@tidewell/base/values.ts";
@@ -12,11 +13,11 @@ import { findProgram } from "./mark-shell.ts";
 const PROGRAMS = fileURLToPath(new URL("programs", import.meta.url));
 /** Programs that the `xdg-open` there calls. */
 const FOR_OPENING = ["xdg-open", "setsid", "timeout"];
-/**
- * Whether LibreOffice is there, which would write over documents that the person has changed. Otherwise nothing may take
- * its place, as the agent looks for it. Found out once: a folder on the search path may hang.
- */
-const HAS_OFFICE = ["soffice", "libreoffice"].some(findProgram) && findProgram("sha256sum") !== undefined;
+/** Whether LibreOffice was there when the engine started. Found out once: a folder on the search path may hang. */
+const HAD_OFFICE = ["soffice", "libreoffice"].some(findProgram);
+/** Where the system's packages put it. People install it while the app runs, as the manual says. */
+const INSTALLED_OFFICE = "/usr/bin/soffice";
+const CAN_COMPARE = findProgram("sha256sum") !== undefined;
 const LOGIN = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD"];
 
 /**
@@ -25,8 +26,16 @@ const LOGIN = ["OPENCODE_SERVER_USERNAME", "OPENCODE_SERVER_PASSWORD"];
  */
 export function commandEnvironment(): JsonRecord {
   const login = Object.fromEntries(LOGIN.map((name) => [name, ""]));
-  const path = HAS_OFFICE && !PROGRAMS.includes(delimiter) ? { PATH: before("converting") } : {};
+  const path = replacesOffice() ? { PATH: before("converting") } : {};
   return { ...ownNpmSettings(), ...temporaryFolderOfCommands(process.env), ...login, ...path };
+}
+
+/**
+ * LibreOffice would write over documents that the person has changed. Where it is missing, nothing may take its place, as
+ * the agent looks for it.
+ */
+function replacesOffice(): boolean {
+  return CAN_COMPARE && !PROGRAMS.includes(delimiter) && (HAD_OFFICE || existsSync(INSTALLED_OFFICE));
 }
 
 /**
