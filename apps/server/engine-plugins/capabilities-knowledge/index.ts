@@ -27,7 +27,7 @@ const guidanceFor = (directory: string) => `## What the app can do
 
 ## Your commands
 
-- What is to run on, such as a server, needs \`>server.log 2>&1 &\` behind it: otherwise your command lasts until its time limit, and the server ends with it.
+- Put what is to run on, such as a server, in brackets, its \`cd\` too, with an output of its own: \`(cd web && npm start) >server.log 2>&1 &\`. Otherwise your command lasts until its time limit, and the server ends with it.
 - Nobody can type into what you run: give all answers beforehand, as in \`GIT_EDITOR=true git rebase --continue\`.`;
 
 export default definePlugin(async (engine) => {

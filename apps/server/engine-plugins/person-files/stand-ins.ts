@@ -11,7 +11,7 @@ const DOTS =
 /** Throws if the agent can't mean its text in place of the file's, which it knows. */
 export function refuseUnmeantText(old: string, text: string): void {
   const reason = old.trim() && (ofNothing(text) || ofNumbers(text, old) || ofDots(text, old));
-  if (reason) throw new Error(`${reason} If you mean it so, write the file with a command.`);
+  if (reason) throw new Error(`${reason} If you mean it so, change the file part by part.`);
 }
 
 function ofNothing(text: string): string {
@@ -38,7 +38,7 @@ function ofDots(text: string, old: string): string {
   // In a long line with hundreds of dots, the search would hold up the engine for minutes.
   const dots = linesOf(text).find((line) => line.length < 200 && DOTS.test(line) && !known.has(line));
   return dots
-    ? `"${dots}" would take the place of the text that it stands for: nothing was changed. Change only a part, or write the whole text.`
+    ? `"${dots}" would take the place of the text that it stands for: nothing was changed. Write the whole text.`
     : "";
 }
 
