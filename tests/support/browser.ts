@@ -97,7 +97,7 @@ async function attach(send: Send, targetId: string): Promise<BrowserPage> {
   const evaluate = async (expression: string): Promise<unknown> => {
     const evaluation = send("Runtime.evaluate", { expression, returnByValue: true }, sessionId);
     const { result } = await evaluation.catch((error) => {
-      if (/navigated|closed/.test(error.message)) return { result: {} };
+      if (/navigated|closed|crashed/.test(error.message)) return { result: {} };
       throw error;
     });
     return result.value;

@@ -3,7 +3,7 @@ import { perConfig } from "../../platform/model/per-config.ts";
 import type { ServerConfig } from "../../platform/model/types.ts";
 import type { EngineStandbyTarget } from "../process/pool/types.ts";
 
-/** Fails unless every credential has been delivered. */
+/** Fails unless the engine has accepted or refused every credential. */
 export type CredentialDelivery = (config: ServerConfig, engine: EngineStandbyTarget) => Promise<unknown>;
 
 const deliveries = perConfig<CredentialDelivery>();
