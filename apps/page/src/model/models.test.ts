@@ -51,14 +51,17 @@ it("without a choice, a provider answers with its plain, recent model that has r
     answeringModel(readOffer({ providers: [{ id: "a", models }], default: { a: usual } }, {}), undefined)
       ?.modelID;
   const [old, recent] = [{ release_date: "2024-08-28" }, { release_date: "2026-08-28" }];
-  const speech = { limit: { context: 32_000, output: 32_000 } };
+  const speech = { ...old, limit: { context: 32_000, output: 32_000 } };
   expect(firstOf("speech", { old, speech, recent })).toBe("recent");
   expect(firstOf("speech", { speech, recent, "large-latest": old })).toBe("large-latest");
   expect(firstOf("speech", { speech, dear: { ...recent, cost: { output: 50 } }, old })).toBe("old");
   expect(firstOf("speech", { small: { ...speech, ...recent }, speech })).toBe("speech");
   expect(firstOf("image", { image: { capabilities: { output: { image: true } } }, recent })).toBe("recent");
-  expect(firstOf("x-pro", { "x-pro": { api: { id: "x" } }, recent, x: { api: { id: "x" } } })).toBe("x");
-  expect(firstOf("local", { recent, local: { limit: { context: 32_000, output: 8_000 } } })).toBe("local");
+  const pro = { ...old, api: { id: "x" } };
+  expect(firstOf("x-pro", { "x-pro": pro, recent, x: old })).toBe("x");
+  // What people have added themselves answers as they have set it up.
+  expect(firstOf("own", { own: { limit: speech.limit }, other: {} })).toBe("own");
+  expect(firstOf("x-own", { x: {}, "x-own": { api: { id: "x" } } })).toBe("x-own");
 });
 
 it("a message goes by what the engine says since it began, and its silence is no reason for another model", async () => {

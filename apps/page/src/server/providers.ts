@@ -73,8 +73,9 @@ function readProviders(providers: unknown, usual: unknown): Provider[] {
  */
 function readModels(models: unknown, usual: string): Provider["models"] {
   const all = record(models);
+  const usualOne = record(all[usual]);
   // The usual one may be another model's slow and costly mode, such as "Pro".
-  const plain = text(record(record(all[usual]).api).id);
+  const plain = isListed(usualOne) ? text(record(usualOne.api).id) : usual;
   const first = Object.hasOwn(all, plain) ? plain : usual;
   /** Returns a text that is greater for the better of two models. The first differing letter decides. */
   const meritOf = ([id, value]: [string, unknown]) => {
@@ -96,11 +97,14 @@ const LONGEST_ANSWER = 32_000;
 const LEAST_ROOM = 20_000;
 
 /** Whether a model can call tools, isn't made for pictures, and has room for more than its answer. */
-function canWork({ capabilities, limit }: JsonRecord): boolean {
-  const { toolcall, output: made } = record(capabilities);
+function canWork(model: JsonRecord): boolean {
+  const { toolcall, output: made } = record(model.capabilities);
   if (toolcall === false || record(made).image === true) return false;
-  const { context, output } = record(limit);
+  const { context, output } = record(model.limit);
   const room = number(context) - Math.min(number(output), LONGEST_ANSWER);
-  // Models that people add themselves may have no limits.
-  return number(context) === 0 || room >= LEAST_ROOM;
+  // An organisation's models may have no limits.
+  return !isListed(model) || number(context) === 0 || room >= LEAST_ROOM;
 }
+
+/** Whether a model is from the engine's catalogue. Those that people add themselves have no date, and are as they want. */
+const isListed = ({ release_date }: JsonRecord) => text(release_date) !== "";
