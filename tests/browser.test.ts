@@ -323,14 +323,19 @@ test("the agent finds a price, and for every click and text it asks", async () =
   const caught = await chasing;
   expect(caught).toMatchObject({ ok: true, title: "Caught" });
 
-  // The keys that lead to no website are the browser's all the same: Ctrl+W doesn't close the window.
+  // Whoever only looks at the agent's work writes nowhere, and sees what it opens next. Ctrl+W closes that, not the window.
   const last = ask("click", { observation: caught.observation, ref });
   await shows(page, "Allow once");
   await turnToTab();
+  await typeKeys(page, "Ada");
   await page.press("Tab");
+  await click(page, "Deny");
+  expect(await last).toMatchObject({ code: "denied" });
+  expect(await ask("open", { url: site })).toMatchObject({ ok: true });
+  const front = () => page.evaluate(`document.querySelector("[data-front] .title")?.innerText`);
+  await until("the new tab is in front", async () => (await front()) === "Corner Shop");
   await closeTabByKey(page);
-  expect(await last).toMatchObject({ ok: false });
-  await until(() => page.evaluate(`document.querySelector(".browser-tab") === null`));
+  await until("the old one is in front", async () => (await front()) === "Caught");
 });
 
 test("whatever opens, the person goes on writing, and the site covers nothing", async () => {

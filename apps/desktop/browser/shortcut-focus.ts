@@ -7,6 +7,7 @@ export class ShortcutFocus {
   readonly #panel: BrowserPanel;
   #window: AppWindow | undefined;
   #keys: BrowserKeys | undefined;
+  #hasShortcuts = false;
 
   constructor(panel: BrowserPanel) {
     this.#panel = panel;
@@ -16,6 +17,7 @@ export class ShortcutFocus {
   register(window: AppWindow): void {
     this.#window = window;
     this.#panel.hasKeys = false;
+    this.#hasShortcuts = false;
     this.#keys = hearBrowserKeys(window, (shortcut) => void this.#act(shortcut).catch(() => {}));
     window.on("key", (key) => {
       if (/^(shift\+)?(tab|escape)$/.test(key)) this.clear();
@@ -29,11 +31,14 @@ export class ShortcutFocus {
 
   /**
    * Notes for which tab the person writes, if for any. The agent may have put another one before it: the shortcuts are
-   * then for that one, as Ctrl+W would close the window otherwise.
+   * then for that one, as Ctrl+W would close the window otherwise. So they are if the person only looks at a tab, which
+   * the page tells by an id that no tab has.
    */
   set(tabId: string | undefined): void {
-    this.#panel.hasKeys = tabId !== undefined && this.#panel.front !== undefined;
-    this.#keys?.claim(this.#panel.hasKeys);
+    const { front, tabs } = this.#panel;
+    this.#hasShortcuts = tabId !== undefined && front !== undefined;
+    this.#panel.hasKeys = this.#hasShortcuts && tabs.get(tabId) !== undefined;
+    this.#keys?.claim(this.#hasShortcuts);
   }
 
   clear(): void {
@@ -45,7 +50,7 @@ export class ShortcutFocus {
    * is elsewhere.
    */
   closeFocusedBrowserTab(host: AppWindow | undefined = this.#window): boolean {
-    if (!this.#panel.hasKeys || !host || host !== this.#window) return false;
+    if (!this.#hasShortcuts || !host || host !== this.#window) return false;
     const { front } = this.#panel;
     if (front) void this.#panel.closeTab(front).then(() => this.#returnFocus());
     return true;

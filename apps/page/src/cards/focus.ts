@@ -81,7 +81,7 @@ export const KEYS_AT = "keys-at";
 const ABSENT_SITE = "tidewell-absent-site";
 const SITE = `tidewell-tab, ${ABSENT_SITE}`;
 /** Stands there in place of a tab's id if no tab that comes may have the keys. The desktop's script knows it, too. */
-const NO_TAB = "none";
+export const NO_TAB = "none";
 
 /** Whether the keys are for the built-in browser. */
 export const isForBrowser = () => document.activeElement?.closest(`.browser, ${SITE}`) != null;

@@ -2,7 +2,7 @@
 // needs a component of its own.
 import type { BrowserTabState } from "@tidewell/types";
 import { useEffect, useRef, useState } from "preact/hooks";
-import { shownTab, turnByMouse, turnToSite } from "../cards/focus.ts";
+import { NO_TAB, shownTab, tabWithKeys, turnByMouse, turnToSite } from "../cards/focus.ts";
 import { Icon, type IconName } from "../cards/icons.tsx";
 import type { BrowserBridge } from "../host/bridge.ts";
 import type { Browser } from "../model/browser.ts";
@@ -85,7 +85,8 @@ function AddressField({ url, hasBadCertificate, browser }: AddressFieldProps) {
     window.addEventListener("tidewell:browser:address", enter);
     // Focus the field in an empty tab, unless a site has opened the tab, which is shown at once. Also leave the focus
     // if the person is writing: the agent may have opened this tab, and they must not end up typing here.
-    if (!address && !shownTab() && !document.activeElement?.matches("input, textarea")) enter();
+    const isWriting = document.activeElement?.matches("input, textarea") || tabWithKeys() === NO_TAB;
+    if (!address && !shownTab() && !isWriting) enter();
     return () => window.removeEventListener("tidewell:browser:address", enter);
   }, []);
   const submit = async (event: Event) => {
