@@ -179,6 +179,7 @@ function allSwitches(options: ChromiumOptions): Map<string, string | null> {
     ["disable-features", UNUSED_FEATURES.join(",")],
     // Chromium asks its vendor's hosts even with the switches above. These addresses lead nowhere.
     ["gaia-url", "http://127.0.0.1:1"],
+    ["google-base-url", "http://127.0.0.1:1"],
     ["component-updater", "url-source=http://127.0.0.1:1/u"],
     ["disable-blink-features", "WebMCP"],
     ["enable-unsafe-extension-debugging", null],
