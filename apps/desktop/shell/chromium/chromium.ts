@@ -147,8 +147,8 @@ const UNUSED_FEATURES = [
   ...["NetworkTimeServiceQuerying", "OptimizationHints", "BackForwardCache", "Prerender2"],
   // Pages that belong to an address bar, which no window here has. They take more time to start than all the rest.
   ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup", "WebUIOmniboxFullPopup"],
-  // Would describe each form to Chromium's vendor.
-  "AutofillServerCommunication",
+  // Would describe each form to Chromium's vendor, and ask it at each start whether it offers a search with AI.
+  ...["AutofillServerCommunication", "AimEnabled"],
 ];
 
 /**
@@ -179,7 +179,6 @@ function allSwitches(options: ChromiumOptions): Map<string, string | null> {
     ["disable-features", UNUSED_FEATURES.join(",")],
     // Chromium asks its vendor's hosts even with the switches above. These addresses lead nowhere.
     ["gaia-url", "http://127.0.0.1:1"],
-    ["google-base-url", "http://127.0.0.1:1"],
     ["component-updater", "url-source=http://127.0.0.1:1/u"],
     ["disable-blink-features", "WebMCP"],
     ["enable-unsafe-extension-debugging", null],
