@@ -263,7 +263,6 @@ export class BrowserPanel {
 
   async reload(tab: BrowserTab): Promise<void> {
     if (tab.page?.isFormAnswer && !(await maySendAgain(tab, this.#approvals))) return;
-    if (tab.isCrashed) this.tabs.update(tab, { isCrashed: false });
     if (!tab.page) await this.#pages.restore(tab);
     // The page shows an error of the browser, or hangs: load the wanted address.
     else if (tab.page.url.startsWith("chrome-error:") || (await this.#pages.replaceHanging(tab)))
