@@ -1,7 +1,5 @@
 // One call tells why the agent can't use the organisation's cloud, whatever is broken, and no secret with it.
-import { once } from "node:events";
 import { readdir, readFile, writeFile } from "node:fs/promises";
-import { createServer } from "node:net";
 import { join, relative } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { type AgentContextDiagnosticsReport, agentContextDiagnosticsReportSchema } from "@tidewell/types";
@@ -13,6 +11,7 @@ import {
 } from "../apps/server/organisation/cloud/cloud.fixture.ts";
 import { runtimeDbPath, writeRuntimeOpencodeConfig } from "../apps/server/platform/store/engine-config.ts";
 import { startCloud } from "./support/cloud.ts";
+import { freePort } from "./support/free-port.ts";
 import { processorTime } from "./support/processor-time.ts";
 import { startProgram } from "./support/program.ts";
 import { type CallOptions, startTestServer, type TestServer, until } from "./support/server.ts";
@@ -46,13 +45,8 @@ function codes({ checks }: AgentContextDiagnosticsReport): Record<string, string
 
 /** A server whose engine's address nobody listens on. */
 async function startWithoutEngine(): Promise<TestServer> {
-  const listener = createServer().listen(0, "127.0.0.1");
-  await once(listener, "listening");
-  const address = listener.address();
-  await once(listener.close(), "close");
   vi.stubEnv("TIDEWELL_AGENT_DIAGNOSTICS_COOLDOWN_MS", "0");
-  const port = typeof address === "object" ? address?.port : undefined;
-  return startTestServer({ opencodeBaseUrl: `http://127.0.0.1:${port}` });
+  return startTestServer({ opencodeBaseUrl: `http://127.0.0.1:${await freePort()}` });
 }
 
 /** Reads all files in a folder, except those that the engine writes itself. */
