@@ -261,6 +261,10 @@ export class BrowserPanel {
     this.#load(tab, url);
   }
 
+  /**
+   * Loads the page again. One that has crashed counts as crashed until its document is there: shown before, it would get a
+   * size, and Chromium would end with all tabs.
+   */
   async reload(tab: BrowserTab): Promise<void> {
     if (tab.page?.isFormAnswer && !(await maySendAgain(tab, this.#approvals))) return;
     if (!tab.page) await this.#pages.restore(tab);
